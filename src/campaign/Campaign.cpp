@@ -75,8 +75,14 @@ void TCampaign::Open(TCampaignDocument document, bool changed) {
   TCampaignDocument::operator=(std::move(document));
   Hold();
   Watch();
+  stored_ = Copy();
   SetDirty(changed);
   emit Opened();
+}
+
+void TCampaign::SetStored(TCampaignDocument stored) {
+  Seen = stored.Seen;
+  stored_ = std::move(stored);
 }
 
 void TCampaign::Hold() { place_ = IsOpen() ? std::make_unique<TOpenFolder>(Folder) : nullptr; }
@@ -90,6 +96,7 @@ void TCampaign::SetDirty(bool changed) {
 
 void TCampaign::Saved() {
   RecipientsSaved();
+  stored_ = Copy();
   SetDirty(false);
 }
 
@@ -97,4 +104,6 @@ void TCampaign::RecipientsSaved() {
   Recipients.SetCodePage(CodePage());
   Recipients.Saved(Folder + CampaignFile::Recipients);
   Reached.Saved();
+  stored_.Recipients = Recipients;
+  stored_.Reached = Reached;
 }

@@ -48,6 +48,11 @@ public:
 
   bool IsDirty() const { return dirty_ || Recipients.IsDirty(); }
   void SetDirty(bool changed);
+  /// The campaign as its folder held it when this program read or wrote it last: what others have done since, and what was
+  /// done here, are the differences from it.
+  const TCampaignDocument &Stored() const { return stored_; }
+  /// That is `stored` now, which others have written.
+  void SetStored(TCampaignDocument stored);
   /// All files of the folder fit the document now.
   void Saved();
   /// The files of the list fit it, whatever else has changed.
@@ -70,5 +75,6 @@ signals:
 private:
   void Watch();
   std::unique_ptr<TOpenFolder> place_;
+  TCampaignDocument stored_;
   bool dirty_ = false;
 };

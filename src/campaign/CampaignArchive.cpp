@@ -198,7 +198,7 @@ void TUnpackedCampaign::MoveTo(const std::string &campaignFolder) {
   if (!FileExists(folder_ + CampaignFile::Html)) throw ETovarelle(LocFormat("qsNoCampaignFolder", campaignFolder));
   const std::string from = WithoutEndSlash(folder_), target = WithoutEndSlash(AddEndSlash(campaignFolder));
   const bool replaces = DirectoryExists(target);
-  if (replaces && TReceivedJournal::IsInUse(target + "/")) throw ETovarelle(Loc("qsSentElsewhere"));
+  if (replaces) RefuseWhileUsed(target + "/");
   replaces ? Exchange(from, target) : MovePath(from, target);
   SyncFolder(FolderOf(target));
 }

@@ -36,6 +36,7 @@ public:
   template <class TWrite> void Write(const std::string &name, TWrite write) {
     while (!gaveUp_) {
       try {
+        if (!DirectoryExists(folder_)) throw EFileError(folder_, ENOENT); // nobody makes it anew without its pictures
         // Replacing a file would get around its protection.
         if (FileExists(folder_ + name) && access((folder_ + name).c_str(), W_OK) != 0)
           throw EFileError(folder_ + name, errno);
@@ -50,12 +51,12 @@ public:
     Write(name, [&](TFileSet &files) { files.Put(name, content()); });
   }
 
-  /// With `seen` nothing is replaced when the folder holds something else; afterwards it is what was written.
+  /// With `seen` nothing is replaced when others have written there; afterwards it is what was written.
   bool Commit(TSeenFiles *seen = nullptr) {
     while (!gaveUp_) {
       try {
         const TFolderLock lock(folder_); // not while a person is asked
-        if (seen && seen->ChangesIn(folder_)) return false;
+        if (seen && seen->AreTouched(folder_)) return false;
         files_.Commit();
         TFileSet::Recover(folder_); // when an earlier try was interrupted between two files
         if (seen) *seen = TSeenFiles::In(folder_);
@@ -154,11 +155,6 @@ std::string JoinRoutingIds(std::string ids, const std::string &stored, const std
   return CleanUpRoutIDs(ids);
 }
 
-std::string EmailField(const TDataList &recipients) {
-  const int column = recipients.GetFieldByContent(ContentKind::Email);
-  return column < 0 ? "{Email}" : "{" + recipients.getFieldCaption(column) + "}";
-}
-
 } // namespace
 
 int TCampaignDocument::CodePage() const {
@@ -184,8 +180,7 @@ bool TCampaignDocument::Load(const std::string &folder) {
   bool changed = LoadMessage(folder);
   changed |= LoadRecipients();
   Reached.ReadText(ReadFileIfExists(folder + CampaignFile::Reached).value_or(""));
-  const THeaderFile fields =
-      THeaderFile::LoadHeaderIni(ReadCampaignIni(folder + CampaignFile::Header), EmailField(Recipients));
+  const THeaderFile fields = THeaderFile::LoadHeaderIni(ReadCampaignIni(folder + CampaignFile::Header), EmailField());
   Content.Change([&](TMessageRecords &message) {
     message.HeaderInfos = fields.Infos;
     message.HeaderUse = fields.Use;
@@ -193,6 +188,11 @@ bool TCampaignDocument::Load(const std::string &folder) {
   LoadRuleFromFile(References, folder + CampaignFile::Rules, RuleCaptions());
   LoadHistory();
   return changed;
+}
+
+std::string TCampaignDocument::EmailField() const {
+  const int column = Recipients.GetFieldByContent(ContentKind::Email);
+  return column < 0 ? "{Email}" : "{" + Recipients.getFieldCaption(column) + "}";
 }
 
 std::vector<std::string> TCampaignDocument::Captions() const {

@@ -24,6 +24,7 @@ public:
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.
   TReferences References;
   std::vector<std::string> Captions() const; // of the list's columns
+  std::string EmailField() const;            // the placeholder of that with the addresses
   /// Those that rules may name. None before there are people: the columns come with their list.
   std::vector<std::string> RuleCaptions() const {
     return Recipients.GetCount() ? Captions() : std::vector<std::string>();
@@ -41,8 +42,8 @@ public:
   /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:
   /// nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
   ///
-  /// With `seen` nothing is written either when another program has changed message or settings since: `seen` tells by
-  /// ChangesIn. After a save it is what was written.
+  /// With `seen` nothing is written either when another program has written there since: then `seen` still says so
+  /// (AreTouched). After a save it is what was written.
   bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;

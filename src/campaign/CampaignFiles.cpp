@@ -1,5 +1,6 @@
 #include "campaign/CampaignFiles.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "message/ObjectCache.h"
 #include "message/PhotoNotes.h"
@@ -33,8 +34,10 @@ std::string PathFor(const std::string &folder, const std::string &name, std::str
   }
 }
 
-std::string Keep(const std::string &folder, const std::string &name, std::string_view content) {
-  ForcePath(folder);
+std::string Keep(const std::string &campaignFolder, const std::string &part, const std::string &name,
+                 std::string_view content) {
+  const std::string folder = campaignFolder + part;
+  MakeFolderIn(campaignFolder, part);
   const std::string path = PathFor(folder, name, content);
   if (!FileExists(path)) WriteFile(path, content);
   return path;
@@ -92,23 +95,23 @@ void MakeCampaignFolders(const std::string &folder) {
 std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart part, const std::string &source) {
   if (part == CampaignPart::Recipients) {
     const std::string target = campaignFolder + CampaignFile::Recipients;
-    ForcePath(FolderOf(target));
+    MakeFolderIn(campaignFolder, CampaignFolder::Recipients);
     if (source == target) return target;
     CopyFile(source, target);
     DeleteFile(campaignFolder + CampaignFile::RecipientColumns); // those of the former list
     return target;
   }
-  const std::string folder =
-      campaignFolder + (part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included);
-  if (FolderOf(source) == folder) return source;
+  const std::string name = part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included;
+  if (FolderOf(source) == campaignFolder + name) return source;
   const std::string content = ReadFile(source);
-  return Keep(folder, FileNameOf(source), part == CampaignPart::Included ? WithoutPhotoNotes(content) : content);
+  return Keep(campaignFolder, name, FileNameOf(source),
+              part == CampaignPart::Included ? WithoutPhotoNotes(content) : content);
 }
 
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
                               std::string_view content) {
   if (KindOfReference(nameOrAddress) == ReferenceKind::Web)
     return TObjectCache(campaignFolder).Put(nameOrAddress, content);
-  return Keep(campaignFolder + CampaignFolder::Included, FileNameOf(WithForwardSlashes(nameOrAddress)),
+  return Keep(campaignFolder, CampaignFolder::Included, FileNameOf(WithForwardSlashes(nameOrAddress)),
               WithoutPhotoNotes(content));
 }

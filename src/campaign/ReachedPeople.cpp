@@ -126,9 +126,7 @@ void TReachedPeople::Bar(const TRow &row, SentState state) {
   if (isNew || wasBarred) SetBarred(key, true);
 }
 
-bool TReachedPeople::IsBarred(const TRow &row) const {
-  return barred_ && barred_->contains(row.GetField(KeyField(row.Table())));
-}
+bool TReachedPeople::IsBarred(const TRow &row) const { return IsBarred(row.GetField(KeyField(row.Table()))); }
 
 void TReachedPeople::SetBarred(const std::string &key, bool isBarred) {
   if ((barred_ && barred_->contains(key)) == isBarred) return;
@@ -203,6 +201,40 @@ void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFo
   const int64_t merged = mergedBytes_;
   if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
   mergedBytes_ = merged; // who sends goes on with the journal
+}
+
+SentState TReachedPeople::StateOf(std::string_view key) const {
+  const int32_t index = IndexOf(key);
+  return index < 0 ? SentState::NotSent : static_cast<SentState>(people_->GetData(index));
+}
+
+void TReachedPeople::TakeOver(TDataList &list, const TReachedPeople &before, const TReachedPeople &theirs) {
+  const auto take = [&](const std::string &key) {
+    const SentState former = before.StateOf(key), now = theirs.StateOf(key), own = StateOf(key);
+    if (now == former || now == own) return;
+    const SentState state = own == former ? now : std::max(own, now);
+    state == SentState::NotSent ? Own().Delete(IndexOf(key)) : Add(key, state);
+  };
+  for (const TReachedPeople *people : {&before, &theirs}) {
+    const std::shared_ptr<THashTab> known = people->people_;
+    std::string key;
+    for (int32_t i = known ? known->First() : -1; i >= 0; known->Next(i)) {
+      known->getStr(i, key);
+      take(key);
+    }
+    const std::shared_ptr<TKeys> barred = people->barred_;
+    for (const std::string &who : barred ? *barred : TKeys())
+      if (before.IsBarred(who) != theirs.IsBarred(who)) SetBarred(who, theirs.IsBarred(who));
+  }
+  const int sent = SentField(list), md5 = KeyField(list);
+  if (sent < 0 || md5 < 0) return;
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) {
+    const std::string_view key = row.GetField(md5);
+    const SentState state = StateOf(key);
+    if (!key.empty() && ReadSentState(row.GetField(sent)) != state) row.SetField(sent, SentStateText(state));
+  }
+  list.EndUpdate();
 }
 
 std::string TReachedPeople::Text(const TDataList &list) const {

@@ -62,6 +62,9 @@ public:
   /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
   /// flags. Throws EFileError, or ETovarelle for a list that can't be read.
   void TakeFromDisk(TDataList &list, const std::string &campaignFolder);
+  /// What others have written since this program and they knew the same people, `before`: whom they have reached, and who
+  /// didn't get the message after all. The rows of the list say so.
+  void TakeOver(TDataList &list, const TReachedPeople &before, const TReachedPeople &theirs);
   /// How many bytes of the journal the list knows; -1 for none.
   int64_t MergedBytes() const { return mergedBytes_; }
   /// The list was saved, and with it the merged journal went.
@@ -78,8 +81,10 @@ private:
   void Restore(const TRow &row, int sent, int md5) const;
   SentState Missing(const TRow &row, int sent, int md5) const;
   int32_t IndexOf(std::string_view key) const;
+  SentState StateOf(std::string_view key) const;
   void Add(std::string_view key, SentState state);
   void SetBarred(const std::string &key, bool isBarred);
+  bool IsBarred(std::string_view key) const { return barred_ && barred_->contains(key); }
   THashTab &Own();
   std::shared_ptr<THashTab> people_; // none while nobody is known
   using TKeys = std::set<std::string, std::less<>>;

@@ -1,6 +1,7 @@
 #include "campaign/ReceivedJournal.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Loc.h"
@@ -73,7 +74,7 @@ bool IsOfThisStart(const std::vector<std::string> &lines) {
 
 TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
     : path_(campaignFolder + CampaignFile::Received), announcedPath_(campaignFolder + CampaignFile::Announced) {
-  ForcePath(FolderOf(path_));
+  MakeFolderIn(campaignFolder, CampaignFolder::Recipients);
   handle_ = OpenLocked(path_);
   try {
     size_ = static_cast<int64_t>(ReadFile(path_).rfind('\n') + 1); // npos + 1 is 0

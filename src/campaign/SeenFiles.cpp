@@ -3,57 +3,25 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Ini.h"
-#include <functional>
+#include <sys/stat.h>
 
-namespace {
-
-struct TSeenFile {
-  const char *name;
-  TSeenFiles::TPart part;
-  bool isIni;
-};
-
-constexpr TSeenFile SeenNames[] = {
-    {CampaignFile::Html, TSeenFiles::Message, false},        {CampaignFile::Text, TSeenFiles::Message, false},
-    {CampaignFile::Included, TSeenFiles::Message, true},     {CampaignFile::Header, TSeenFiles::Header, true},
-    {CampaignFile::Preferences, TSeenFiles::Settings, true}, {CampaignFile::Rules, TSeenFiles::Contents, false}};
-
-/// What changes though nobody has edited anything.
-bool IsCounted(const std::string &section, const std::string &key) {
-  if (section == "Routing") return key == "IDs" || key == "TestIDs" || key == "LastID_Date";
-  return section == "History" || key == "DestCount" || key == "StartSendCmp" || key == "StartSendZone";
-}
-
-std::string SettingsIn(const TIni &ini) {
-  std::string text;
-  for (const std::string &section : ini.Sections())
-    for (const auto &[key, value] : ini.Values(section)) {
-      if (IsCounted(section, key) || value.empty() || value == "0") continue; // a newer version has more keys
-      const size_t hits = section == "TrackedLinksEntries" ? value.rfind('\xA4') : value.size();
-      text += section + "\n" + key + "=" + value.substr(0, hits) + "\n";
-    }
-  return text;
-}
-
-/// 0 for a file that is missing or can't be read: it tells nothing.
-size_t HashOf(const std::string &folder, const TSeenFile &file) {
-  try {
-    const auto text = ReadFileIfExists(folder + file.name);
-    return text ? std::hash<std::string>()(file.isIni ? SettingsIn(TIni(*text)) : *text) : 0;
-  } catch (const EFileError &) {
-    return 0;
+std::array<TSeenFiles::TStamp, TSeenFiles::Count> TSeenFiles::StampsIn(const std::string &folder) {
+  constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,        CampaignFile::Included,
+                                        CampaignFile::Header,         CampaignFile::Preferences, CampaignFile::Rules,
+                                        CampaignFile::Recipients,     CampaignFile::Reached,     CampaignFile::History,
+                                        CampaignFile::TrackingResults}; // the last one: see HasSameResults
+  std::array<TStamp, Count> stamps;
+  for (size_t i = 0; i < Count; ++i) {
+    struct stat info;
+    if (stat((folder + names[i]).c_str(), &info) == 0)
+      stamps[i] = {int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec, info.st_size, info.st_ino};
   }
+  return stamps;
 }
-
-} // namespace
 
 TSeenFiles TSeenFiles::In(const std::string &folder) {
-  static_assert(std::size(SeenNames) == Count);
   TSeenFiles seen;
-  for (size_t i = 0; i < Count; ++i) {
-    seen.times_[i] = FileTime(folder + SeenNames[i].name); // first: a file written meanwhile is looked at again
-    seen.hashes_[i] = HashOf(folder, SeenNames[i]);
-  }
+  seen.stamps_ = StampsIn(folder); // first: a file written meanwhile is looked at again
   seen.Sending = SendingIn(folder);
   return seen;
 }
@@ -77,15 +45,4 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
   return sending;
 }
 
-unsigned TSeenFiles::ChangesTo(const TSeenFiles &other) const {
-  unsigned changes = 0;
-  for (size_t i = 0; i < Count; ++i)
-    if (hashes_[i] && other.hashes_[i] && hashes_[i] != other.hashes_[i]) changes |= SeenNames[i].part;
-  return changes;
-}
-
-bool TSeenFiles::AreTouched(const std::string &folder) const {
-  for (size_t i = 0; i < Count; ++i)
-    if (FileTime(folder + SeenNames[i].name) != times_[i]) return true;
-  return false;
-}
+bool TSeenFiles::AreTouched(const std::string &folder) const { return StampsIn(folder) != stamps_; }

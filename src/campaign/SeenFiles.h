@@ -1,8 +1,8 @@
-// What the files of a campaign's message and settings held when this program read or wrote them last. Two programs may
-// have one campaign open: who saves later must not write over what the other one has saved without asking.
+// When the files of a campaign were written that this program has read or written last. Two programs may have one campaign
+// open: who saves later must not write over what he hasn't seen.
 //
-// The list of recipients has a watch of its own (TDataList::GetChangedFromDisk). What sends and tracking count by
-// themselves is nobody's text: the sessions of other programs join those known here (TCampaignDocument::TakeOverSending).
+// What sends and tracking count by themselves is nobody's text: the sessions of other programs join those known here
+// (TCampaignDocument::TakeOverSending).
 #pragma once
 #include "campaign/SendHistory.h"
 #include <array>
@@ -12,8 +12,6 @@
 
 class TSeenFiles {
 public:
-  enum TPart : unsigned { Message = 1, Header = 2, Settings = 4, Contents = 8 };
-
   static TSeenFiles In(const std::string &folder);
   /// What sends have written down by themselves.
   struct TSending {
@@ -25,14 +23,18 @@ public:
   TSending Sending;
   static TSending SendingIn(const std::string &folder);
 
-  /// The parts that hold something else there; 0 for none.
-  unsigned ChangesTo(const TSeenFiles &other) const;
-  unsigned ChangesIn(const std::string &folder) const { return ChangesTo(In(folder)); }
   /// Somebody wrote there, perhaps the same. Costs no more than a look at the clock of each file.
   bool AreTouched(const std::string &folder) const;
+  /// The results that people look at are others there.
+  bool HasSameResults(const TSeenFiles &other) const { return stamps_.back() == other.stamps_.back(); }
 
 private:
-  static constexpr size_t Count = 6;
-  std::array<int64_t, Count> times_{};
-  std::array<size_t, Count> hashes_{};
+  struct TStamp {
+    int64_t Time = 0, Size = 0;
+    uint64_t Number = 0; // each save makes new files, also twice within a tick of the clock
+    bool operator==(const TStamp &) const = default;
+  };
+  static constexpr size_t Count = 10;
+  static std::array<TStamp, Count> StampsIn(const std::string &folder);
+  std::array<TStamp, Count> stamps_{};
 };

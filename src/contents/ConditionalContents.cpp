@@ -1,10 +1,12 @@
 #include "contents/ConditionalContents.h"
+#include "base/FolderLock.h"
 #include "editor/IncludedPictures.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/ColumnRules.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Folders.h"
+#include "shared/JoinItems.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -30,6 +32,29 @@ std::string ShortNameOf(std::string_view text) {
   size_t end = LongestName;
   while (end > 0 && (static_cast<unsigned char>(name[end]) & 0xC0) == 0x80) --end;
   return name.substr(0, end);
+}
+
+/// Several programs share the texts: those that others have written stay. Rules aren't in the file.
+TReferences WithOthers(const TReferences &before, TReferences mine, const TReferences &theirs) {
+  const auto nameOf = [](const auto &item) { return LowerText(item.Name); };
+  const auto isSameText = [](const TContenu &one, const TContenu &other) {
+    return one.Text == other.Text && one.Inverted == other.Inverted;
+  };
+  const auto isSame = [&](const TReference &one, const TReference &other) {
+    return std::ranges::equal(one.Contents, other.Contents, [&](const TContenu &a, const TContenu &b) {
+      return a.Name == b.Name && isSameText(a, b);
+    });
+  };
+  mine.Items = JoinItems<TReference>(before.Items, mine.Items, theirs.Items, nameOf, isSame,
+                                     [&](const TReference *former, const TReference &own, const TReference &other) {
+                                       TReference joined = own;
+                                       const bool isOrderOurs = !former || isSame(other, *former);
+                                       if (!isOrderOurs)
+                                         joined.Contents = JoinItems(former->Contents, own.Contents, other.Contents,
+                                                                     nameOf, isSameText);
+                                       return joined;
+                                     });
+  return mine;
 }
 
 } // namespace
@@ -98,10 +123,19 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
 }
 
 void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
-  TReferences changed = session_.Campaign.References;
+  const TFolderLock lock(session_.Folders.Sub);
+  const std::string file = session_.Folders.Sub + referencesFile;
+  const TReferences &before = session_.Campaign.References; // each change is stored at once: so the file was last seen
+  TReferences changed = before, theirs;
   edit(changed);
+  if (LoadReferenceContentFromFile(theirs, file) == ReadState::Read) {
+    const std::string rules = RulesFileContent(changed);
+    changed = WithOthers(before, std::move(changed), theirs);
+    changed.ForeignRules.clear(); // they stand among the rules
+    ReadRules(changed, rules, session_.Campaign.RuleCaptions());
+  }
   TakeForeignRules(changed, session_.Campaign.RuleCaptions());
-  SaveReferenceContentIntoFile(changed, session_.Folders.Sub + referencesFile);
+  SaveReferenceContentIntoFile(changed, file);
   session_.Campaign.References = std::move(changed);
   TellChange();
 }

@@ -1,7 +1,7 @@
 #include "crm/CRM.h"
 #include "base/Errors.h"
 #include "crm/CrmTexts.h"
-#include "shared/Dates.h"
+#include "shared/DateReader.h"
 #include "shared/Loc.h"
 #include "shared/Waiting.h"
 
@@ -29,7 +29,15 @@ constexpr TTable Tables[] = {
     {"CAMPAGNEASS", "(IDCo INTEGER not null, IDCa INTEGER not null, PRIMARY KEY(IDCo, IDCa))"},
     {"LIEN", "(IDCa INTEGER not null, IDLi INTEGER not null, Nom VARCHAR(255), PRIMARY KEY(IDCa, IDLi))"},
     {"CONGROU", "(IDCo INTEGER not null, IDGr INTEGER not null, PRIMARY KEY(IDCo, IDGr))"},
+    {"NUMERO", "(Nom VARCHAR(20) not null, Dernier INTEGER not null, PRIMARY KEY(Nom))"},
 };
+
+/// Whoever deletes a row, its number is remembered.
+std::string KeepNumbersOf(const std::string &table, const std::string &column) {
+  return "INSERT OR IGNORE INTO NUMERO VALUES('" + table + "', -1); CREATE TRIGGER IF NOT EXISTS KEEP_" + column +
+         " AFTER DELETE ON " + table + " BEGIN UPDATE NUMERO SET Dernier = OLD." + column + " WHERE Nom = '" + table +
+         "' AND Dernier < OLD." + column + "; END;";
+}
 
 } // namespace
 
@@ -60,6 +68,8 @@ void TCRM::CreateMissingTables() {
   for (const auto &[name, columns] : Tables)
     if (!find.Run(name)) missing += std::string("CREATE TABLE ") + name + columns + ";";
   if (!find.Run("IDX_CONTACT_IDCO")) missing += "CREATE INDEX IF NOT EXISTS IDX_CONTACT_IDCO ON CONTACT(IDCo);";
+  for (const auto &[table, column] : {std::pair("CONTACT", "IDCo"), {"GROUPE", "IDGr"}, {"CAMPAGNE", "IDCa"}})
+    if (!find.Run(std::string("KEEP_") + column)) missing += KeepNumbersOf(table, column);
   find.Reset();
   if (missing.empty()) return;
   TTransaction transaction(Database());
@@ -105,8 +115,9 @@ bool TCRM::HasHitsByContact() {
 }
 
 int64_t TCRM::GetNextIncrementalNumber(const std::string &table, const std::string &column) {
-  TStatement next = Database().Prepare("SELECT COALESCE(MAX(" + column + ") + 1, 0) FROM " + table);
-  next.Run();
+  TStatement next = Database().Prepare("SELECT MAX(COALESCE((SELECT MAX(" + column + ") FROM " + table +
+                                       "), -1), COALESCE((SELECT Dernier FROM NUMERO WHERE Nom = ?), -1)) + 1");
+  next.Run(table);
   return next.Number(0);
 }
 
@@ -126,7 +137,6 @@ std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
 }
 
 std::string FullYear(const std::string &year) {
-  if (year.size() != 2) return year;
-  const int now = TDateTime::Now().Fields().year, century = now / 100;
-  return std::to_string(year <= std::to_string(now).substr(2) ? century : century - 1) + year;
+  const TDateTime first = TDateReader(TDateReader::Years::Past).Read("1/1/" + year);
+  return year.size() == 2 && first ? std::to_string(first.Fields().year) : year;
 }

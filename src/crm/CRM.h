@@ -7,6 +7,7 @@
 //   CAMPAGNE     an imported campaign; one that was sent twice stands here twice
 //   CAMPAGNEASS  who is in the list of which campaign, written to or not
 //   LIEN         the followed links of a campaign; link -1 is the opening of the message
+//   NUMERO       the highest number that a deleted contact, group or campaign had: whatever still names it means nobody else
 //   ACTIVITE     a row for each opening or click, without an index: imports and deletions go through it once
 //
 // Texts are Windows-1252 bytes, in UTF-8 only what doesn't fit (CrmTexts.h). Dates are local, "yyyymmddhhnn".
@@ -64,7 +65,7 @@ public:
       return false;
     }
   }
-  /// The next free number of a column of ids.
+  /// The next number of a column of ids. None is given twice.
   int64_t GetNextIncrementalNumber(const std::string &table, const std::string &column);
   /// Puts ids into the temporary table Chosen(Id), for statements on many rows.
   void Choose(std::span<const int64_t> ids);

@@ -9,7 +9,6 @@
 #include "crm/GreetingCodes.h"
 #include "engine/hashing/HashTab.h"
 #include "shared/Ask.h"
-#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -38,7 +37,7 @@ private:
 /// The contacts of a list, row by row.
 class TContactRows {
 public:
-  TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice);
+  TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, TImportCounts &counts);
   enum class TResult { Skipped, Added, Updated, Failed };
   /// `id` is the contact that the row has become.
   TResult Import(const TRow &row, int64_t &id);
@@ -46,6 +45,7 @@ public:
   int EmailColumn() const { return columns_[static_cast<size_t>(ContactField::Email)]; }
 
 private:
+  void LearnDates(const TCustomDataList &list);
   void Read(ContactField field, std::string_view text);
   std::string UpdateStatement() const;
   void Add(int64_t id);
@@ -53,6 +53,8 @@ private:
 
   TDatabase &database_;
   const TImportChoice &choice_;
+  TImportCounts &counts_;
+  TDateReader dates_{TDateReader::Years::Past};
   std::array<int, ContactFieldCount> columns_{};
   TGreetingSpellings greetings_;
   std::map<std::string, std::string, std::less<>> knownGreetings_; // lists hold the same few again and again
@@ -65,8 +67,8 @@ private:
   bool hasLineBreaks_; // "|" in the column of the comments
 };
 
-TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice)
-    : database_(crm.Database()), choice_(choice), columns_([&] {
+TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, TImportCounts &counts)
+    : database_(crm.Database()), choice_(choice), counts_(counts), columns_([&] {
         std::array<int, ContactFieldCount> columns{};
         for (size_t i = 0; i < columns.size(); ++i) columns[i] = choice.Mapping.ColumnFor(i);
         return columns;
@@ -75,10 +77,22 @@ TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImport
       add_(PrepareAddContact(crm.Database())), update_(crm.Database().Prepare(UpdateStatement())),
       hasLineBreaks_(columns_.back() >= 0 && list.GetFieldContent(columns_.back()) == ContentKind::Comments) {
   if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsCRMImportContactError"));
+  LearnDates(list);
 }
 
-/// Sets the columns that the list has. A greeting or a date that can't be read, which is empty here, leaves the known one;
-/// an address keeps its letter case when another contact is written like the new one.
+void TContactRows::LearnDates(const TCustomDataList &list) {
+  const int column = columns_[static_cast<size_t>(ContactField::BirthDate)];
+  if (column < 0) return;
+  for (const TRow row : list.Rows()) {
+    const std::string_view text = row.GetField(column);
+    dates_.Learn(text);
+    if (dates_.NeedsOrder() && counts_.OpenDate.empty()) counts_.OpenDate = TrimView(text);
+  }
+  counts_.DateOrder = dates_.GetOrder();
+}
+
+/// Sets the columns that the list has. An empty value leaves the known one, as does one that can't be read, which is empty
+/// here; an address keeps its letter case when another contact is written like the new one.
 std::string TContactRows::UpdateStatement() const {
   std::string sql =
       "UPDATE CONTACT SET Email = CASE WHEN EXISTS(SELECT 1 FROM CONTACT WHERE Email = ?2) THEN Email ELSE "
@@ -86,9 +100,8 @@ std::string TContactRows::UpdateStatement() const {
   for (size_t i = 2; i < columns_.size(); ++i) {
     const auto field = static_cast<ContactField>(i);
     if (columns_[i] < 0 || field == ContactField::Group) continue;
-    const std::string name = ContactColumns[i], value = "?" + std::to_string(i + 1);
-    const bool isRead = field == ContactField::Greeting || field == ContactField::BirthDate;
-    sql += ", " + name + " = " + (isRead ? "COALESCE(NULLIF(" + value + ", ''), " + name + ")" : value);
+    const std::string name = ContactColumns[i];
+    sql += ", " + name + " = COALESCE(NULLIF(?" + std::to_string(i + 1) + ", ''), " + name + ")";
   }
   return sql + " WHERE IDCo = ?1";
 }
@@ -103,7 +116,11 @@ void TContactRows::Read(ContactField field, std::string_view text) {
     value = found->second;
     break;
   }
-  case ContactField::BirthDate: value = VerifyBirthDate(text); break;
+  case ContactField::BirthDate:
+    value = VerifyBirthDate(text, dates_);
+    if (!value.empty() || TrimView(text).empty()) break;
+    if (!counts_.DatesNotRead++) counts_.FirstDateNotRead = TrimView(text);
+    break;
   case ContactField::Comment: value = ToCrm(hasLineBreaks_ ? Replace(text, "|", "\r\n") : std::string(text)); break;
   default: value = ToCrm(text);
   }
@@ -197,7 +214,7 @@ std::string KeyOfRow(const TRow &row, std::string_view address, const TDataList 
 
 void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, TActivityRows *activity,
                 TProgress &progress, TImportCounts &counts) {
-  TContactRows contacts(crm, list, choice);
+  TContactRows contacts(crm, list, choice, counts);
   const int keyColumn = list.GetFieldByContent(ContentKind::Md5);
   int done = 0;
   for (const TRow row : list.Rows()) {
@@ -244,10 +261,6 @@ bool EmailValide(std::string_view address) {
   return at != std::string_view::npos && at > 0 && at + 1 < address.size() && address.find('@', at + 1) == address.npos;
 }
 
-std::string VerifyBirthDate(std::string_view text) {
-  std::string date(TrimView(text));
-  const bool isDayFirst = IsDayFirstLanguage() || date.find('.') != date.npos; // with points it always is
-  std::replace(date.begin(), date.end(), '.', '/');
-  const size_t year = date.rfind('/') + 1;
-  return FormatDateTime("yyyymmdd'0000'", ReadDate(date.substr(0, year) + FullYear(date.substr(year)), isDayFirst));
+std::string VerifyBirthDate(std::string_view text, const TDateReader &dates) {
+  return FormatDateTime("yyyymmdd'0000'", dates.Read(text));
 }

@@ -5,6 +5,7 @@
 #include "crm/FieldMapping.h"
 #include "crm/Groups.h"
 #include "data/DataList.h"
+#include "shared/DateReader.h"
 
 class TCampaignDocument;
 class TProgress;
@@ -18,6 +19,10 @@ struct TImportChoice {
 struct TImportCounts {
   int Added = 0, Updated = 0, Errors = 0;
   int Skipped = 0; // without a valid address
+  int DatesNotRead = 0;
+  std::string FirstDateNotRead = {};
+  TDateReader::Order DateOrder = TDateReader::Order::Language;
+  std::string OpenDate = {}; // the first whose day and month only the others tell apart, or the language
   bool Stopped = false;
 };
 
@@ -31,4 +36,4 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
 /// One "@" with something on either side.
 bool EmailValide(std::string_view address);
 /// A date as people write it, as a stamp; empty for what is none.
-std::string VerifyBirthDate(std::string_view text);
+std::string VerifyBirthDate(std::string_view text, const TDateReader &dates = TDateReader(TDateReader::Years::Past));

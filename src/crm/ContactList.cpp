@@ -23,21 +23,32 @@ std::string GreetingCodeOf(std::string_view text) {
 /// Meanwhile the grid goes on showing the old rows.
 bool TContactList::Load() {
   if (!Table.GetfieldCount()) CreateContactColumns(Table);
-  std::unordered_set<int64_t> marked;
   TDataList loaded;
-  const bool isLoaded = crm_.Work(crm_.GetContactCountInBase(), [&] {
-    for (const TRow row : Table.Rows())
-      if (row.GetFlag(RowFlag::Marked)) marked.insert(IdOf(row));
-    return LoadContactIntoDataView(crm_, groups_, loaded);
-  });
-  if (!isLoaded) return false;
+  if (!crm_.Work(crm_.GetContactCountInBase(), [&] { return LoadContactIntoDataView(crm_, groups_, loaded); }))
+    return false;
   Table.BeginUpdate();
-  Table.Clear();
-  Table.Rows().AddRows(loaded.Rows(), 0, {});
-  if (!marked.empty()) Table.SetFlags(RowFlag::Marked, [&](const TRow &row) { return marked.contains(IdOf(row)); });
+  if (Table.GetCount()) Take(loaded);
+  else Table.Rows().AddRows(loaded.Rows(), 0, {});
   Table.SetDirty(false);
   Table.EndUpdate();
   return true;
+}
+
+/// Every contact keeps its row, so that whoever holds one never means somebody else.
+void TContactList::Take(const TDataList &loaded) {
+  std::unordered_map<int64_t, TRow> gone;
+  for (const TRow row : Table.Rows()) gone.emplace(IdOf(row), row);
+  for (const TRow row : loaded.Rows()) {
+    const auto known = gone.find(IdOf(row));
+    if (known == gone.end()) {
+      Table.AddLine(row.TabLine());
+      continue;
+    }
+    if (known->second.TabLine() != row.TabLine()) known->second.SetLine(row.TabLine());
+    gone.erase(known);
+  }
+  for (const auto &[id, row] : gone) row.SetFlag(RowFlag::ToDelete, true);
+  Table.Rows().PackToDelete();
 }
 
 TRow TContactList::RowOf(int64_t id) const {

@@ -11,7 +11,8 @@ public:
   TDataList Table; // the first column is the contact's id
   TRowView View{Table};
 
-  /// Anew from the store. Marks stay.
+  /// Anew from the store. The rows of contacts that are still there stay, and with them their marks and places; new ones
+  /// come behind them.
   bool Load();
   static int64_t IdOf(const TRow &row) { return row.GetInteger(0); }
   /// No row when the contact isn't there.
@@ -31,6 +32,7 @@ public:
   bool SetGreetings(const std::vector<TRow> &rows);
 
 private:
+  void Take(const TDataList &loaded);
   void Show(const TRow &row);
   TCRM &crm_;
   TCrmGroups &groups_;

@@ -19,17 +19,18 @@ const std::array<std::string, 256> &Utf8OfByte() {
   return made;
 }
 
-char32_t LowerAscii(char32_t c) { return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c; }
-
+/// In lower case.
 void ToCharacters(std::string_view bytes, std::u32string &characters) {
   characters.clear();
   std::string decoded;
   if (!IsAscii(bytes)) {
     AppendFromCrm(decoded, bytes);
-    bytes = decoded;
+    bytes = decoded = LowerText(decoded);
   }
-  for (const char *at = bytes.data(), *end = at + bytes.size(); at < end;)
-    characters += LowerAscii(NextCharacter(at, end));
+  for (const char *at = bytes.data(), *end = at + bytes.size(); at < end;) {
+    const char32_t c = NextCharacter(at, end);
+    characters += c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c;
+  }
 }
 
 bool Matches(std::u32string_view pattern, std::u32string_view text) {

@@ -16,7 +16,7 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Greeting, "qsDTL_fcGreeting", "civilite|titre|greeting|salutation|title|anrede|tratamiento"},
     {ContentKind::FirstName, "qsDTL_fcFirstName", "prenom|firstname|first name|givenname|given name|vorname|nombre"},
     {ContentKind::LastName, "qsDTL_fcLastName", "nom|name|lastname|last name|surname|nachname|apellido|apellidos"},
-    {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion"},
+    {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse|strase|straße"},
     {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
      "complement adresse|complement d'adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},
     {ContentKind::Zip, "qsDTL_fcZip", "code postal|cp|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},
@@ -39,7 +39,7 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Job, "qsDTL_fcJob", "profession|job|job title|beruf|profesion"},
     {ContentKind::Domain, "qsDTL_fcDomain", "domaine|domain|dominio"},
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
-     "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|fecha de nacimiento"},
+     "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
      "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
      "direccion 2"},
@@ -76,6 +76,20 @@ bool HasWord(std::string_view words, std::string_view word) {
   return false;
 }
 
+/// Our own tables for other programs have names such as "M_first_name", in dBASE cut to "M_first_na".
+ContentKind FromExportedName(std::string_view word) {
+  constexpr size_t longestOfDbase = 8;
+  for (const TKnownContent &content : KnownContents)
+    if (HasWord(content.headers, word)) return content.kind;
+  for (const TKnownContent &content : KnownContents)
+    for (std::string_view rest = content.headers; word.size() >= longestOfDbase - 1 && !rest.empty();) {
+      const std::string_view known = rest.substr(0, rest.find('|'));
+      if (known.substr(0, longestOfDbase).starts_with(word) && known.size() > word.size()) return content.kind;
+      rest.remove_prefix(std::min(known.size() + 1, rest.size()));
+    }
+  return ContentKind::None;
+}
+
 } // namespace
 
 int TDataContents::GetCount() { return static_cast<int>(std::size(KnownContents)); }
@@ -104,6 +118,7 @@ ContentKind TDataContents::FromHeader(std::string_view caption) {
   if (word.empty()) return ContentKind::None;
   for (const TKnownContent &content : KnownContents)
     if (HasWord(content.headers, word)) return content.kind;
+  if (word.starts_with("m ")) return FromExportedName(word.substr(2));
   for (const TKnownContent &content : OwnContents)
     if (HasWord(content.headers, word)) return content.kind;
   if (word.starts_with("firstdate[")) return ContentKind::FirstHitDate;

@@ -95,8 +95,7 @@ void TRow::SetFlag(RowFlag flag, bool value) const {
 
 int TRow::Compare(const TRow &other, int field, CompareType type) const {
   const TSortKey key{field, type, false};
-  const bool isColumn = table_ && field >= 0 && field < table_->GetfieldCount();
-  const TSortType sortType = isColumn ? TSortType{table_->Fields()[field].Type, table_->GetDateFormat()} : TSortType();
+  const TSortType sortType = table_ ? OwnSortType(*table_, field) : TSortType();
   std::string mine, others;
   AppendSortKey(mine, *this, key, sortType);
   AppendSortKey(others, other, key, sortType);

@@ -37,72 +37,23 @@ void AppendFlagKey(std::string &out, std::string_view text) {
   out += isTrue ? '\2' : '\1';
 }
 
-/// Day, month and year in the order of `format`, or the year first, then the time.
-void AppendDateKey(std::string &out, std::string_view text, const std::string &format) {
+void AppendDateKey(std::string &out, std::string_view text, const TDateReader &dates) {
   if (text.empty()) {
     out += EmptyValue;
     return;
   }
-  uint64_t parts[6] = {};
-  int count = 0;
-  size_t firstLength = 0;
-  for (const char *at = text.data(), *end = at + text.size(); at < end && count < 6;) {
-    if (*at < '0' || *at > '9') {
-      ++at;
-      continue;
-    }
-    const char *start = at;
-    at = std::from_chars(at, end, parts[count]).ptr;
-    if (!count++) firstLength = static_cast<size_t>(at - start);
-  }
-  if (count < 3) {
-    out += OtherValue;
-    AppendTextKey(out, text);
-    return;
-  }
-  uint64_t year = parts[0], month = parts[1], day = parts[2];
-  if (firstLength < 3) {
-    int place = 0;
-    char last = 0;
-    for (char letter : format) {
-      if (letter == last || place == 3) continue;
-      last = letter;
-      if (letter == 'y' || letter == 'Y') year = parts[place++];
-      else if (letter == 'M' || letter == 'm') month = parts[place++];
-      else if (letter == 'd' || letter == 'D') day = parts[place++];
-    }
-  }
-  if (year < 100) year += year < 50 ? 2000 : 1900;
-  out += TypedValue;
-  AppendOrdinalKey(out, ((((year * 100 + month) * 100 + day) * 100 + parts[3]) * 100 + parts[4]) * 100 + parts[5]);
+  const TDateTime date = dates.Read(text);
+  out += date ? TypedValue : OtherValue;
+  if (date) AppendOrdinalKey(out, static_cast<uint64_t>(date.Milliseconds()) ^ uint64_t(1) << 63);
+  else AppendTextKey(out, text);
 }
 
-/// Numbers between "/", "." or "-", with the year at either end. A day above 12 settles the order of the format.
-bool IsDate(std::string_view text, std::string &format) {
-  int parts[3] = {};
-  size_t lengths[3] = {};
-  const char *at = text.data(), *const end = at + text.size();
-  for (int i = 0; i < 3; ++i) {
-    if (i && (at == end || std::string_view("/.-").find(*at++) == std::string_view::npos)) return false;
-    const auto [stop, error] = std::from_chars(at, end, parts[i]);
-    if (error != std::errc() || *at == '-') return false;
-    lengths[i] = static_cast<size_t>(stop - at);
-    at = stop;
-  }
-  if (at < end && *at != ' ' && *at != 'T') return false;
-  if (lengths[0] == 4) return parts[1] <= 12 && parts[2] <= 31;
-  if (lengths[0] > 2 || lengths[1] > 2 || (lengths[2] != 2 && lengths[2] != 4)) return false;
-  if (parts[0] > 12) format = "dMy";
-  else if (parts[1] > 12) format = "Mdy";
-  return parts[0] <= 31 && parts[1] <= 31 && (parts[0] <= 12 || parts[1] <= 12);
-}
-
-void AppendTypedKey(std::string &out, std::string_view text, FieldType type, const std::string &dateFormat) {
-  switch (type) {
+void AppendTypedKey(std::string &out, std::string_view text, const TSortType &type) {
+  switch (type.Type) {
   case FieldType::Int:
-  case FieldType::Dec: return AppendNumberKey(out, text);
+  case FieldType::Dec: return AppendNumberKey(out, text, type.Numbers);
   case FieldType::Bool: return AppendFlagKey(out, text);
-  case FieldType::Date: return AppendDateKey(out, text, dateFormat);
+  case FieldType::Date: return AppendDateKey(out, text, type.Dates);
   case FieldType::Str: return AppendTextKey(out, text);
   }
 }
@@ -140,42 +91,44 @@ void AppendOrdinalKey(std::string &out, uint64_t number) {
   for (int shift = 56; shift >= 0; shift -= 8) out += static_cast<char>(number >> shift);
 }
 
-void AppendNumberKey(std::string &out, std::string_view text) {
+void AppendNumberKey(std::string &out, std::string_view text, const TNumberReader &numbers) {
   while (!text.empty() && text.front() == ' ') text.remove_prefix(1);
   if (text.empty()) {
     out += EmptyValue;
     return;
   }
-  char number[64];
-  const size_t length = std::min(text.size(), sizeof number);
-  std::replace_copy(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(length), number, ',', '.');
-  double value = 0;
-  const auto [end, error] = std::from_chars(number + (number[0] == '+'), number + length, value);
-  if (error != std::errc() || end != number + length) {
+  const std::optional<std::string> number = numbers.Read(text);
+  if (!number) {
     out += OtherValue;
     AppendTextKey(out, text);
     return;
   }
-  const auto bits = std::bit_cast<uint64_t>(value == 0 ? 0.0 : value);
+  double value = 0;
+  std::from_chars(number->data(), number->data() + number->size(), value);
+  const auto bits = std::bit_cast<uint64_t>(value);
   out += TypedValue;
   AppendOrdinalKey(out, bits >> 63 ? ~bits : bits | uint64_t(1) << 63);
 }
 
-TSortType SortTypeOf(const TRowList &rows, int field) {
-  const TCustomDataList &table = rows.Table();
+TSortType OwnSortType(const TCustomDataList &table, int field) {
   if (field < 0 || field >= table.GetfieldCount()) return {};
-  TSortType type{table.Fields()[field].Type, table.GetDateFormat()};
-  if (type.Type != FieldType::Str) return type;
+  const std::string &format = table.GetDateFormat();
+  const bool isDayFirst = format.find_first_of("dD") < format.find_first_of("mM");
+  const auto order = isDayFirst ? TDateReader::Order::DayFirst : TDateReader::Order::MonthFirst;
+  return {table.Fields()[field].Type, {}, TDateReader(TDateReader::Years::Near, order)};
+}
+
+TSortType SortTypeOf(const TRowList &rows, int field) {
+  TSortType type = OwnSortType(rows.Table(), field);
+  if (type.Type != FieldType::Str || field < 0 || field >= rows.Table().GetfieldCount()) return type;
+  type.Dates = TDateReader();
   bool areNumbers = true, areDates = true, hasValue = false;
-  std::string key;
   for (const TRow row : rows) {
     const std::string_view value = row.GetField(field);
     if (value.empty()) continue;
     hasValue = true;
-    key.clear();
-    if (areNumbers) AppendNumberKey(key, value);
-    areNumbers = areNumbers && key[0] == TypedValue;
-    areDates = areDates && IsDate(value, type.DateFormat);
+    areNumbers = areNumbers && type.Numbers.Learn(value);
+    areDates = areDates && type.Dates.Learn(value);
     if (!areNumbers && !areDates) return type;
   }
   if (hasValue) type.Type = areNumbers ? FieldType::Dec : FieldType::Date;
@@ -192,7 +145,7 @@ void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key, const
     if (key.Type == CompareType::Plain || !isColumn) AppendTextKey(out, text);
     else if (key.Type == CompareType::Length) AppendOrdinalKey(out, CharacterCount(text));
     else if (key.Type == CompareType::RightToLeft) AppendReversedKey(out, text);
-    else AppendTypedKey(out, text, type.Type, type.DateFormat);
+    else AppendTypedKey(out, text, type);
   }
   if (key.Descending)
     for (size_t i = start; i < out.size(); ++i) out[i] = static_cast<char>(~out[i]);

@@ -3,13 +3,18 @@
 #pragma once
 #include "data/FieldDef.h"
 #include "data/RowList.h"
+#include "shared/DateReader.h"
+#include "shared/NumberReader.h"
 #include <functional>
 
 /// What a column's values are when they are sorted by type.
 struct TSortType {
   FieldType Type = FieldType::Str;
-  std::string DateFormat;
+  TNumberReader Numbers = {};
+  TDateReader Dates = TDateReader();
 };
+/// What the column says of itself.
+TSortType OwnSortType(const TCustomDataList &table, int field);
 /// The column's own type. A column of texts whose values are all numbers, or all dates, counts as such.
 TSortType SortTypeOf(const TRowList &rows, int field);
 
@@ -17,7 +22,7 @@ void AppendSortKey(std::string &out, const TRow &row, const TSortKey &key, const
 
 void AppendOrdinalKey(std::string &out, uint64_t number);
 /// A number's key: numbers in their order, after the empty text and before what is no number.
-void AppendNumberKey(std::string &out, std::string_view text);
+void AppendNumberKey(std::string &out, std::string_view text, const TNumberReader &numbers = {});
 
 /// The numbers from 0 to count - 1 in the order of their keys, equal keys in their own order. Large sorts use
 /// several threads: `appendKey` is called from all of them.

@@ -215,7 +215,7 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
   if (mode == ImportMode::Cancel) return -1;
-  std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_});
+  std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_, .TakesHiddenRows = true});
   if (!imported) return -1;
   if (source == RecipientSource::Text) textFile_ = imported->Source;
 

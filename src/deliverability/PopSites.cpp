@@ -30,11 +30,8 @@ void TPOPSite::Publish(TXmlProperties &properties) {
   properties.Bool("DeleteIfNPAI", DeleteIfNPAI);
 }
 
-bool TPOPSites::Load(const std::string &path) {
-  Sites.clear();
-  return TXmlClassManager::Load(path, *this, "POPSites");
-}
+bool TPOPSites::Load(const std::string &path) { return LoadFrom(path, "POPSites"); }
 
-void TPOPSites::Save(const std::string &path) { TXmlClassManager::Save(path, *this, "POPSites"); }
+void TPOPSites::Save(const std::string &path) { SaveTo(path, "POPSites"); }
 
 TPOPSite &TPOPSites::AddSite() { return TSiteList::AddSite(Loc("qsNewPOPInManager")); }

@@ -1,6 +1,7 @@
 #include "editor/IncludedPictures.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "editor/PastedHtml.h"
@@ -110,7 +111,7 @@ std::string TIncludedPictures::CheckFileName(const std::string &source, const st
     if (FileExists(target)) return CheckFileName(source, newName, ask);
   }
   if (file != target && !FileExists(target)) {
-    ForcePath(included);
+    MakeFolderIn(folder_, CampaignFolder::Included);
     WriteFile(target, WithoutPhotoNotes(ReadFile(file)));
   }
   if (file != target) TQualityCache(folder_).CopyToQualityCache(target);

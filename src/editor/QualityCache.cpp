@@ -1,5 +1,6 @@
 #include "editor/QualityCache.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
@@ -73,7 +74,7 @@ bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, cons
   std::string copy = !known.empty() ? known : name.empty() ? FileNameOf(file) : name;
   for (int i = 1; known.empty() && FileExists(folder_ + copy); ++i)
     copy = ExtractFilenameNoExt(FileNameOf(file)) + "-" + std::to_string(i) + "." + ExtensionOf(file);
-  ForcePath(folder_);
+  MakeLastFolder(folder_);
   CopyFile(file, folder_ + copy);
   AddQualityCacheEntry(file, copy, 0);
   return true;
@@ -82,7 +83,7 @@ bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, cons
 void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::string &cacheName, int transformations,
                                          TMadeSize size) const {
   const std::lock_guard lock(ListMutex());
-  ForcePath(folder_);
+  MakeLastFolder(folder_);
   TIni infos = TIni::FromFile(InfosFile());
   for (const auto &[name, value] : std::vector(infos.Values("Entries"))) {
     std::vector<TUse> uses = ReadUses(value);

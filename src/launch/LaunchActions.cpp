@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignArchive.h"
+#include "campaign/OpenFolder.h"
 #include "deliverability/Blacklists.h"
 #include "launch/DatedActions.h"
 #include "launch/ListBackups.h"
@@ -277,9 +278,15 @@ void TLaunchActions::ArchiveCampaigns() {
           AddEntryToLog(data + "Events.Log",
                         "AutoArchive.IgnoreMode.Archive exists -> Campaign ignored \"" + name + "\"", true);
         std::string problem;
+        bool isLeft = false;
         for (const std::string &name : old.Names) {
           job.Tell([this, name] { log_.Line(name); });
           const std::string folder = rules.Campaigns + name + "/";
+          if (IsOpenSomewhere(folder)) { // at a colleague's: it isn't old
+            job.Tell([this] { log_.Detail(Loc("qsLaunchOpenElsewhere")); });
+            isLeft = true;
+            continue;
+          }
           try {
             RememberGone(folder, places);
             const ArchiveAction action = SafeAction(rules, name);
@@ -301,7 +308,7 @@ void TLaunchActions::ArchiveCampaigns() {
           }
         }
         if (!problem.empty()) throw ETovarelle(problem); // the next start tries these again
-        SetActionDone(data, DatedAction::CampaignsArchived);
+        if (!isLeft) SetActionDone(data, DatedAction::CampaignsArchived);
       },
       [this, archived](bool isWell) {
         if (!isWell || *archived > 0) return Finish(isWell);

@@ -1,6 +1,8 @@
 #include "launch/LaunchDownloads.h"
 #include "base/Errors.h"
+#include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/OpenFolder.h"
 #include "deliverability/Collections.h"
 #include "deliverability/RoutingIdTable.h"
 #include "launch/LaunchLog.h"
@@ -99,6 +101,10 @@ void TLaunchDownloads::UpdateTrackedCampaigns(TEnd end) {
 void TLaunchDownloads::NextTrk() {
   if (campaigns_.empty()) return End();
   const std::string folder = TakeCampaign();
+  if (IsOpenSomewhere(folder)) { // who has it open fetches them
+    log_.Detail(Loc("qsLaunchOpenElsewhere"));
+    return Later(&TLaunchDownloads::NextTrk);
+  }
   try {
     if (auto request = DownloadOfCampaign(w_, w_.Tracking, folder)) {
       PrepareCampaignFolder(folder); // an interrupted save comes first
@@ -162,6 +168,7 @@ void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBoun
   if (!results.Error.empty()) log_.Failure(results.Error);
   if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
   if (results.Found > 0) try {
+      const TFolderLock lock(campaignFolder); // a colleague may save it just now
       const std::string path = FindWhateverCase(campaignFolder + CampaignFile::Preferences);
       TIni preferences = TIni::FromFile(path);
       preferences.WriteInteger("Routing", "NbBounces", preferences.ReadInteger("Routing", "NbBounces") + results.Found);

@@ -1,5 +1,6 @@
 #include "message/ObjectCache.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "engine/blocks/Md5.h"
 #include "shared/StoredPaths.h"
@@ -27,7 +28,7 @@ bool TObjectCache::Has(std::string_view address) const { return FileExists(FileO
 
 std::string TObjectCache::Put(std::string_view address, std::string_view content) const {
   const std::string path = campaignFolder_ + folder + NameOf(address);
-  ForcePath(campaignFolder_ + folder);
+  MakeFolderIn(campaignFolder_, folder);
   WriteFile(path, content);
   return path;
 }

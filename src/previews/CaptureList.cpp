@@ -1,5 +1,6 @@
 #include "previews/CaptureList.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -101,7 +102,7 @@ TCaptureList::TDetails TCaptureList::LoadFromFile() {
 }
 
 void TCaptureList::SaveCaptureIDOnly(const TPreviewId &id, TDateTime lastSubmit) const {
-  ForcePath(folder_);
+  MakeLastFolder(folder_);
   TIni ini = TIni::FromFile(File());
   WriteId(ini, id);
   ini.WriteString(Details, "LastSubmit", FormatDateTime("yyyymmddhhnnss", lastSubmit));
@@ -109,7 +110,7 @@ void TCaptureList::SaveCaptureIDOnly(const TPreviewId &id, TDateTime lastSubmit)
 }
 
 void TCaptureList::SaveCaptureState(const TPreviewId &id) const {
-  ForcePath(folder_);
+  MakeLastFolder(folder_);
   TIni ini = TIni::FromFile(File());
   WriteId(ini, id);
   ini.WriteBool(Details, "Done", AllThumbsAreDone());
@@ -140,7 +141,7 @@ TDateTime TCaptureList::GetLastSubmit() const {
 
 void TCaptureList::ClearCaptureDetails() {
   Items.clear();
-  ForcePath(folder_);
+  MakeLastFolder(folder_);
   DeleteFile(File());
   for (const std::string &file : GetFiles(folder_, "*.*"))
     if (IsPicture(FileNameOf(file))) DeleteFile(folder_ + FileNameOf(file));

@@ -19,6 +19,7 @@ public:
   virtual std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
                                                   const std::string &caption) = 0;
   /// No column is known to hold the addresses: one of the captions, or none of them. `likely` has the most of them.
+  /// Throws EAbort when the person gives up.
   virtual std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) = 0;
   virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
   /// Which column of another list fills which of this one, as proposed. False when the person gives up.

@@ -1,7 +1,6 @@
 #include "recipients/Recipients.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
@@ -18,29 +17,12 @@
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include <QScopedValueRollback>
 #include <algorithm>
 #include <unordered_map>
 
 namespace {
 
-constexpr int LongList = 50'000;           // shorter ones take a moment only
-constexpr int64_t MostToCompare = 8 << 20; // bytes, while the person waits
-
-/// True when `stored` differs in nothing but that more people were sent to.
-bool HasSameButSent(const TDataList &stored, const TDataList &list, int sent) {
-  if (stored.GetCount() != list.GetCount() || stored.GetfieldCount() != list.GetfieldCount()) return false;
-  for (int i = 0; i < list.GetfieldCount(); ++i)
-    if (stored.getFieldCaption(i) != list.getFieldCaption(i) || stored.GetFieldContent(i) != list.GetFieldContent(i))
-      return false;
-  for (int i = 0; i < list.GetCount(); ++i) {
-    const TRow theirs = stored.Get(i), own = list.Get(i);
-    if (ReadSentState(theirs.GetField(sent)) < ReadSentState(own.GetField(sent))) return false;
-    for (int field = 0; field < list.GetfieldCount(); ++field)
-      if (field != sent && theirs.GetField(field) != own.GetField(field)) return false;
-  }
-  return true;
-}
+constexpr int LongList = 50'000; // shorter ones take a moment only
 
 int RowsOfFile(const std::string &path) {
   constexpr int64_t bytesOfRow = 100; // about
@@ -179,6 +161,7 @@ int TRecipients::ReplaceWith(TImportedList imported) {
   RememberSource(imported, names, false);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
+  if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = View.MarkedCount()) result += "||" + LocFormat("qsImportMarked", marked);
@@ -212,6 +195,7 @@ int TRecipients::Complete(TImportedList imported) {
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   Append(source, pairs);
+  InitEnumsGreetingColumn(List());
   for (TEquivName &name : names) { // the column that it fills
     const int from = source.Fields().FindByCaption(name.Modified);
     name.Modified.clear();
@@ -221,7 +205,9 @@ int TRecipients::Complete(TImportedList imported) {
   RememberSource(imported, names, true);
   campaign_.SetDirty(true);
   emit DestFileChanged();
-  if (!corrected.empty()) TellImport(TextOfCorrected(corrected), Picture::Information);
+  std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
+  if (!corrected.empty()) result += (result.empty() ? "" : "||") + TextOfCorrected(corrected);
+  if (!result.empty()) TellImport(result, Picture::Information);
   return source.GetCount();
 }
 
@@ -363,65 +349,6 @@ void TRecipients::OfferToClean() {
   if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
 }
 
-/// A colleague who changes the message writes the list too, as it was.
-bool TRecipients::IsWrittenAnewOnly() const {
-  const std::string path = List().GetFileName();
-  return !List().IsDirty() && FileSize(path) <= MostToCompare && ReadFileIfExists(path) == List().Text();
-}
-
-/// A colleague has sent the campaign. Who is free again there, or any other difference, is for the person to decide.
-bool TRecipients::TakeSentOnly() {
-  emit campaign_.FlushEdits(); // a cell that is being edited counts too
-  const int sent = List().GetFieldByContent(ContentKind::Sent);
-  if (List().IsDirty() || sent < 0 || FileSize(List().GetFileName()) > MostToCompare) return false;
-  TDataList stored;
-  stored.SetCodePage(List().GetCodePage());
-  stored.SetFormatFlags(ffHeader | ffSideFile);
-  if (!stored.LoadFromFile(List().GetFileName()) || !HasSameButSent(stored, List(), sent)) return false;
-  const bool wasDirty = campaign_.IsDirty();
-  List().BeginUpdate();
-  for (int i = 0; i < stored.GetCount(); ++i) List().Get(i).SetField(sent, stored.Get(i).GetField(sent));
-  List().EndUpdate();
-  campaign_.Reached.TakeFromDisk(List(), campaign_.Folder);
-  List().SetDirtyQev(false); // all of it is on the disk
-  campaign_.SetDirty(wasDirty);
-  return true;
-}
-
-/// True when that was all: what another program has written is known here now.
-bool TRecipients::TakeQuietly() {
-  try {
-    const TFolderLock lock(campaign_.Folder); // not in the middle of a save
-    if (!IsWrittenAnewOnly() && !TakeSentOnly()) return false;
-    List().ClearChangedFromDisk();
-    return true;
-  } catch (const ETovarelle &) {
-    return false; // the question follows, and tells when the list can't be read
-  }
-}
-
-void TRecipients::DVDestFileChangeTimer() {
-  if (isAsking_ || !campaign_.IsOpen() || !List().GetChangedFromDisk()) return;
-  const int64_t time = FileTime(List().GetFileName());
-  if (std::exchange(seenFileTime_, time) != time) return;
-  if (TakeQuietly()) return;
-  const QScopedValueRollback asking(isAsking_, true);
-  emit campaign_.FlushEdits(); // a cell that is being edited counts too
-  const bool losesEdits = List().IsDirty();
-  const TQuestion question{.text = Loc(losesEdits ? "qsDestFileModifiedUnsaved" : "qsDestFileModifiedMessage"),
-                           .caption = Loc("qsDestFileModifiedTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
-                           .defaultButton = Modal::No,
-                           .destroys = losesEdits};
-  const bool reloads = ask_.Ask(question).button == Modal::Yes;
-  List().ClearChangedFromDisk(); // what is written from now on is asked about again
-  if (reloads) ReloadFromDisk();
-  else TakeFlags();
-  campaign_.SetDirty(true);
-}
-
 /// None, after a word about why, when it can't be read.
 std::optional<TDataList> TRecipients::ReadFromDisk() {
   TDataList list;
@@ -440,14 +367,6 @@ std::optional<TDataList> TRecipients::ReadFromDisk() {
     ask_.Tell(error.what(), Picture::Error);
   }
   return std::nullopt;
-}
-
-void TRecipients::ReloadFromDisk() {
-  std::optional<TDataList> list = ReadFromDisk();
-  try {
-    if (list && Replace(*list, false)) emit DestFileChanged();
-  } catch (const EAbort &) {
-  }
 }
 
 bool TRecipients::TakeReachedFromDisk() {

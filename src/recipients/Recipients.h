@@ -49,8 +49,6 @@ public:
   int ImportText(const std::string &text);
   /// After an import: offers to mark and to delete what can't be written to.
   void OfferToClean();
-  /// To be called twice a second: offers to read the list anew when another program has written its file.
-  void DVDestFileChangeTimer();
 
   // Marks, in the view of the page that asks
 
@@ -126,15 +124,9 @@ private:
   void RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes);
   bool KeepReached(TDataList &list);
   std::optional<TDataList> ReadFromDisk();
-  void ReloadFromDisk();
   bool TakeFlags();
-  bool IsWrittenAnewOnly() const;
-  bool TakeSentOnly();
-  bool TakeQuietly();
 
   TAsk &ask_;
   TRow current_;
   const TRowView *seen_ = &View;
-  int64_t seenFileTime_ = 0; // another program may still be writing
-  bool isAsking_ = false;
 };

@@ -1,6 +1,7 @@
 #include "reports/ResultsDownload.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "campaign/CampaignFiles.h"
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
@@ -131,7 +132,7 @@ private:
   void Download(const std::string &name) {
     job_.StepNumber = 1004;
     job_.Say(Loc("qsCheckTrackingDownload"));
-    ForcePath(request_.CampaignFolder + "Tracking/");
+    MakeFolderIn(request_.CampaignFolder, CampaignFolder::Tracking);
     const TUrlParts server = ParseURL(account_.DnlUrl);
     Ask(server, server.Path + name, DownloadCode::NotDownloaded, request_.CampaignFolder + ResultsFile::Delivered);
   }

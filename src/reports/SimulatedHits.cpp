@@ -1,5 +1,6 @@
 #include "reports/SimulatedHits.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "campaign/ReachedPeople.h"
 #include <algorithm>
 
@@ -36,7 +37,7 @@ std::string GenerateTracking(const TDataList &recipients, const TDataList &place
 
 TMergeCounters RebuildWithSimulated(const std::string &campaignFolder, const TMergePlaces &places,
                                     const std::string &lines, TProgress *progress) {
-  ForcePath(campaignFolder + ResultsFile::Archive);
+  MakeFolderIn(campaignFolder, ResultsFile::Archive);
   WriteFile(campaignFolder + ResultsFile::Simulated, lines);
   return RebuildResults(campaignFolder, places, progress);
 }

@@ -1,6 +1,7 @@
 #include "routing/SessionPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
@@ -30,7 +31,7 @@ TSessionPeople::TSessionPeople(const std::string &campaignFolder, const std::str
     : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, ".dat")) {}
 
 void TSessionPeople::Write(std::span<const std::string> addresses) const {
-  ForcePath(FolderOf(inDoubt_));
+  MakeLastFolder(FolderOf(inDoubt_));
   TSafeFile file(inDoubt_);
   for (const std::string &address : addresses) file.Write(address + "\r\n");
   file.Commit();

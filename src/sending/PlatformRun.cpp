@@ -1,6 +1,7 @@
 #include "sending/PlatformRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
 #include "message/HeaderInfos.h"
@@ -33,7 +34,7 @@ std::string TPlatformRun::Work() {
   std::string status;
   try {
     DeleteSessionWork(plan_.CampaignFolder);
-    ForcePath(work_);
+    MakeFolderIn(plan_.CampaignFolder, work_.substr(plan_.CampaignFolder.size()));
     if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");

@@ -9,6 +9,7 @@
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
+#include "session/SharedFiles.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -172,6 +173,7 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_) || !PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
@@ -183,6 +185,10 @@ bool TSendChecks::Check() {
   order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);
   if (IsTest() && !CheckTestAddresses()) return false;
   if (!CheckLists()) return false;
+  if (const auto missing = MissingHere(session_); !missing.empty() && !MaySend("qsSendMissingHere", missing)) {
+    dialogs_->ShowPlace(SendPlace::SendProperties);
+    return false;
+  }
   if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.

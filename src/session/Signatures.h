@@ -19,7 +19,8 @@ public:
 
   /// Throws EFileError.
   void LoadSignatures(const std::string &applicationData);
-  void SaveSignatures(const std::string &applicationData) const;
+  /// With what other programs have changed in the file since.
+  void SaveSignatures(const std::string &applicationData);
 
   const std::vector<TSignature> &Items() const { return items_; }
   /// The new id; empty when a signature has that name already.
@@ -33,5 +34,7 @@ public:
   std::string GetSignatureIDByName(std::string_view name) const;
 
 private:
-  std::vector<TSignature> items_;
+  void TakeOthers();
+  std::vector<TSignature> items_, stored_; // stored: as the file was last seen
+  std::string file_;
 };

@@ -55,13 +55,10 @@ void TUploadFtpSite::Publish(TXmlProperties &properties) {
 }
 
 bool TUploadSites::Load(const std::string &applicationData) {
-  Sites.clear();
-  return TXmlClassManager::Load(applicationData + FileName, *this, "UploadSites");
+  return LoadFrom(applicationData + FileName, "UploadSites");
 }
 
-void TUploadSites::Save(const std::string &applicationData) {
-  TXmlClassManager::Save(applicationData + FileName, *this, "UploadSites");
-}
+void TUploadSites::Save(const std::string &applicationData) { SaveTo(applicationData + FileName, "UploadSites"); }
 
 const TUploadFtpSite *TUploadSites::Find(std::string_view nickName) const {
   const int index = ExistsNickName(nickName);

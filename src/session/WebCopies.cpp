@@ -1,8 +1,12 @@
 #include "session/WebCopies.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "base/Paths.h"
 #include "campaign/CampaignPreferences.h"
 #include "session/CampaignIds.h"
 #include "shared/Dates.h"
 #include "shared/Html.h"
+#include "shared/JoinItems.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -75,7 +79,8 @@ TSignatureText TWebCopyInfos::GetContent(const TUploadFtpSite &site, std::string
 
 bool TWebCopies::Load(const std::string &applicationData) {
   items_.clear();
-  const bool isWhole = TXmlClassManager::Load(applicationData + FileName, *this, "WebCopies");
+  file_ = applicationData + FileName;
+  const bool isWhole = TXmlClassManager::Load(file_, *this, "WebCopies");
   for (TWebCopyInfos &copy : items_)
     if (copy.ID.empty()) copy.ID = NextFreeId(TDateTime::Now(), [this](const auto &id) { return ExistsID(id); });
   if (!ExistsID(DefaultId)) {
@@ -84,11 +89,25 @@ bool TWebCopies::Load(const std::string &applicationData) {
     copy.Name = DefaultName;
     copy.Link.Text = DefaultText;
   }
+  stored_ = items_;
   return isWhole;
 }
 
+void TWebCopies::TakeOthers() {
+  if (!FileExists(file_)) return;
+  TWebCopies others;
+  others.Load(FolderOf(file_));
+  items_ = JoinItems(
+      stored_, items_, others.items_, [](const TWebCopyInfos &copy) { return copy.ID; }, IsSameXml<TWebCopyInfos>);
+  stored_ = others.items_;
+}
+
 void TWebCopies::Save(const std::string &applicationData) {
-  TXmlClassManager::Save(applicationData + FileName, *this, "WebCopies", "UTF-8");
+  const TFolderLock lock(applicationData);
+  file_ = applicationData + FileName;
+  TakeOthers();
+  TXmlClassManager::Save(file_, *this, "WebCopies", "UTF-8");
+  stored_ = items_;
 }
 
 const TWebCopyInfos *TWebCopies::GetItemByID(std::string_view id) const {
@@ -104,6 +123,7 @@ std::string TWebCopies::GetItemIDByName(std::string_view name) const {
 bool TWebCopies::ExistsID(std::string_view id) const { return id == TCampaignPreferences::NoId || GetItemByID(id); }
 
 std::string TWebCopies::AddItem(TWebCopyInfos copy) {
+  TakeOthers(); // their ids are taken
   copy.ID = NextFreeId(TDateTime::Now(), [this](const std::string &id) { return ExistsID(id); });
   return items_.emplace_back(std::move(copy)).ID;
 }

@@ -44,7 +44,7 @@ public:
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
   bool Load(const std::string &applicationData);
-  /// Throws EFileError.
+  /// With what other programs have changed in the file since. Throws EFileError.
   void Save(const std::string &applicationData);
   void Publish(TXmlProperties &properties) override { properties.Items("WebCopyItem", items_); }
 
@@ -61,7 +61,9 @@ public:
   bool DeleteItemByID(std::string_view id);
 
 private:
-  std::vector<TWebCopyInfos> items_;
+  void TakeOthers();
+  std::vector<TWebCopyInfos> items_, stored_; // stored: as the file was last seen
+  std::string file_;
 };
 
 /// The folder of a campaign's copy below that of the site: "2012-5-31_14-5".

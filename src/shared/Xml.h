@@ -70,6 +70,11 @@ public:
   static bool Load(const std::string &path, TXmlDomObject &object, const char *rootName);
 };
 
+/// Both are stored alike.
+template <class TObject> bool IsSameXml(TObject one, TObject other) {
+  return TXmlClassManager::Write(one, "x") == TXmlClassManager::Write(other, "x");
+}
+
 /// The first child of that name, whatever its letter case and name-space prefix.
 pugi::xml_node XmlChild(pugi::xml_node element, std::string_view name);
 /// The first descendant reached by a path of element names joined by dots. With a label, the element's parent

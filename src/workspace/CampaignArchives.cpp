@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/OpenFolder.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/GoneCampaigns.h"
@@ -21,6 +22,7 @@
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include <QScopeGuard>
 #include <algorithm>
 #include <cerrno>
 
@@ -213,6 +215,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
           if (stopped) continue;
           TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
           try {
+            RefuseWhileUsed(campaigns + entry.CampaignName + "/");
             RememberGone(campaigns + entry.CampaignName + "/", places);
             ArchiveCampaign({campaigns + entry.CampaignName, entry.ArchivePath, entry.Replace, method}, &share);
             entry.State = TArchiveInfo::State::Archived;
@@ -254,6 +257,11 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   const std::string target = AskTarget(archive);
   if (target.empty()) return "";
   const std::string id = w_.CampaignIds.GetCampaignID();
+  const bool wasOpen = target == w_.Campaign.Folder;
+  if (wasOpen) w_.Campaign.LetGo();
+  const auto holdAgain = qScopeGuard([&] { // when it stays
+    if (wasOpen && w_.Campaign.IsOpen()) w_.Campaign.Hold();
+  });
   try {
     w_.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
@@ -271,7 +279,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     w_.Ask.Tell(LocFormat("qsUnarchiveError", error.what()), Picture::Error);
     return "";
   }
-  if (target == w_.Campaign.Folder) w_.Campaigns.ForgetOpen(); // it was there
+  if (wasOpen) w_.Campaigns.ForgetOpen();
   return target;
 }
 

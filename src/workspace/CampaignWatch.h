@@ -1,15 +1,21 @@
-// What others do to the open campaign, and what this program does about it. A colleague on the share, another window, the
-// start's own archiving and the file manager may change, move or delete any of its files at any moment: nobody else looks
-// for that.
+// Who notices that somebody else has changed, moved or deleted the open campaign? This object, and nobody else. A colleague
+// on the share, another window, the start's own archiving and the file manager may do so at any moment.
 //
 // Look() is called twice a second while nothing else goes on, and by everybody who is about to rely on the files: a save,
-// the start of a send, a planned time, the end of a send. It takes over by itself what no person has made (sessions, sent
-// flags, results) and what meets no change of this person; it asks once about the rest.
+// the start of a send, a planned time, the end of a send. What others have stored is compared with what was last seen
+// here (TCampaign::Stored) and with what was done here since:
+//
+//   sent flags, sessions, results      taken over always
+//   what this person hasn't changed    taken over, without a question
+//   what both have changed otherwise   asked about once, by the names of people and parts
+//
+// Nobody makes the folder of a campaign anew: when it is gone the person decides where to go on.
 #pragma once
 #include "campaign/SeenFiles.h"
 #include <QObject>
 #include <QTimer>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -24,27 +30,39 @@ public:
   void Start(std::function<bool()> isFree);
 
   enum class Found {
-    Nothing, // or nothing that concerns who asks: the campaign is as it was
-    Taken,   // the campaign has what others wrote
-    Asked    // the person has decided something: another version, or another campaign, may be open now
+    Nothing,  // or nothing that concerns who asks: the campaign is as it was
+    Taken,    // the campaign has what others wrote
+    Asked,    // the person has decided something: another version, or another campaign, may be open now
+    Undecided // the person hasn't, or the files can't be read: nothing may be written there, nor sent
   };
+  /// Also asks again about what the person has put off.
   Found Look();
 
 signals:
-  /// Somebody may have merged new results: whoever shows them compares their time.
-  void Looked();
+  /// Another program has merged results.
+  void ResultsChanged();
 
 private:
+  struct TOthers;
+  enum class Version { KeepBoth, Take, Keep, Undecided };
+
   bool IsBusy() const;
-  bool LookForOtherChanges();
+  void LookByItself();
+  Found LookForChanges();
+  std::unique_ptr<TOthers> Read();
+  Version AskAbout(const TOthers &others);
+  void Take(TOthers &others, bool takesDisputed);
+  void TakeMessage(const TOthers &others, unsigned parts);
+  Found FolderIsGone();
 
   TWorkspace &w_;
   QTimer timer_;
   std::function<bool()> isFree_;
-  std::optional<TSeenFiles> refused_; // what another program saved and the person doesn't want to read
+  bool isLooking_ = false;
+  std::optional<TSeenFiles> written_; // since the last look: whoever writes there may not be done
+  std::optional<TSeenFiles> putOff_;  // the person hasn't decided about this state
+  bool isGonePutOff_ = false;
 };
 
-/// What was changed, for people; the parts are those of TSeenFiles.
-std::string NamesOfChanges(unsigned changes);
 /// What another program has sent meanwhile is shown with the rest.
 void TakeOverSending(TWorkspace &workspace);

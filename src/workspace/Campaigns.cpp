@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
+#include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
@@ -15,6 +16,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
+#include "session/SharedFiles.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -199,6 +201,8 @@ void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
 
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
+  ReadSharedFiles(w_);
+  NoteBeside(w_, [&] { w_.Contents.LoadReferences(); });
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
@@ -246,17 +250,22 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
+  NoteOpened(preferences, folder);
+  w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
+  if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
+  if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
+  if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
+  return true;
+}
+
+/// What the program remembers of the campaigns that were open.
+void TCampaigns::NoteOpened(const TCampaignPreferences &preferences, const std::string &folder) {
   w_.Program.LastCampaign = folder;
   NoteBeside(w_, [&] { w_.Settings.Write("\\Filenames", "LastCampaign", folder); }); // the program may die
   w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
   w_.Program.TestRepository = AddTestEmailsToRepository(preferences.TestEmails, w_.Program.TestRepository);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
-  w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
-  if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
-  if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
-  if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
-  return true;
 }
 
 bool TCampaigns::GoogleAnalyticsParamsOK() const {
@@ -300,16 +309,14 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  TakeOverSending(w_);
-  bool saved = w_.Recipients.TakeReachedFromDisk() && FitCharset() && SaveIntoFolder();
-  if (const unsigned changes = saved ? 0 : campaign.Seen.ChangesIn(campaign.Folder)) {
-    switch (AskAboutOther(changes)) {
-    case OtherVersion::KeepBoth: return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"});
-    case OtherVersion::Take: return Open(std::string(campaign.Folder)), false;
-    case OtherVersion::Cancel: return false;
-    case OtherVersion::Replace: campaign.Seen = TSeenFiles::In(campaign.Folder);
-    }
+  const std::string folder = campaign.Folder;
+  bool saved = false;
+  for (int tries = 0; tries < 10 && !saved; ++tries) { // others may save at the same moment
+    if (w_.Watch.Look() == TCampaignWatch::Found::Undecided) break;
+    if (campaign.Folder != folder && !campaign.IsDirty()) return campaign.IsOpen(); // it was saved as another one
+    if (!FitCharset()) break;
     saved = SaveIntoFolder();
+    if (!saved && !campaign.Seen.AreTouched(campaign.Folder)) break;
   }
   if (!saved) {
     w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
@@ -331,21 +338,35 @@ bool TCampaigns::SaveIntoFolder() {
   return saved;
 }
 
-TCampaigns::OtherVersion TCampaigns::AskAboutOther(unsigned changes) {
-  const auto choice = w_.Ask.AskChoice({.text = LocFormat("qsOtherSaved", NamesOfChanges(changes)),
-                                        .choices = {Loc("qsOtherKeepBoth"), Loc("qsOtherTake"), Loc("qsOtherReplace")},
-                                        .caption = Loc("qsDialogCaptionAttention"),
-                                        .picture = Picture::Question});
-  return choice ? OtherVersion(*choice) : OtherVersion::Cancel;
-}
-
-/// The campaign as it is here, under another name; the stored one stays the other program's.
-bool TCampaigns::SaveCopy(const TNameRequest &request) {
+/// The campaign as it is here, under another name; the stored one stays what it is.
+bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
-  const std::string source = w_.Campaign.Folder;
   TCampaignDocument document = w_.Campaign.Copy();
-  return MakeCopy(document, source, folder, [&] { CopyTree(source, folder); });
+  const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
+  return MakeCopy(document, source, folder, copyFiles, reached);
+}
+
+bool TCampaigns::SaveOwnVersion(const std::string &source) {
+  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
+}
+
+void TCampaigns::FollowTo(const std::string &folder) {
+  TCampaign &campaign = w_.Campaign;
+  if (emit campaign.FlushEdits(); !campaign.IsDirty()) return void(Open(folder));
+  TCampaignDocument document = campaign.Copy(), stored = campaign.Stored();
+  for (TCampaignDocument *moved : {&document, &stored}) {
+    moved->ChangeRootFolder(folder);
+    moved->Recipients.Saved(folder + CampaignFile::Recipients);
+  }
+  NoteOpened(document.Preferences, folder);
+  campaign.Open(std::move(document), true);
+  campaign.SetStored(std::move(stored));
+}
+
+void TCampaigns::LeaveGone() {
+  ForgetOpen();
+  OpenNext(Loc("qsDialogCaptionAttention"), Loc("qsActionAfterDestroyActive"));
 }
 
 bool TCampaigns::SaveCampaignAs() {
@@ -367,7 +388,8 @@ bool TCampaigns::SaveCampaignAs() {
   return SaveCopy({.Numbered = true,
                    .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
                    .OkKey = "qsSave",
-                   .CanceledKey = "qsSaveAsCanceled"});
+                   .CanceledKey = "qsSaveAsCanceled"},
+                  campaign.Folder);
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
@@ -422,7 +444,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
 }
 
 bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
-                          const std::function<void()> &copyFiles) {
+                          const std::function<void()> &copyFiles, Reached reached) {
   bool made = false;
   std::string problem;
   try {
@@ -430,7 +452,9 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
       WriteFile(folder + CampaignFile::Journal, "");
+      const TReachedPeople people = document.Reached;
       document.ForgetSending();
+      if (reached == Reached::Keep) (document.Reached = people).Restore(document.Recipients);
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       made = document.Save(folder, w_.Ask);
@@ -563,12 +587,12 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
     CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
     campaign.LoadRecipients();
     PrepareRecipients(campaign);
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.LastImportFile = "QM"; });
     emit w_.Recipients.DestFileChanged();
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return;
   }
-  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.LastImportFile = "QM"; });
   campaign.SetDirty(true);
   SaveCampaign();
 }

@@ -26,6 +26,13 @@ public:
   /// The command of the menu: asks whether the new campaign begins empty or as a copy.
   bool NewCampaignCommand(CopiedPeople people = CopiedPeople::All);
   bool SaveCampaign();
+  /// What is open here becomes a campaign of its own, since the stored one is another by now, or gone. Who was reached
+  /// stays so: nobody gets it twice. `source` is where its pictures lie; empty when nobody knows.
+  bool SaveOwnVersion(const std::string &source);
+  /// The folder of the open campaign is there now. Changes that weren't saved stay.
+  void FollowTo(const std::string &folder);
+  /// The folder of the open campaign is gone, and nobody needs what is open here.
+  void LeaveGone();
   /// A copy that was never sent, under a new name; it is the open campaign then.
   bool SaveCampaignAs();
   /// Without a path it lets the person choose. An archive comes back as a folder first.
@@ -62,6 +69,9 @@ public:
   /// A send that waited here when the program ended: asks whether it is still wanted. Opens dialogs.
   /// `onBegin` comes before it begins again: then no page can be chosen any more.
   void RecallPlannedSend(const std::function<void()> &onBegin = {});
+  /// Reads or writes the files of a campaign, behind a window with progress when its list is long: then on another thread.
+  void RunLong(const std::string &caption, const std::string &campaignFolder,
+               const std::function<void(TProgress *)> &work, bool canStop = false);
   /// What another start of the program handed over, line by line: a campaign for a list ("-QM", "-QN").
   void HandOver(const std::vector<std::string> &lines);
 
@@ -72,15 +82,12 @@ private:
   void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool SaveIntoFolder();
-  /// Another program has saved other texts or settings. What becomes of the two versions?
-  enum class OtherVersion { KeepBoth, Take, Replace, Cancel };
-  OtherVersion AskAboutOther(unsigned changes);
-  bool SaveCopy(const TNameRequest &request);
+  void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);
+  enum class Reached { Forget, Keep };
+  bool SaveCopy(const TNameRequest &request, const std::string &source, Reached reached = Reached::Forget);
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
   bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
-                const std::function<void()> &copyFiles);
-  void RunLong(const std::string &caption, const std::string &campaignFolder,
-               const std::function<void(TProgress *)> &work, bool canStop = false);
+                const std::function<void()> &copyFiles, Reached reached = Reached::Forget);
 
   TWorkspace &w_;
   std::string handOverMode_, handedList_;

@@ -31,6 +31,7 @@ TEST(CampaignFiles, PhotosOfTheMessageTellNothingOfWhoTookThem) {
 
   TTemporaryFolder disk;
   const std::string photo = disk / "photo.jpg", campaign = disk / "c/";
+  ForcePath(campaign);
   WriteFile(photo, start + exif(1) + notes + pixels + "\xFF\xD8 a film of Lyon");
   const std::string upright = CopyFile2Campaign(campaign, CampaignPart::Included, photo);
   EXPECT_EQ(ReadFile(upright), start + pixels);
@@ -45,7 +46,7 @@ TEST(CampaignFiles, PhotosOfTheMessageTellNothingOfWhoTookThem) {
 TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
   TTemporaryFolder disk;
   const std::string campaign = disk / "c/";
-  for (const char *folder : {"1/", "2/", "3/"}) ForcePath(disk / folder);
+  for (const char *folder : {"1/", "2/", "3/", "c/"}) ForcePath(disk / folder);
   WriteFile(disk / "1/Prix.pdf", "first");
   WriteFile(disk / "2/prix.pdf", "second");
   WriteFile(disk / "3/Prix.pdf", "first");

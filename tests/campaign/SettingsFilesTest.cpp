@@ -1,8 +1,8 @@
+#include "campaign/CampaignJoin.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/MessageContent.h"
-#include "campaign/SeenFiles.h"
 #include "campaign/SendHistory.h"
 #include "message/MailDates.h"
 #include "support/TemporaryFolder.h"
@@ -86,25 +86,17 @@ TEST(Preferences, WhoDoesntFollowOpeningsIsObeyed) {
   EXPECT_EQ(preferences.Tracking.Options, 0);
 }
 
-/// Else a second program would offer to keep a copy, which mails everybody once more.
+/// Else a second program would ask which of two versions is to stay.
 TEST(Preferences, ASendThatBeginsIsNoOtherVersionOfTheCampaign) {
-  const TTemporaryFolder disk{MemoryDisk()};
-  TMessageContent content;
-  TCampaignPreferences p = EveryPreference();
-  ForgetFirstSending(p);
-  const auto save = [&] {
-    TIni ini = TIni::FromFile(disk / "Preferences.ini");
-    p.SavePreferencesIni(ini, content);
-    ini.SaveTo(disk / "Preferences.ini");
-  };
-  save();
-  const TSeenFiles seen = TSeenFiles::In(disk.Path());
-  SetFirstSending(p, TDateTime(2026, 10, 20, 9, 5));
-  save();
-  EXPECT_EQ(seen.ChangesIn(disk.Path()), 0u);
-  p.TestEmails = "other@x.example";
-  save();
-  EXPECT_EQ(seen.ChangesIn(disk.Path()), TSeenFiles::Settings);
+  TCampaignDocument before, after;
+  before.Preferences = EveryPreference();
+  ForgetFirstSending(before.Preferences);
+  after.Preferences = before.Preferences;
+  SetFirstSending(after.Preferences, TDateTime(2026, 10, 20, 9, 5));
+  after.Preferences.LastImportFile = "/home/ann/list.csv"; // noted by the program
+  EXPECT_EQ(DifferingParts(before, after), 0u);
+  after.Preferences.TestEmails = "other@x.example";
+  EXPECT_EQ(DifferingParts(before, after), JoinedPart::Settings);
 }
 
 TEST(Preferences, TheFirstSendingIsTheSameMomentEverywhere) {

@@ -57,6 +57,30 @@ TEST_F(ContactImportTest, ACampaignComesInOnce) {
   EXPECT_EQ(views.HitsOf(0, 0)[0].Date, "01/07/2026 12:30");
 }
 
+TEST_F(ContactImportTest, EmptyValuesLeaveTheKnownOnes) {
+  const auto import = [&](const std::string &rows) {
+    TDataList list;
+    list.LoadFromText("Email;Nom;Civilité;Ville;Date de naissance\n" + rows, {.Separator = ';'});
+    TImportChoice choice{TFieldMapping::ForImport(list), {}, GroupMode::Keep};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+    return counts;
+  };
+  import("anna@x.example;Müller;Mme;Lyon;04/03/1985\n");
+  const TImportCounts counts = import("anna@x.example;;;;\nbob@x.example;Martin;;Metz;12/25/1985\n"
+                                      "carl@x.example;;;;04/03/85\ndora@x.example;;;;31/31/1985\n");
+  EXPECT_THAT(store.Rows("SELECT Email, hex(Nom), Civilite, Ville, DateNaissance FROM CONTACT ORDER BY Email", 5),
+              ElementsAre("anna@x.example|4DFC6C6C6572|Mme|Lyon|198503040000",
+                          "bob@x.example|4D617274696E||Metz|198512250000", "carl@x.example||||198504030000",
+                          "dora@x.example||||"));
+  EXPECT_EQ(counts.DateOrder, TDateReader::Order::MonthFirst);
+  EXPECT_EQ(counts.OpenDate, "04/03/85");
+  EXPECT_EQ(counts.DatesNotRead, 1);
+  EXPECT_EQ(counts.FirstDateNotRead, "31/31/1985");
+}
+
 TEST_F(ContactImportTest, ASecondSendingIsAnotherCampaign) {
   TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n");
   for (const char *sent : {"", "202601011030", "202601011030", "202602011030"}) {

@@ -36,8 +36,9 @@ TEST(Crm, MakesItsTablesOnce) {
   const std::string tables = "SELECT name FROM sqlite_master WHERE name NOT LIKE 'sqlite%' ORDER BY name";
   for (int time = 0; time < 2; ++time) {
     TStore store(folder / "CRM.db");
-    EXPECT_THAT(store.Rows(tables), ElementsAre("ACTIVITE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "GROUPE",
-                                                "IDX_CONTACT_IDCO", "LIEN"));
+    EXPECT_THAT(store.Rows(tables),
+                ElementsAre("ACTIVITE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "GROUPE", "IDX_CONTACT_IDCO",
+                            "KEEP_IDCa", "KEEP_IDCo", "KEEP_IDGr", "LIEN", "NUMERO"));
     EXPECT_EQ(store.Crm.GetContactCountInBase(), 0);
   }
 }
@@ -92,6 +93,18 @@ TEST(Crm, FailsWholeWhenTheFileCannotBeUsed) {
   EXPECT_FALSE(store.Crm.LastError().empty());
   other.Execute("ROLLBACK");
   EXPECT_EQ(store.Crm.GetContactCountInBase(), 1);
+}
+
+TEST(Crm, NumbersOfTheDeletedAreNeverGivenAgain) {
+  const TTemporaryFolder folder;
+  for (int64_t time = 0; time < 2; ++time) { // also by another start of the program
+    TStore store(folder / "CRM.db");
+    TCrmContacts contacts(store.Crm);
+    EXPECT_EQ(store.Groups.AddNewGroup(-1, "VIP"), time);
+    EXPECT_EQ(contacts.AddNewContact(), time);
+    ASSERT_TRUE(store.Groups.DeleteAllGroupChildFromIDGr(time, false));
+    ASSERT_TRUE(contacts.DeleteContactByListOfIDCO(std::vector{time}));
+  }
 }
 
 TEST(Crm, AJobThatThrowsShowsOneBox) {

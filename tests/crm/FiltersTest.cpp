@@ -124,6 +124,8 @@ FiltersTest::TData *FiltersTest::data = nullptr;
 std::string Lower(std::string text) {
   for (char &c : text)
     if (c >= 'A' && c <= 'Z') c += 32;
+  for (const auto &[capital, small] : {std::pair("É", "é"), {"Ł", "ł"}})
+    for (size_t at; (at = text.find(capital)) != std::string::npos;) text.replace(at, 2, small);
   return text;
 }
 
@@ -142,7 +144,7 @@ bool IsLike(const std::string &text, const std::string &mask, size_t t = 0, size
 }
 
 TEST_F(FiltersTest, Texts) {
-  constexpr const char *texts[] = {"mü", "É", "_", "mü%l", "Łó", "SON"};
+  constexpr const char *texts[] = {"mü", "É", "_", "mü%l", "łó", "SON"};
   size_t next = 0;
   for (size_t kind = 0; kind < std::size(TextKinds); ++kind)
     for (const FilterOperator compare : {FilterOperator::Contains, FilterOperator::Exact, FilterOperator::Begins,

@@ -40,6 +40,7 @@ TEST_F(GroupsTest, DeletingAGroupKeepsWhoIsElsewhere) {
   for (const bool withContacts : {false, true}) {
     SCOPED_TRACE(withContacts);
     store.Crm.Database().Execute("DELETE FROM CONTACT; DELETE FROM CONGROU; DELETE FROM GROUPE;"
+                                 "UPDATE NUMERO SET Dernier = -1;"
                                  "INSERT INTO GROUPE VALUES(0, -1, 'A'), (1, 0, 'B'), (2, -1, 'X'), (3, -1, 'Y')");
     store.Groups.CreateGroupTree();
     AddPeople({{0}, {1}, {0, 2}, {0, 2, 3}, {0, 1}, {3}, {}});

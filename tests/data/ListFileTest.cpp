@@ -1,4 +1,5 @@
 // Lists as files: every form that people bring along, and what must not happen to them.
+#include "data/DataContents.h"
 #include "data/DataList.h"
 #include "data/DicoCodePostaux.h"
 #include "data/DictionaryList.h"
@@ -96,6 +97,21 @@ TEST(ListFile, HeadersAndColumnsAreRecognised) {
     EXPECT_EQ(header, shape.header);
     EXPECT_EQ(list.GetCount(), shape.rows);
   }
+}
+
+TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
+  const std::pair<const char *, ContentKind> names[] = {{"Geburtstag", ContentKind::BirthDate},
+                                                        {"street", ContentKind::Address},
+                                                        {"Straße", ContentKind::Address},
+                                                        {"M_Email", ContentKind::Email}, // our own tables
+                                                        {"M_first_name", ContentKind::FirstName},
+                                                        {"M_first_na", ContentKind::FirstName},
+                                                        {"M_Date_de_", ContentKind::BirthDate},
+                                                        {"M_Code_pos", ContentKind::Zip},
+                                                        {"M_Ville", ContentKind::City},
+                                                        {"M_Taille", ContentKind::None},
+                                                        {"M_", ContentKind::None}};
+  for (const auto &[name, kind] : names) EXPECT_EQ(TDataContents::FromHeader(name), kind) << name;
 }
 
 struct TSavedForm {

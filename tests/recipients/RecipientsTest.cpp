@@ -10,14 +10,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
-namespace {
-
-void Touch(const std::string &path) {
-  std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(5));
-}
-
-} // namespace
-
 class Recipients : public OpenCampaign {
 protected:
   std::vector<int> Marked() const {
@@ -391,94 +383,6 @@ TEST_F(Recipients, CancelKeepsTheOldList) {
   EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));
 }
 
-// Another program
-
-TEST_F(Recipients, AChangeByAnotherProgramIsAskedAboutOnceItIsWritten) {
-  Open("Email\tEnvoyé\r\na@x.example\t1\r\n");
-  recipients.DVDestFileChangeTimer();
-  WriteFile(listFile, "Email\r\na@x.example\r\nb@x.example\r\n");
-  Touch(listFile);
-  recipients.DVDestFileChangeTimer();
-  EXPECT_THAT(ask.Asked, IsEmpty()); // it may not be complete
-  ask.Answer(Modal::Yes);
-  ask.Answer(Modal::Yes);
-  recipients.DVDestFileChangeTimer();
-  ASSERT_THAT(ask.Asked, SizeIs(2));
-  EXPECT_THAT(ask.Asked[0], testing::Not(HasSubstr("Your own changes")));
-  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example"));
-  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", ""));
-  recipients.DVDestFileChangeTimer();
-  recipients.DVDestFileChangeTimer();
-  EXPECT_THAT(ask.Asked, SizeIs(2));
-  EXPECT_TRUE(campaign.IsDirty());
-}
-
-TEST_F(Recipients, AListWrittenAnewAsItWasIsNoChange) {
-  Open("Email\tVille\r\na@x.example\tBrême\r\n");
-  const std::string list = campaign.Recipients.Text();
-  Open(list);
-  WriteFile(listFile, list);
-  Touch(listFile);
-  for (int i = 0; i < 3; ++i) recipients.DVDestFileChangeTimer();
-  EXPECT_THAT(ask.Asked, IsEmpty());
-  EXPECT_FALSE(campaign.IsDirty());
-}
-
-TEST_F(Recipients, WhomAColleagueHasSentToIsTakenOverWithoutAQuestion) {
-  Open("Email\tEnvoyé\r\na@x.example\t\r\nb@x.example\t1\r\nc@x.example\t\r\n");
-  Open(std::string(campaign.Recipients.Text()));
-  const auto write = [&](const char *a, const char *b, const std::string &c) {
-    TDataList theirs = campaign.Recipients;
-    const int sent = theirs.GetFieldByContent(ContentKind::Sent);
-    theirs.Get(0).SetField(sent, a);
-    theirs.Get(1).SetField(sent, b);
-    theirs.Get(2).SetField(theirs.GetFieldByContent(ContentKind::Email), c);
-    WriteFile(listFile, theirs.Text());
-    Touch(listFile);
-    for (int i = 0; i < 3; ++i) recipients.DVDestFileChangeTimer();
-  };
-  write("1", "2", "c@x.example");
-  EXPECT_THAT(ask.Asked, IsEmpty());
-  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", ""));
-  EXPECT_FALSE(campaign.IsDirty());
-  ask.Answer(Modal::No);
-  write("1", "", "c@x.example");
-  EXPECT_THAT(ask.Asked, SizeIs(1)) << "somebody would get it twice";
-  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", ""));
-  ask.Answer(Modal::No);
-  write("1", "2", "other@x.example");
-  EXPECT_THAT(ask.Asked, SizeIs(2));
-  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "c@x.example"));
-  Type(0, "Email", "d@x.example");
-  Type(2, "Email", "a@x.example");
-  EXPECT_THAT(Values("Envoyé"), ElementsAre("", "2", "1")) << "the person is known";
-}
-
-TEST_F(Recipients, UnsavedEditsAreNotLostWithoutAWord) {
-  Open("Email\r\na@x.example\r\n");
-  Type(0, "Email", "mine@x.example");
-  WriteFile(listFile, "Email\r\ntheirs@x.example\r\n");
-  Touch(listFile);
-  ask.Answer(Modal::No);
-  recipients.DVDestFileChangeTimer();
-  recipients.DVDestFileChangeTimer();
-  EXPECT_THAT(ask.Asked.at(0), HasSubstr("Your own changes, which aren't saved, would be lost."));
-  EXPECT_THAT(Values("Email"), ElementsAre("mine@x.example"));
-}
-
-TEST_F(Recipients, WhomAnotherProgramHasReachedIsKnownWhateverTheAnswer) {
-  Open("Email\tEnvoyé\r\na@x.example\t\r\nb@x.example\t\r\n");
-  Type(1, "Email", "c@x.example");
-  WriteFile(listFile, "Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t1\r\n");
-  Touch(listFile);
-  ask.Answer(Modal::No);
-  recipients.DVDestFileChangeTimer();
-  recipients.DVDestFileChangeTimer();
-  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "c@x.example"));
-  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", ""));
-  Type(1, "Email", "b@x.example");
-  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
-}
 /// A list on its way in.
 TImportedList Imported(const std::string &text) {
   TImportedList imported = RecipientsTextImport(text, "list.csv");

@@ -1,7 +1,7 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "campaign/SeenFiles.h"
+#include "campaign/CampaignJoin.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -83,9 +83,11 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
 TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
   WriteFile(campaign + "Html/Included.ini", ReadFile(campaign + "Html/Included.ini") + "[LinksEntries]\r\nN0=x\r\n");
   Merge("202412240830\t" + Anne + "\t1\r\n"); // the opening gets its entry
-  const TSeenFiles seen = TSeenFiles::In(campaign);
+  TCampaignDocument before, after;
+  before.Load(campaign);
   Merge("202412240930\t" + Anne + "\t1\r\n");
-  EXPECT_EQ(seen.ChangesIn(campaign), 0u);
+  after.Load(campaign);
+  EXPECT_EQ(DifferingParts(before, after), 0u);
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {

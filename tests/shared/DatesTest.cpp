@@ -1,4 +1,4 @@
-#include "shared/Dates.h"
+#include "shared/DateReader.h"
 #include "shared/Loc.h"
 #include <cstdlib>
 #include <ctime>
@@ -90,6 +90,86 @@ TEST(Dates, AreReadFromTheirStoredForms) {
   };
   for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(cases[i].read, cases[i].expected) << i;
   EXPECT_EQ(EncodeDateISO8601(evening) + EncodeDateISO8601(evening, true), "20240229T18050920240229T180509Z");
+}
+
+TEST(Dates, AreReadAsPeopleWriteThemInCells) {
+  using enum TDateReader::Order;
+  const TDateTime day(2011, 3, 4), afternoon(2011, 3, 4, 14, 10), none;
+  const struct {
+    const char *language, *text;
+    TDateTime expected;
+    TDateReader::Order order = Language;
+  } cases[] = {
+      {"us", "04.03.2011", day}, // points are never American
+      {"us", "4. 3. 11", day},
+      {"us", "3/4/2011", day},
+      {"us", "3/4/2011 2:10 PM", afternoon},
+      {"us", "3/4/2011 12:00:00 AM", day},
+      {"fr", "04/03/2011 14:10:00", afternoon},
+      {"es", "4/3/2011 2:10 p.\u00A0m.", afternoon},
+      {"us", "04/03/2011", day, DayFirst},
+      {"de", "03-04-2011", day, MonthFirst},
+      {"fr", "04/03/2011", none, Mixed},
+      {"fr", "03/13/2011", TDateTime(2011, 3, 13), Mixed},
+      {"us", "03/03/2011", TDateTime(2011, 3, 3), Mixed},
+      {"de", "2011-03-04T14:10:00Z", afternoon},
+      {"us", "20110304", day},
+      {"us", "4-mars-11", day},
+      {"fr", "4. März 2011", day},
+      {"de", "March 4th, 2011", day},
+      {"us", "viernes, 4 de marzo de 2011", day},
+      {"us", "mar. 5 juil. 2011", TDateTime(2011, 7, 5)}, // a Tuesday
+      {"fr", "5 jui 2011", none},                         // June or July
+      {"fr", "31/31/2011", none},
+      {"fr", "30/02/2011", none},
+      {"us", "13.13.2011", none},
+      {"us", "04.03.2011 25:00", none},
+      {"us", "03/2011", none},
+      {"us", "04/03/201", none},
+      {"us", "12 rue de mars 2011", none},
+      {"us", "04.03.20.11", none},
+      {"us", "", none},
+      {"us", ":", none},
+  };
+  for (const auto &[language, text, expected, order] : cases) {
+    SetLanguage(language);
+    EXPECT_EQ(TDateReader(TDateReader::Years::Near, order).Read(text), expected) << language << " " << text;
+  }
+}
+
+TEST(Dates, OfAColumnShowTheirOrder) {
+  using enum TDateReader::Order;
+  const struct {
+    std::vector<const char *> column;
+    TDateReader::Order order;
+    bool needsOrder;
+  } cases[] = {
+      {{"04/03/2011", "", "13/03/2011"}, DayFirst, true},
+      {{"04/03/2011", "03/13/2011"}, MonthFirst, true},
+      {{"03/13/2011", "13/03/2011"}, Mixed, false},
+      {{"04/03/2011", "13.03.2011", "2011-03-13", "13 March 2011", "99/99/2011"}, Language, true},
+      {{"04.03.2011", "03/03/2011"}, Language, false},
+  };
+  for (const auto &[column, order, needsOrder] : cases) {
+    TDateReader reader;
+    for (const char *text : column) reader.Learn(text);
+    EXPECT_EQ(reader.GetOrder(), order) << column[0];
+    EXPECT_EQ(reader.NeedsOrder(), needsOrder) << column[0];
+  }
+}
+
+TEST(Dates, WithTwoDigitsOfAYearAreNearOrPast) {
+  const TDateTime today = TDateTime::Now(), tomorrow = IncDay(today, 1);
+  const int year = today.Fields().year;
+  const TDateReader near, past(TDateReader::Years::Past);
+  const auto read = [](const TDateReader &reader, TDateTime date) {
+    return reader.Read(FormatDateTime("dd'.'mm'.'yy", date)).Fields().year;
+  };
+  EXPECT_EQ(read(near, tomorrow), tomorrow.Fields().year);
+  EXPECT_EQ(read(near, TDateTime(year + 19, 1, 1)), year + 19);
+  EXPECT_EQ(read(near, TDateTime(year - 80, 1, 1)), year - 80);
+  EXPECT_EQ(read(past, today), year);
+  EXPECT_EQ(read(past, tomorrow), tomorrow.Fields().year - 100);
 }
 
 TEST(Dates, NameCampaigns) {

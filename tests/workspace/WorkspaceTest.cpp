@@ -7,7 +7,6 @@
 #include "support/FoldersOnDisk.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
-#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
@@ -128,53 +127,6 @@ TEST_F(Workspace, GivingUpASaveKeepsTheChanges) {
   ask.Answer(Modal::No);
   EXPECT_FALSE(Campaigns().NewCampaign(Folder("Other")));
   EXPECT_EQ(Campaign().Content.GetText(), "changed");
-}
-
-/// Two programs have the same campaign open.
-TEST_F(Workspace, NobodysTextGoesWithoutAQuestion) {
-  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Shared")));
-  TWorkspace other(settings, ask, dialogs);
-  ASSERT_TRUE(other.CheckWorkFolders());
-  const auto subject = [](TCampaign &campaign, const char *text) {
-    campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = text; });
-  };
-  const auto stored = [&] { return ReadFile(Folder("Shared") + CampaignFile::Header); };
-  ASSERT_TRUE(other.Campaigns.LoadCampaign(Folder("Shared")));
-  EXPECT_EQ(other.Watch.Look(), TCampaignWatch::Found::Nothing);
-  subject(Campaign(), "from the first");
-  ASSERT_TRUE(Campaigns().SaveCampaign());
-  EXPECT_EQ(workspace->Watch.Look(), TCampaignWatch::Found::Nothing) << "its own save";
-
-  ask.Answer(Modal::No);
-  EXPECT_EQ(other.Watch.Look(), TCampaignWatch::Found::Asked);
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("the subject and header"));
-  EXPECT_EQ(other.Watch.Look(), TCampaignWatch::Found::Nothing) << "answered";
-
-  subject(other.Campaign, "from the second");
-  ask.AnswerChoice(std::nullopt);
-  EXPECT_FALSE(other.Campaigns.SaveCampaign());
-  EXPECT_THAT(stored(), HasSubstr("from the first"));
-  EXPECT_TRUE(other.Campaign.IsDirty());
-  ask.AnswerChoice(2);
-  EXPECT_TRUE(other.Campaigns.SaveCampaign());
-  EXPECT_THAT(stored(), HasSubstr("from the second"));
-
-  subject(Campaign(), "again from the first");
-  ask.AnswerChoice(0);
-  ask.AnswerText("Mine");
-  EXPECT_TRUE(Campaigns().SaveCampaign());
-  EXPECT_EQ(Campaign().Folder, Folder("Mine"));
-  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "again from the first");
-  EXPECT_THAT(stored(), HasSubstr("from the second"));
-
-  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Shared")));
-  subject(other.Campaign, "the last word");
-  ASSERT_TRUE(other.Campaigns.SaveCampaign());
-  subject(Campaign(), "too late");
-  ask.AnswerChoice(1);
-  EXPECT_FALSE(Campaigns().SaveCampaign());
-  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "the last word");
-  EXPECT_FALSE(Campaign().IsDirty());
 }
 
 TEST_F(Workspace, ACopyWasNeverSent) {

@@ -17,7 +17,24 @@ void TContactImports::Import(RecipientSource source) {
   source == RecipientSource::Campaign ? ImportCampaigns() : ImportFrom(source);
 }
 
-bool TContactImports::Run(const std::string &name, const char *problem, const TWork &import) {
+/// Which birth dates were read how: nobody would find those that are wrong.
+static std::string ReportOnDates(const TImportCounts &counts) {
+  std::string text;
+  if (!counts.OpenDate.empty()) {
+    const bool isDayFirst = counts.DateOrder == TDateReader::Order::Language
+                                ? IsDayFirstLanguage()
+                                : counts.DateOrder == TDateReader::Order::DayFirst;
+    const char *const key = counts.DateOrder == TDateReader::Order::Mixed ? "qsCRMDatesMixed"
+                            : isDayFirst                                  ? "qsCRMDatesDayFirst"
+                                                                          : "qsCRMDatesMonthFirst";
+    text += "\n\n" + LocFormat(key, counts.OpenDate);
+  }
+  if (counts.DatesNotRead)
+    text += "\n\n" + LocFormat("qsCRMDatesNotRead", counts.DatesNotRead, counts.FirstDateNotRead);
+  return text;
+}
+
+bool TContactImports::Run(const std::string &name, const char *problem, int hiddenRows, const TWork &import) {
   TImportCounts counts;
   bool succeeded = false;
   workspace_.Ask.RunWithProgress(LocFormat("qsActionProgressImportCampaignCRMCaption", name), true,
@@ -27,6 +44,8 @@ bool TContactImports::Run(const std::string &name, const char *problem, const TW
                         line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
                         line("qsCRMNbErrorContact", counts.Errors);
   if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped);
+  if (hiddenRows) numbers += "\n\n" + LocFormat("qsImportHiddenRows", hiddenRows);
+  numbers += ReportOnDates(counts);
   const std::string caption = Loc("qsCRMImportResultTitle");
   if (!succeeded)
     workspace_.Ask.Ask({.text = Loc(problem) + "\n" + name + "\n\n" + crm_.LastError(),
@@ -47,7 +66,7 @@ void TContactImports::ImportFrom(RecipientSource source) {
       imported->Source.starts_with('/') ? FileNameOf(imported->Source) : SourceName(imported->Source);
   const auto choice = TAssocChp(crm_, groups_, imported->List, name).Execute();
   if (!choice) return;
-  Run(name, "qsCRMImportContactError", [&](TProgress &progress, TImportCounts &counts) {
+  Run(name, "qsCRMImportContactError", imported->HiddenRows, [&](TProgress &progress, TImportCounts &counts) {
     return ImportList(crm_, imported->List, *choice, progress, counts);
   });
 }
@@ -90,7 +109,7 @@ bool TContactImports::ImportCampaign(const std::string &name, std::vector<std::s
   }
   const auto choice = TAssocChp(crm_, groups_, campaign->Recipients, name).Execute();
   if (!choice) return true;
-  return Run(name, "qsCRMImportResultError", [&](TProgress &progress, TImportCounts &counts) {
+  return Run(name, "qsCRMImportResultError", 0, [&](TProgress &progress, TImportCounts &counts) {
     return ImportFullCampaignIntoBase(crm_, *campaign, *choice, progress, counts);
   });
 }

@@ -22,6 +22,7 @@
 #include <QScopedValueRollback>
 #include <QToolButton>
 #include <QTreeWidget>
+#include <QVBoxLayout>
 #include <QWidgetAction>
 
 namespace {
@@ -64,7 +65,14 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
   sheets_->setDocumentMode(true);
   setDocumentMode(true);
   MakeFields();
-  sheets_->addTab(tree_, "");
+  const auto groupSheet = new QWidget;
+  groupSheet->setObjectName("TSGroups");
+  const auto column = new QVBoxLayout(groupSheet);
+  column->setContentsMargins(0, 0, 0, 0);
+  column->setSpacing(0);
+  column->addWidget(tree_->MakeTools());
+  column->addWidget(tree_, 1);
+  sheets_->addTab(groupSheet, "");
   addTab(sheets_, "");
   addTab(MakeActivities(), "");
   connect(tree_, &TGroupTree::ChosenChanged, this, &TContactPanel::StoreGroups);
@@ -218,7 +226,7 @@ void TContactPanel::ShowField(ContactField field) {
   if (currentIndex() == ActivityPage) return;
   for (const TFieldPlace &place : Places)
     if (place.field == field) return sheets_->setCurrentIndex(place.sheet);
-  if (field == ContactField::Group) sheets_->setCurrentWidget(tree_);
+  if (field == ContactField::Group) sheets_->setCurrentWidget(tree_->parentWidget());
 }
 
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {

@@ -28,16 +28,18 @@ void TContactsGrid::SetCellText(const TCol &col, int row, const std::string &tex
   const std::string problem = contacts_.Set(contact, FieldOf(col), value);
   isRefused_ = !problem.empty();
   if (!isRefused_) return void(emit CellEdited());
-  PostOnce(this, "refused", [this, problem, row, field = col.Field, text] {
+  PostOnce(this, "refused", [this, problem, id = TContactList::IdOf(contact), field = col.Field, text] {
     ask_.Ask({.text = Loc(problem), .caption = Loc("qsCRMBeCarefull"), .picture = Picture::Stopped});
-    EditAgain(row, field, text);
+    EditAgain(id, field, text);
   });
 }
 
-void TContactsGrid::EditAgain(int row, int field, const std::string &text) {
+/// The click that ended the edit may have sorted the rows or chosen others.
+void TContactsGrid::EditAgain(int64_t id, int field, const std::string &text) {
   isRefused_ = false;
   const TCol *col = getColByField(field);
-  if (!col) return;
+  const int row = getRowIndex(contacts_.RowOf(id));
+  if (!col || row < 0) return;
   SetSelectedRow(row);
   SetSelectedCol(*col);
   setFocus();

@@ -22,7 +22,7 @@ signals:
   void GroupsWanted();
 
 private:
-  void EditAgain(int row, int field, const std::string &text);
+  void EditAgain(int64_t id, int field, const std::string &text);
   TContactList &contacts_;
   TAsk &ask_;
   bool isRefused_ = false;

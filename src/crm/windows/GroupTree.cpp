@@ -5,10 +5,12 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
+#include "ui/ToolRow.h"
 #include <QAction>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QScopedValueRollback>
+#include <QToolButton>
 #include <QTreeWidgetItemIterator>
 #include <algorithm>
 
@@ -49,6 +51,17 @@ void TGroupTree::AddCommands() {
   add("AcRemoveGroup", "trash", [this] { DeleteGroup(); });
   addActions(commands_);
   setContextMenuPolicy(Qt::ActionsContextMenu);
+}
+
+QWidget *TGroupTree::MakeTools() const {
+  const auto tools = new TToolRow;
+  for (QAction *command : commands_) {
+    const auto button = new QToolButton;
+    button->setDefaultAction(command);
+    tools->Add(button);
+  }
+  tools->AddStretch();
+  return tools;
 }
 
 void TGroupTree::Update() {
@@ -118,6 +131,16 @@ void TGroupTree::ItemChanged(QTreeWidgetItem &item) {
   checks_.Toggle(id, single_);
   ShowChecks();
   emit ChosenChanged();
+}
+
+/// The window around it has commands on contacts for the same keys.
+bool TGroupTree::event(QEvent *event) {
+  if (event->type() == QEvent::ShortcutOverride) {
+    const int key = static_cast<QKeyEvent *>(event)->key();
+    if (key == Qt::Key_Insert || key == Qt::Key_Delete) event->accept();
+    if (event->isAccepted()) return true;
+  }
+  return QTreeWidget::event(event);
 }
 
 void TGroupTree::keyPressEvent(QKeyEvent *event) {
@@ -205,5 +228,6 @@ void TGroupTree::DeleteGroup() {
   checks_.Show(chosen);
   Refresh();
   Select(parent);
+  if (wasChosen) emit ChosenChanged();
   emit GroupsChanged();
 }

@@ -18,6 +18,8 @@ public:
   TMembership Chosen() const { return checks_.Chosen(); }
   /// New group, new group below, rename, delete: with their names, for menus and tool bars.
   const QList<QAction *> &Commands() const { return commands_; }
+  /// Those as a tool bar, to stand above the tree.
+  QWidget *MakeTools() const;
 
 signals:
   /// The person chose other groups.
@@ -26,6 +28,7 @@ signals:
   void GroupsChanged();
 
 protected:
+  bool event(QEvent *event) override;
   void keyPressEvent(QKeyEvent *event) override;
 
 private:

@@ -4,23 +4,15 @@
 #include "shared/Loc.h"
 #include "ui/Look.h"
 #include "ui/OkCancel.h"
-#include "ui/ToolRow.h"
 #include <QComboBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
-#include <QToolButton>
 
 TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode)
     : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)), mode_(new QComboBox) {
-  const auto tools = new TToolRow;
+  QWidget *tools = tree_->MakeTools();
   tools->layout()->setContentsMargins(0, 0, 0, 0); // the page has some
-  for (QAction *command : tree_->Commands()) {
-    const auto button = new QToolButton;
-    button->setDefaultAction(command);
-    tools->Add(button);
-  }
-  tools->AddStretch();
   tree_->Show(chosen);
   tree_->setMinimumSize(420, 260);
   mode_->setObjectName("CBModeGroup");

@@ -403,33 +403,15 @@ void TMainCRM::SavePreferences() {
 
 // What is shown
 
+/// Several chosen rows stay together: sorting would bring others between them.
 void TMainCRM::Reload() {
-  const TRow current = grid_->GetCurrentRow();
-  const int64_t id = current ? TContactList::IdOf(current) : -1;
-  std::unordered_set<int64_t> chosen;
-  if (grid_->GetSelectMode() == SelectMode::Rows)
-    for (const TRow &row : SelectedRows()) chosen.insert(TContactList::IdOf(row));
   if (!contacts_.Load())
     return workspace_.Ask.Tell(Loc("qsCRMMsgErrorLoadContact") + "\n" + crm_.LastError(), Picture::Error);
-  if (!grid_->GetSortList().empty()) grid_->DoMultiColSort(std::vector(grid_->GetSortList()));
+  if (!grid_->GetSortList().empty() && grid_->GetFirstRow() == grid_->GetLastRow())
+    grid_->DoMultiColSort(std::vector(grid_->GetSortList()));
   ShowRows();
-  const int row = id < 0 ? -1 : grid_->getRowIndex(contacts_.RowOf(id));
-  grid_->SetSelectedRow(std::max(row, 0));
-  ChooseAgain(chosen);
+  if (grid_->GetSelectedRow() < 0) grid_->SetSelectedRow(0);
   ShowContact();
-}
-
-/// Unless others stand between them now.
-void TMainCRM::ChooseAgain(const std::unordered_set<int64_t> &ids) {
-  if (ids.empty()) return;
-  std::vector<int> places;
-  int place = 0;
-  for (const TRow row : grid_->ShownRows()) {
-    if (ids.contains(TContactList::IdOf(row))) places.push_back(place);
-    ++place;
-  }
-  if (!places.empty() && places.back() - places.front() < std::ssize(places))
-    grid_->SelectRows(places.front(), places.back());
 }
 
 /// ShowAllContactOrMarkedOnly

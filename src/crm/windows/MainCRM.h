@@ -5,7 +5,6 @@
 #include "exchange/sheets/ListSources.h"
 #include "ui/TradForm.h"
 #include <QPointer>
-#include <unordered_set>
 
 class QAction;
 class QLabel;
@@ -53,7 +52,6 @@ private:
 
   // What is shown
   void Reload();
-  void ChooseAgain(const std::unordered_set<int64_t> &ids);
   void ShowRows();
   void ShowContact();
   void GroupsChanged();

@@ -60,6 +60,7 @@ void TAccountLists::Request(TMailingListJob job, TOnEnd onEnd) {
     return;
   }
   job.ServiceUrl = service;
+  job.AccountId = session_.Account.RoutID;
   job.Lng = InterfaceLanguage();
   job.TimeOut = session_.Options.TimeOut_Com;
   job.Proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();

@@ -46,6 +46,19 @@ TDateTime DateOf(double serial) {
   return std::abs(milliseconds) < 1e15 ? TDateTime::FromUnixTime(static_cast<int64_t>(milliseconds)) : TDateTime();
 }
 
+/// "juin" and "juil": three letters, or as many as it takes to tell it from the others.
+std::string ShortMonthName(TDateTime date) {
+  const std::string name = FormatDateTime("mmmm", date);
+  for (size_t length = 3; length < CharacterCount(name); ++length) {
+    const std::string_view beginning = Characters(name, 0, length);
+    int months = 0;
+    for (int month = 1; month <= 12; ++month)
+      months += Loc("MonthName_" + std::to_string(month)).starts_with(beginning);
+    if (months == 1) return std::string(beginning);
+  }
+  return name;
+}
+
 } // namespace
 
 std::string_view TCellFormat::BuiltIn(int number) {
@@ -301,8 +314,10 @@ std::string TCellFormat::Date(const TSection &section, double serial) const {
     } else if (part.Kind == Part::DatePart && part.Text[0] == 'h' && section.HasHalfDays) {
       const int hour = (date.Fields().hour + 11) % 12 + 1;
       text += part.Text.size() > 1 && hour < 10 ? "0" + std::to_string(hour) : std::to_string(hour);
-    } else if (part.Text == "mmm" || part.Text == "mmmmm") {
-      text += Characters(FormatDateTime("mmmm", date), 0, part.Text == "mmm" ? 3 : 1);
+    } else if (part.Text == "mmm") {
+      text += ShortMonthName(date);
+    } else if (part.Text == "mmmmm") {
+      text += Characters(FormatDateTime("mmmm", date), 0, 1);
     } else if (part.Kind == Part::DatePart) {
       text += FormatDateTime(part.Text, date);
     }

@@ -6,6 +6,7 @@
 #include "recipients/ListImport.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include <algorithm>
 
 namespace {
 
@@ -17,15 +18,25 @@ std::string AskTable(const std::vector<std::string> &tables, TAsk &ask) {
   return tables.at(static_cast<size_t>(*chosen));
 }
 
-std::optional<TImportedList> ReadSheet(const std::string &path, TAsk &ask) {
+/// Our own tables for other programs have "M_" before each name.
+void TakeOwnNames(TDataList &list) {
+  constexpr std::string_view mark = "M_";
+  const auto isOwn = [&](const TFieldDef &column) { return column.FName.starts_with(mark); };
+  if (!std::all_of(list.Fields().begin(), list.Fields().end(), isOwn)) return;
+  for (TFieldDef &column : list.Fields()) column.FName.erase(0, mark.size());
+}
+
+std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHiddenRows, TAsk &ask) {
   TImportedList imported;
   ask.RunUntilEnough(LocFormat("qsImportLabel", FileNameOf(path)), [&](TProgress &progress) {
     const std::unique_ptr<TSheetFile> file = OpenSheetFile(path);
     const std::vector<std::string> tables = file->Tables();
     if (tables.empty()) return;
     TSheetRows rows(&progress);
+    if (takesHiddenRows) rows.TakeHiddenRows();
     file->Read(AskTable(tables, ask), rows);
     imported = rows.TakeList(FileNameOf(path));
+    TakeOwnNames(imported.List);
   });
   imported.Source = path;
   return imported;
@@ -37,7 +48,7 @@ std::optional<TImportedList> ReadFileOfAnyKind(const TListRequest &request, cons
   if (path.empty()) return std::nullopt;
   if (!IsSheetFile(path)) return ReadListFile(path, "", ask);
   try {
-    return ReadSheet(path, ask);
+    return ReadSheet(path, request.TakesHiddenRows, ask);
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});

@@ -36,6 +36,9 @@ struct TListRequest {
   std::string File = {};     // asked for when empty, where the source reads files
   std::string Start = {};    // where that question begins: a folder or the last file
   bool OffersRefresh = true; // the list may be fetched again before each send
+  bool Replaces = false;     // nobody asks later which columns are wanted
+  /// Also rows that a filter of the spreadsheet hides: for people who aren't to be written to.
+  bool TakesHiddenRows = false;
 };
 
 /// What a source is on this machine at the moment.

@@ -43,6 +43,12 @@ void TSheetRows::Cell(int column, std::string_view value) {
   AppendCell(text_, value, keepsBreaks_);
 }
 
+void TSheetRows::HideRow() {
+  if (takesHidden_ || text_.size() == rowStart_) return;
+  ++hidden_;
+  text_.resize(rowStart_);
+}
+
 bool TSheetRows::EndRow(int64_t done, int64_t total) {
   if (text_.size() > rowStart_) {
     text_ += '\n';
@@ -92,13 +98,15 @@ std::string TSheetRows::FilledColumns(std::string_view lines) const {
 TImportedList TSheetRows::TakeList(const std::string &name) {
   TImportedList imported;
   text_.resize(rowStart_);
-  if (!count_) return imported;
-  std::string text = names_.empty() ? "" : FilledColumns(Header());
-  text += FilledColumns(text_);
-  text_ = {};
-  if (names_.empty()) return RecipientsTextImport(std::move(text), name, '\t');
-  if (!imported.List.LoadFromText(text, {.Separator = '\t', .Header = HeaderLine::Present}))
-    throw ETovarelle(imported.List.LastError());
+  if (count_) {
+    std::string text = names_.empty() ? "" : FilledColumns(Header());
+    text += FilledColumns(text_);
+    text_ = {};
+    if (names_.empty()) imported = RecipientsTextImport(std::move(text), name, '\t');
+    else if (!imported.List.LoadFromText(text, {.Separator = '\t', .Header = HeaderLine::Present}))
+      throw ETovarelle(imported.List.LastError());
+  }
+  imported.HiddenRows = hidden_;
   return imported;
 }
 

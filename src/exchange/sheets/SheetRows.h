@@ -21,6 +21,9 @@ public:
   void Cell(int column, std::string_view value);
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
+  /// The cells of this row so far aren't seen in the sheet, by a filter, say: they are left out and counted.
+  void HideRow();
+  void TakeHiddenRows() { takesHidden_ = true; }
   /// The same for readers that wait for something.
   bool WantsMore(int64_t done = 0, int64_t total = 0) const;
   int Count() const { return count_; }
@@ -43,5 +46,7 @@ private:
   int column_ = 0; // of the present row
   int count_ = 0;
   int seen_ = 0; // empty rows too
+  int hidden_ = 0;
+  bool takesHidden_ = false;
   bool keepsBreaks_ = false;
 };

@@ -32,6 +32,7 @@ struct Kind {
     Text = 0x0204,
     Boolean = 0x0205,
     FormulaText = 0x0207,
+    Row = 0x0208,
     SmallNumber = 0x027E,
     FormatCode = 0x041E,
     Start = 0x0809
@@ -224,7 +225,9 @@ std::vector<std::string> TXlsFile::Tables() {
   return names;
 }
 
-std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet) const {
+/// A record for each row stands before the cells.
+std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet, std::unordered_set<int> &hiddenRows) const {
+  constexpr uint8_t hidden = 0x20;
   std::vector<TCellPlace> cells;
   int depth = 0; // charts within the sheet have parts of their own
   for (size_t at = sheet.Start;;) {
@@ -233,6 +236,9 @@ std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet) const {
     if (record.Kind == Kind::EndOfPart && --depth <= 0) break;
     constexpr uint16_t kinds[] = {Kind::Formula, Kind::SmallNumbers, Kind::RichText, Kind::SharedText,
                                   Kind::Number,  Kind::Text,         Kind::Boolean,  Kind::SmallNumber};
+    if (depth == 1 && record.Kind == Kind::Row && record.Bytes.size() >= 16 &&
+        (static_cast<uint8_t>(record.Bytes[12]) & hidden))
+      hiddenRows.insert(LittleEndian<uint16_t>(record.Bytes, 0));
     if (depth == 1 && record.Bytes.size() >= 6 &&
         std::find(std::begin(kinds), std::end(kinds), record.Kind) != std::end(kinds))
       cells.push_back({LittleEndian<uint16_t>(record.Bytes, 0), LittleEndian<uint16_t>(record.Bytes, 2),
@@ -296,11 +302,12 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
 void TXlsFile::Read(const std::string &table, TSheetRows &rows) {
   const auto sheet = std::find_if(sheets_.begin(), sheets_.end(), [&](const TSheet &s) { return s.Name == table; });
   if (sheet == sheets_.end()) return;
-  const std::vector<TCellPlace> cells = CellsOf(*sheet);
+  std::unordered_set<int> hiddenRows;
+  const std::vector<TCellPlace> cells = CellsOf(*sheet, hiddenRows);
   for (size_t i = 0; i < cells.size(); ++i) {
     ReadCell(cells[i], rows);
-    if ((i + 1 == cells.size() || cells[i + 1].Row != cells[i].Row) &&
-        !rows.EndRow(static_cast<int64_t>(i), static_cast<int64_t>(cells.size())))
-      return;
+    if (i + 1 < cells.size() && cells[i + 1].Row == cells[i].Row) continue;
+    if (hiddenRows.contains(cells[i].Row)) rows.HideRow();
+    if (!rows.EndRow(static_cast<int64_t>(i), static_cast<int64_t>(cells.size()))) return;
   }
 }

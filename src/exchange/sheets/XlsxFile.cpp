@@ -155,6 +155,7 @@ public:
   void Start(std::string_view name, const TAttributes &attributes) override {
     if (name == "row") {
       column_ = -1;
+      isHidden_ = attributes["hidden"] == "1" || attributes["hidden"] == "true";
     } else if (name == "c") {
       const int column = ColumnOf(attributes["r"]);
       column_ = column < 0 ? column_ + 1 : column;
@@ -171,7 +172,7 @@ public:
     takes_ = false;
     if (name == "c") TakeCell();
     else if (name == "rPh") isPhonetic_ = false;
-    else if (name == "row") IsDone = !rows_.EndRow(BytesRead, BytesTotal);
+    else if (name == "row") EndRow();
     else if (name == "sheetData") IsDone = true;
   }
   void Text(std::string_view text) override {
@@ -179,6 +180,11 @@ public:
   }
 
 private:
+  void EndRow() {
+    if (isHidden_) rows_.HideRow();
+    IsDone = !rows_.EndRow(BytesRead, BytesTotal);
+  }
+
   void TakeCell() {
     if (value_.empty()) return;
     switch (type_) {
@@ -205,7 +211,7 @@ private:
   size_t style_ = 0;
   int column_ = -1;
   char type_ = 'n';
-  bool takes_ = false, isPhonetic_ = false;
+  bool takes_ = false, isPhonetic_ = false, isHidden_ = false;
 };
 
 TXlsxFile::TXlsxFile(const std::string &path) : archive_(path) {

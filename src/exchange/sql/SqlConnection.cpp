@@ -7,7 +7,7 @@
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <charconv>
+#include <chrono>
 #include <sql.h>
 #include <sqlext.h>
 #include <sqlucode.h>
@@ -85,17 +85,31 @@ std::string TSqlSettings::ConnectionString() const {
   return text;
 }
 
+/// As long as it lives, Cancel ends the statement.
+class TSqlConnection::TRunning {
+public:
+  TRunning(TSqlConnection &connection, SQLHSTMT statement) : connection_(connection) { Set(statement); }
+  ~TRunning() { Set(nullptr); }
+  TRunning(const TRunning &) = delete;
+  TRunning &operator=(const TRunning &) = delete;
+
+private:
+  void Set(SQLHSTMT statement) {
+    const std::lock_guard lock(connection_.cancelling_);
+    connection_.running_ = statement;
+  }
+  TSqlConnection &connection_;
+};
+
 /// One request and its answer.
 class TSqlConnection::TStatement {
 public:
   TStatement(TSqlConnection &connection, const std::string &request, const std::vector<std::string> &parameters)
       : connection_(connection) {
+    connection.CheckCancelled();
     if (!SQL_SUCCEEDED(SQLAllocHandle(SQL_HANDLE_STMT, connection.connection_, &handle_)))
       Fail(SQL_HANDLE_DBC, connection.connection_);
-    {
-      const std::lock_guard lock(connection.cancelling_);
-      connection.running_ = handle_;
-    }
+    running_.emplace(connection, handle_);
     for (const std::string &parameter : parameters) {
       const std::vector<SQLWCHAR> &text = parameters_.emplace_back(Wide(parameter));
       lengths_.push_back(SQL_NTS);
@@ -111,10 +125,7 @@ public:
     Describe();
   }
   ~TStatement() {
-    {
-      const std::lock_guard lock(connection_.cancelling_);
-      connection_.running_ = nullptr;
-    }
+    running_.reset();
     SQLFreeHandle(SQL_HANDLE_STMT, handle_);
   }
   TStatement(const TStatement &) = delete;
@@ -122,6 +133,7 @@ public:
 
   const std::vector<std::string> &Names() const { return names_; }
   SQLSMALLINT TypeOf(size_t column) const { return columns_[column].SqlType; }
+  int DecimalsOf(size_t column) const { return columns_[column].Decimals; }
   bool TakesNull(size_t column) const { return columns_[column].TakesNull; }
   /// False behind the last row.
   bool Next() {
@@ -151,7 +163,7 @@ public:
 
 private:
   struct TColumn {
-    SQLSMALLINT Type = SQL_C_WCHAR, SqlType = SQL_VARCHAR;
+    SQLSMALLINT Type = SQL_C_WCHAR, SqlType = SQL_VARCHAR, Decimals = 0;
     size_t Width = 0; // bytes of a value
     bool TakesNull = true;
     std::vector<char> Room = {};
@@ -159,6 +171,7 @@ private:
   };
 
   void Check(SQLRETURN result) const {
+    ++connection_.answers_;
     if (!SQL_SUCCEEDED(result)) Fail(SQL_HANDLE_STMT, handle_);
   }
 
@@ -177,6 +190,7 @@ private:
       names_.push_back(Narrow(name, std::min<size_t>(static_cast<size_t>(length), std::size(name) - 1)));
       TColumn &column = columns_.emplace_back();
       column.SqlType = type;
+      column.Decimals = decimals;
       column.TakesNull = nullable != SQL_NO_NULLS;
       const bool isDate = type == SQL_TYPE_DATE || type == SQL_TYPE_TIMESTAMP || type == SQL_DATETIME;
       if (isDate) column.Type = SQL_C_TYPE_TIMESTAMP, column.Width = sizeof(SQL_TIMESTAMP_STRUCT);
@@ -249,6 +263,7 @@ private:
 
   TSqlConnection &connection_;
   SQLHSTMT handle_ = nullptr;
+  std::optional<TRunning> running_;
   std::vector<std::vector<SQLWCHAR>> parameters_;
   std::vector<SQLLEN> lengths_;
   std::vector<std::string> names_;
@@ -258,7 +273,7 @@ private:
 };
 
 TSqlConnection::TSqlConnection(const TSqlSettings &settings)
-    : kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)) {
+    : together_(50), kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)) {
   SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
   SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
@@ -298,8 +313,13 @@ void TSqlConnection::ReadOnly() {
 }
 
 void TSqlConnection::Cancel() {
+  isCancelled_ = true;
   const std::lock_guard lock(cancelling_);
   if (running_) SQLCancel(running_);
+}
+
+void TSqlConnection::CheckCancelled() const {
+  if (isCancelled_) throw EAbort();
 }
 
 void TSqlConnection::Read(const std::string &request, TSheetRows &rows, int limit,
@@ -345,8 +365,14 @@ std::vector<TSqlConnection::TColumn> TSqlConnection::Columns(const std::string &
     case SQL_SMALLINT:
     case SQL_INTEGER:
     case SQL_BIGINT:
+      column.Kind = Value::Number;
+      column.IsWhole = true;
+      break;
     case SQL_DECIMAL:
     case SQL_NUMERIC:
+      column.Kind = Value::Number;
+      column.IsWhole = statement.DecimalsOf(i) == 0;
+      break;
     case SQL_REAL:
     case SQL_FLOAT:
     case SQL_DOUBLE: column.Kind = Value::Number; break;
@@ -367,6 +393,8 @@ std::string TSqlConnection::RunTogether(const std::string &command, std::span<co
   SQLHSTMT statement = nullptr;
   SQLAllocHandle(SQL_HANDLE_STMT, connection_, &statement);
   const std::shared_ptr<void> release(nullptr, [&](void *) { SQLFreeHandle(SQL_HANDLE_STMT, statement); });
+  const TRunning running(*this, statement); // which ends before the statement
+  CheckCancelled();
   SQLSetStmtAttr(statement, SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(count), 0);
   for (size_t column = 0; column < columns; ++column) {
     std::vector<std::string> texts(count);
@@ -392,35 +420,51 @@ std::string TSqlConnection::RunTogether(const std::string &command, std::span<co
   }
   std::vector<SQLWCHAR> text = Wide(command);
   const SQLRETURN result = SQLExecDirectW(statement, text.data(), SQL_NTS);
-  const bool wentWell = SQL_SUCCEEDED(result) || result == SQL_NO_DATA;
   bool isLost = false;
-  const std::string refusal = wentWell ? "" : Diagnosis(SQL_HANDLE_STMT, statement, &isLost);
-  if (isLost) throw ETovarelle(refusal); // no other row will do better
-  SQLEndTran(SQL_HANDLE_DBC, connection_, wentWell ? SQL_COMMIT : SQL_ROLLBACK);
+  std::string refusal;
+  if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA) refusal = Diagnosis(SQL_HANDLE_STMT, statement, &isLost);
+  else if (IsRowMissing(statement, count)) refusal = Loc("qsSQLRowNotWritten");
+  if (isLost) throw ETovarelle(refusal);                  // no other row will do better
+  const bool wentWell = refusal.empty() && !isCancelled_; // nobody waits for it any more
+  const SQLRETURN ended = SQLEndTran(SQL_HANDLE_DBC, connection_, wentWell ? SQL_COMMIT : SQL_ROLLBACK);
+  ++answers_;
+  CheckCancelled();
+  if (wentWell && !SQL_SUCCEEDED(ended)) throw ETovarelle(Diagnosis(SQL_HANDLE_DBC, connection_));
   return refusal;
 }
 
-/// A refused row is found by halves.
-void TSqlConnection::RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went,
-                             size_t first) {
-  const std::string refusal = RunTogether(command, rows);
-  if (refusal.empty()) {
-    std::fill_n(went.begin() + static_cast<std::ptrdiff_t>(first), rows.size(), true);
-  } else if (rows.size() > 1) {
-    const size_t half = rows.size() / 2;
-    RunPart(command, rows.first(half), went, first);
-    RunPart(command, rows.subspan(half), went, first + half);
-  } else if (refusal_.empty()) {
-    refusal_ = refusal;
-  }
+/// MariaDB's driver reports success also when the server has refused one of many rows.
+bool TSqlConnection::IsRowMissing(void *statement, size_t rows) const {
+  SQLLEN written = 0;
+  return speaksUtf8_ && SQL_SUCCEEDED(SQLRowCount(statement, &written)) && written >= 0 &&
+         static_cast<size_t>(written) < rows;
 }
 
-std::vector<bool> TSqlConnection::RunForEach(const std::string &command, const std::vector<TValues> &rows) {
-  constexpr size_t together = 1000;
-  std::vector<bool> went(rows.size());
+/// A refused row is found by halves.
+void TSqlConnection::RunPart(const std::string &command, std::span<const TValues> rows, size_t first,
+                             const TSettled &settled) {
+  const std::string refusal = RunTogether(command, rows);
+  if (refusal.empty() || rows.size() == 1) {
+    for (size_t i = 0; i < rows.size(); ++i) settled(first + i, refusal);
+    return;
+  }
+  const size_t half = rows.size() / 2;
+  RunPart(command, rows.first(half), first, settled);
+  RunPart(command, rows.subspan(half), first + half, settled);
+}
+
+void TSqlConnection::RunForEach(const std::string &command, const std::vector<TValues> &rows, const TSettled &settled) {
+  using TClock = std::chrono::steady_clock;
+  constexpr size_t fewest = 10, most = 1000;
+  constexpr auto soon = std::chrono::seconds(1), late = std::chrono::seconds(4); // so that answers come again and again
   SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
-  for (size_t first = 0; first < rows.size(); first += together)
-    RunPart(command, std::span(rows).subspan(first, std::min(together, rows.size() - first)), went, first);
+  for (size_t first = 0, count = 0; first < rows.size(); first += count) {
+    count = std::min(together_, rows.size() - first);
+    const auto begin = TClock::now();
+    RunPart(command, std::span(rows).subspan(first, count), first, settled);
+    const auto time = TClock::now() - begin;
+    if (time < soon) together_ = std::min(together_ * 2, most);
+    else if (time > late) together_ = std::max(together_ / 4, fewest);
+  }
   SQLSetConnectAttrW(connection_, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_ON), 0);
-  return went;
 }

@@ -3,6 +3,7 @@
 // Drivers take and give texts in UTF-16, as some spoil letters in narrow ones; MariaDB's is told to use UTF-8.
 #pragma once
 #include "exchange/sheets/SheetRows.h"
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -46,34 +47,43 @@ public:
   /// For short answers: the texts of the first columns.
   std::vector<std::vector<std::string>> Rows(const std::string &request,
                                              const std::vector<std::string> &parameters = {});
-  /// Runs a command for each row of values, none for NULL, many rows in one exchange. Tells for each row whether it went
-  /// well: a refused one leaves the others alone.
+  /// Runs a command for each row of values, none for NULL, many rows in one exchange. Tells of each row as soon as it is
+  /// settled why it was refused, nothing when it went well: a refused one leaves the others alone. Throws EAbort when
+  /// cancelled.
   using TValues = std::vector<std::optional<std::string>>;
-  std::vector<bool> RunForEach(const std::string &command, const std::vector<TValues> &rows);
-  /// Why the first of the refused rows was refused.
-  const std::string &Refusal() const { return refusal_; }
+  using TSettled = std::function<void(size_t row, const std::string &refusal)>;
+  void RunForEach(const std::string &command, const std::vector<TValues> &rows, const TSettled &settled);
   /// The columns of a request, without its rows.
   enum class Value { Text, Number, Date, Bool };
   struct TColumn {
     std::string Name;
     Value Kind = Value::Text;
+    bool IsWhole = false; // a number without parts
     bool IsKey = false, TakesNull = true;
   };
   std::vector<TColumn> Columns(const std::string &request);
   /// What follows changes nothing there.
   void ReadOnly();
-  /// From another thread: ends a request that the server is working on.
+  /// From another thread: ends a request that the server is working on, and all that would follow.
   void Cancel();
+  /// Grows with every answer of the server, for whoever wonders whether it is still there.
+  int64_t Answers() const { return answers_; }
 
 private:
   class TStatement;
+  class TRunning;
   /// Empty when all went well, else what the driver says.
   std::string RunTogether(const std::string &command, std::span<const TValues> rows);
-  void RunPart(const std::string &command, std::span<const TValues> rows, std::vector<bool> &went, size_t first);
+  void RunPart(const std::string &command, std::span<const TValues> rows, size_t first, const TSettled &settled);
+  bool IsRowMissing(void *statement, size_t rows) const;
+  /// Throws EAbort when somebody has cancelled.
+  void CheckCancelled() const;
   void *environment_ = nullptr, *connection_ = nullptr;
   std::mutex cancelling_;
   void *running_ = nullptr; // the statement, for Cancel
-  std::string refusal_;
+  std::atomic<bool> isCancelled_ = false;
+  std::atomic<int64_t> answers_ = 0;
+  size_t together_; // rows that an exchange takes; fewer on a slow line
   const SqlKind kind_;
   const bool speaksUtf8_;
 };

@@ -1,9 +1,11 @@
 #include "exchange/sql/SqlExport.h"
+#include "base/Errors.h"
 #include "data/Folding.h"
 #include "exchange/sql/SqlTables.h"
 #include "shared/Charsets.h"
-#include "shared/Dates.h"
+#include "shared/DateReader.h"
 #include "shared/Loc.h"
+#include "shared/NumberReader.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
@@ -14,39 +16,58 @@ namespace {
 
 using TValues = TSqlConnection::TValues;
 
-std::string NumberValue(std::string text) {
-  if (EqualNoCase(text, Loc("qsSheetTrue"))) return "1";
-  if (EqualNoCase(text, Loc("qsSheetFalse"))) return "0";
-  text = Replace(Replace(text, "\u00A0", ""), " ", "");
-  if (HasDecimalComma() && text.find(',') != std::string::npos) text = Replace(Replace(text, ".", ""), ",", ".");
-  if (text.find('.') != std::string::npos && IsInCharSet(text, "-0123456789."))
-    text = TrimRightChars(TrimRightChars(text, "0"), "."); // "12.50" is what a column of money gives
-  return text;
-}
+/// A value that a column can't hold: what the person reads of it.
+struct TNotRead {
+  std::string Reason;
+};
 
-/// "13/03/2011 14:10" as every server reads it. SQL Server may take the month for the day unless there is a "T".
-std::string DateValue(const std::string &text, SqlKind kind) {
-  const size_t blank = std::min(text.find(' '), text.size());
-  const TDateTime date = ReadDate(text.substr(0, blank), IsDayFirstLanguage());
-  if (!date) return text;
-  std::string time = Trim(text.substr(blank));
-  if (time.size() == 5) time += ":00";
-  return FormatDateTime("yyyy-mm-dd", date) + (kind == SqlKind::SqlServer ? "T" : " ") +
-         (time.empty() ? "00:00:00" : time);
-}
-
-/// As the column takes it. No key is empty.
-std::optional<std::string> ValueOf(const TSqlConnection::TColumn &column, std::string_view shown, SqlKind kind) {
-  const std::string text = Trim(shown);
-  if (text.empty() && column.Kind == TSqlConnection::Value::Text && !column.TakesNull && !column.IsKey) return text;
-  if (text.empty()) return std::nullopt;
-  switch (column.Kind) {
-  case TSqlConnection::Value::Number:
-  case TSqlConnection::Value::Bool: return NumberValue(text);
-  case TSqlConnection::Value::Date: return DateValue(text, kind);
-  default: return text;
+/// How the values of one column are to be understood.
+class TValueReader {
+public:
+  explicit TValueReader(const TSqlConnection::TColumn &column, SqlKind kind) : column_(column), kind_(kind) {}
+  /// All values of a list are seen first: they show how the others are meant.
+  void Learn(const TDataList &list, int field) {
+    if (list.GetFieldContent(field) == ContentKind::BirthDate) dates_ = TDateReader(TDateReader::Years::Past);
+    if (column_.Kind == TSqlConnection::Value::Text) return;
+    for (const TRow row : list.Rows())
+      column_.Kind == TSqlConnection::Value::Date ? dates_.Learn(row.GetField(field))
+                                                  : numbers_.Learn(row.GetField(field));
   }
-}
+  /// As the column takes it. No key is empty.
+  std::optional<std::string> Read(std::string_view shown) const {
+    const std::string text = Trim(shown);
+    if (text.empty() && column_.Kind == TSqlConnection::Value::Text && !column_.TakesNull && !column_.IsKey)
+      return text;
+    if (text.empty()) return std::nullopt;
+    switch (column_.Kind) {
+    case TSqlConnection::Value::Number:
+    case TSqlConnection::Value::Bool: return Number(text);
+    case TSqlConnection::Value::Date: return Date(text);
+    default: return text;
+    }
+  }
+
+private:
+  std::string Number(const std::string &text) const {
+    if (EqualNoCase(text, Loc("qsSheetTrue"))) return "1";
+    if (EqualNoCase(text, Loc("qsSheetFalse"))) return "0";
+    const std::optional<std::string> number = numbers_.Read(text);
+    if (!number) throw TNotRead{LocFormat("qsSQLNoNumber", column_.Name, text)};
+    if (column_.IsWhole && number->find('.') != std::string::npos)
+      throw TNotRead{LocFormat("qsSQLNoWholeNumber", column_.Name, text)};
+    return *number;
+  }
+  /// As every server reads it. SQL Server may take the month for the day unless there is a "T".
+  std::string Date(const std::string &text) const {
+    const TDateTime date = dates_.Read(text);
+    if (!date) throw TNotRead{LocFormat("qsSQLNoDate", column_.Name, text)};
+    return FormatDateTime(kind_ == SqlKind::SqlServer ? "yyyy-mm-dd'T'hh:nn:ss" : "yyyy-mm-dd hh:nn:ss", date);
+  }
+  const TSqlConnection::TColumn &column_;
+  SqlKind kind_;
+  TDateReader dates_;
+  TNumberReader numbers_;
+};
 
 bool IsBreak(char c) { return c == TSheetRows::Break || c == TSheetRows::WindowsBreak; }
 
@@ -85,13 +106,17 @@ std::string TypeFor(SqlKind kind, const TDataList &list, int field, bool isKey) 
 /// a list doesn't show. Texts that change keep their line breaks.
 class TWriter {
 public:
-  TWriter(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields)
-      : connection_(connection), table_(QuotedTable(connection.Kind(), table)), fields_(fields) {
+  TWriter(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
+          const TDataList &list)
+      : connection_(connection), table_(QuotedTable(connection.Kind(), table)), fields_(fields),
+        emailField_(list.GetFieldByContent(ContentKind::Email)) {
     std::vector<std::string> places;
     for (const TSqlField &field : fields) {
       columns_.push_back(QuotedColumn(connection.Kind(), field.Column.Name));
       places.push_back(PlaceFor(connection.Kind(), field));
       hasKey_ |= field.Column.IsKey;
+      ownReaders_.emplace_back(field.Column, connection.Kind());
+      readers_.emplace_back(field.Column, connection.Kind()).Learn(list, field.Field);
     }
     const std::string columns = Joined(columns_, ", ");
     insert_ = "INSERT INTO " + table_ + " (" + columns + ") VALUES (" + Joined(places, ", ") + ")";
@@ -100,58 +125,80 @@ public:
     known.KeepBreaks();
     connection.Read("SELECT " + columns + " FROM " + table_, known);
     known_ = known.TakeRows();
-    for (int i = 0; i < known_.GetCount(); ++i) places_.emplace(KeyOf(Values(known_.Rows()[i], true)), i);
+    for (int i = 0; i < known_.GetCount(); ++i) places_.emplace(KeyOf(KnownValues(i)), i);
   }
 
-  void Add(const TRow &row) {
-    TValues values = Values(row, false);
-    for (size_t i = 0; i < values.size(); ++i)
-      if (fields_[i].Column.IsKey && !values[i]) {
-        ++Result.Errors;
-        return;
+  void Add(const TRow &row, int number) {
+    TPerson person{.Name = NameOf(row, number), .Values = {}};
+    try {
+      for (size_t i = 0; i < fields_.size(); ++i) {
+        person.Values.push_back(readers_[i].Read(row.GetField(fields_[i].Field)));
+        if (fields_[i].Column.IsKey && !person.Values[i])
+          throw TNotRead{LocFormat("qsSQLNoKey", fields_[i].Column.Name)};
       }
-    const auto [place, isNew] = places_.emplace(hasKey_ ? KeyOf(values) : "", Changed);
-    if (isNew || !hasKey_) inserts_.push_back(std::move(values));
-    else if (TWhich differing = Differing(values, place->second); !IsNone(differing)) {
-      if (place->second != Changed) KeepBreaks(values, known_.Rows()[place->second]);
-      updates_.push_back({std::move(differing), std::move(values)});
+    } catch (const TNotRead &value) {
+      return Refuse(person, value.Reason);
+    }
+    const auto [place, isNew] = places_.emplace(hasKey_ ? KeyOf(person.Values) : "", Changed);
+    if (isNew || !hasKey_) inserts_.push_back(std::move(person));
+    else if (TWhich differing = Differing(person.Values, place->second); !IsNone(differing)) {
+      if (place->second != Changed) KeepBreaks(person.Values, known_.Rows()[place->second]);
+      updates_[std::move(differing)].push_back(std::move(person));
       place->second = Changed;
     } else ++Result.Updated;
   }
 
   /// New rows first: one of them may stand in the list a second time.
   void Flush() {
-    const std::vector<bool> added = connection_.RunForEach(insert_, inserts_);
-    for (size_t i = 0; i < inserts_.size(); ++i) {
-      if (added[i]) ++Result.Added;
-      else if (!hasKey_ || !IsThere(inserts_[i])) ++Result.Errors;
-      else
-        updates_.push_back({Differing(inserts_[i], Changed), inserts_[i]}); // the server knows the key in another form
-    }
-    inserts_.clear();
+    std::vector<TPerson> known; // to the server, in another form of the key
+    Run(insert_, std::exchange(inserts_, {}), {}, [&](TPerson &person, const std::string &refusal) {
+      if (refusal.empty()) ++Result.Added;
+      else if (hasKey_) known.push_back(std::move(person)), known.back().Refusal = refusal;
+      else Refuse(person, refusal);
+    });
+    for (TPerson &person : known)
+      if (IsThere(person.Values)) updates_[Differing(person.Values, Changed)].push_back(std::move(person));
+      else Refuse(person, person.Refusal);
     // Those that change all columns come last: they may be later rows of the same key.
-    std::map<TWhich, std::vector<TValues>> together;
-    for (TUpdate &update : updates_) together[update.Which].push_back(std::move(update.Values));
-    updates_.clear();
-    for (auto &[which, rows] : together) Update(which, rows);
+    for (auto &[which, people] : std::exchange(updates_, {})) Update(which, std::move(people));
   }
 
   TSqlExportResult Result;
 
 private:
   using TWhich = std::vector<bool>; // columns
-  struct TUpdate {
-    TWhich Which;
+  struct TPerson {
+    std::string Name; // as refusals call him
     TValues Values;
+    std::string Refusal = {};
   };
   static constexpr int Changed = -1; // instead of the place of a known row
 
-  TValues Values(const TRow &row, bool isKnown) const {
+  /// The address, else the key or the number of the row.
+  std::string NameOf(const TRow &row, int number) const {
+    int field = emailField_;
+    for (const TSqlField &other : fields_)
+      if (field < 0 && other.Column.IsKey) field = other.Field;
+    const std::string name = Trim(row.GetField(field));
+    return name.empty() ? LocFormat("qsSQLRowNumber", number) : name;
+  }
+
+  void Refuse(const TPerson &person, const std::string &reason) {
+    constexpr int most = 50; // lines that somebody reads
+    if (++Result.Errors <= most) Result.Refusal += (Result.Refusal.empty() ? "" : "\n") + person.Name + ": " + reason;
+  }
+
+  /// In a form of its own, whatever stands in the list.
+  TValues KnownValues(int place) const {
     TValues values;
     for (size_t i = 0; i < fields_.size(); ++i) {
-      std::string shown(row.GetField(isKnown ? static_cast<int>(i) : fields_[i].Field));
-      if (isKnown) std::replace_if(shown.begin(), shown.end(), IsBreak, ' ');
-      values.push_back(ValueOf(fields_[i].Column, shown, connection_.Kind()));
+      std::string shown(known_.Rows()[place].GetField(static_cast<int>(i)));
+      std::replace_if(shown.begin(), shown.end(), IsBreak, ' ');
+      try {
+        values.push_back(ownReaders_[i].Read(shown));
+      } catch (const TNotRead &) {
+        values.push_back(shown); // differs from all that the list can bring
+      }
     }
     return values;
   }
@@ -171,7 +218,7 @@ private:
 
   TWhich Differing(const TValues &values, int place) const {
     TWhich which(fields_.size());
-    const TValues old = place == Changed ? TValues() : Values(known_.Rows()[place], true);
+    const TValues old = place == Changed ? TValues() : KnownValues(place);
     for (size_t i = 0; i < which.size(); ++i)
       which[i] = !fields_[i].Column.IsKey && (old.empty() || old[i] != values[i]);
     return which;
@@ -192,9 +239,9 @@ private:
     return !connection_.Rows("SELECT 1 FROM " + table_ + " WHERE " + Joined(Conditions(), " AND "), key).empty();
   }
 
-  void Update(const TWhich &which, const std::vector<TValues> &rows) {
+  void Update(const TWhich &which, std::vector<TPerson> people) {
     if (IsNone(which)) { // nothing but the key
-      Result.Updated += static_cast<int>(rows.size());
+      Result.Updated += static_cast<int>(people.size());
       return;
     }
     std::vector<std::string> settings;
@@ -205,37 +252,63 @@ private:
         if (!isKey) settings.push_back(columns_[i] + " = " + PlaceFor(connection_.Kind(), fields_[i]));
         order.push_back(i);
       }
-    std::vector<TValues> ordered;
-    for (const TValues &values : rows) {
-      TValues &row = ordered.emplace_back();
-      for (const size_t i : order) row.push_back(values[i]);
-    }
     const std::string update =
         "UPDATE " + table_ + " SET " + Joined(settings, ", ") + " WHERE " + Joined(Conditions(), " AND ");
-    for (const bool went : connection_.RunForEach(update, ordered)) ++(went ? Result.Updated : Result.Errors);
+    Run(update, std::move(people), order, [&](const TPerson &person, const std::string &refusal) {
+      refusal.empty() ? void(++Result.Updated) : Refuse(person, refusal);
+    });
+  }
+
+  /// With the values in this order, or in their own.
+  void Run(const std::string &command, std::vector<TPerson> people, const std::vector<size_t> &order,
+           const std::function<void(TPerson &, const std::string &)> &settled) {
+    std::vector<TValues> rows;
+    for (const TPerson &person : people) {
+      TValues &row = rows.emplace_back(order.empty() ? person.Values : TValues());
+      for (const size_t i : order) row.push_back(person.Values[i]);
+    }
+    connection_.RunForEach(command, rows,
+                           [&](size_t row, const std::string &refusal) { settled(people[row], refusal); });
   }
 
   TSqlConnection &connection_;
   const std::string table_;
   const std::vector<TSqlField> &fields_;
+  std::vector<TValueReader> readers_, ownReaders_; // of the list, and of the rows that the table has
+  const int emailField_;
   std::vector<std::string> columns_; // as commands name them
   std::string insert_;
   bool hasKey_ = false;
   TDataList known_;
   std::unordered_map<std::string, int> places_; // of the known rows, by their keys
-  std::vector<TValues> inserts_;
-  std::vector<TUpdate> updates_;
+  std::vector<TPerson> inserts_;
+  std::map<TWhich, std::vector<TPerson>> updates_;
 };
 
 } // namespace
 
+std::string ColumnNameFor(SqlKind kind, const std::string &caption, const std::vector<std::string> &taken) {
+  const size_t longest = kind == SqlKind::MySql ? 64 : kind == SqlKind::SqlServer ? 128 : 30;
+  const auto shortened = [&](const std::string &text, size_t length) { return Trim(Characters(text, 0, length)); };
+  const std::string wanted = shortened(caption, longest);
+  std::string name = wanted;
+  const auto isName = [&](const std::string &other) { return LowerText(other) == LowerText(name); };
+  for (int number = 1; std::ranges::any_of(taken, isName); ++number) {
+    const std::string end = fmt::format(" ({})", number);
+    name = shortened(wanted, longest - end.size()) + end;
+  }
+  return name;
+}
+
 void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
                     const std::vector<int> &fields) {
   const SqlKind kind = connection.Kind();
-  std::vector<std::string> columns;
-  for (const int field : fields)
-    columns.push_back(QuotedColumn(kind, list.getFieldCaption(field)) + " " +
+  std::vector<std::string> names, columns;
+  for (const int field : fields) {
+    names.push_back(ColumnNameFor(kind, list.getFieldCaption(field), names));
+    columns.push_back(QuotedColumn(kind, names.back()) + " " +
                       TypeFor(kind, list, field, list.GetFieldContent(field) == ContentKind::Email));
+  }
   connection.Rows("CREATE TABLE " + QuotedTable(kind, table) + " (" + Joined(columns, ", ") + ")" +
                   (kind == SqlKind::MySql ? " CHARACTER SET utf8mb4" : ""));
 }
@@ -245,13 +318,8 @@ void AddColumns(TSqlConnection &connection, const std::string &table, const TDat
   const SqlKind kind = connection.Kind();
   std::vector<std::string> names = ListColumns(connection, table);
   for (const int field : fields) {
-    const std::string wanted = list.getFieldCaption(field);
-    std::string name = wanted;
-    const auto isName = [&](const std::string &other) { return LowerText(other) == LowerText(name); };
-    for (int number = 1; std::any_of(names.begin(), names.end(), isName); ++number)
-      name = fmt::format("{} ({})", wanted, number);
-    names.push_back(name);
-    connection.Rows("ALTER TABLE " + QuotedTable(kind, table) + " ADD " + QuotedColumn(kind, name) + " " +
+    names.push_back(ColumnNameFor(kind, list.getFieldCaption(field), names));
+    connection.Rows("ALTER TABLE " + QuotedTable(kind, table) + " ADD " + QuotedColumn(kind, names.back()) + " " +
                     TypeFor(kind, list, field, false));
   }
 }
@@ -262,18 +330,21 @@ TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table
   if (connection.Kind() == SqlKind::Oracle)
     connection.Rows("ALTER SESSION SET NLS_DATE_FORMAT = 'YYYY-MM-DD HH24:MI:SS' NLS_TIMESTAMP_FORMAT = "
                     "'YYYY-MM-DD HH24:MI:SS' NLS_NUMERIC_CHARACTERS = '.,'");
-  TWriter writer(connection, table, fields);
+  TWriter writer(connection, table, fields, rows);
   const int count = rows.GetCount();
-  for (int i = 0; i < count; ++i) {
-    writer.Add(rows.Rows()[i]);
-    if ((i + 1) % together && i + 1 != first && i + 1 < count) continue;
-    writer.Flush();
-    if (i + 1 == first && writer.Result.Errors == first) { // one by one the others would take hours to be refused, too
-      writer.Result.Errors = count;
-      break;
+  try {
+    for (int i = 0; i < count; ++i) {
+      writer.Add(rows.Rows()[i], i + 1);
+      if ((i + 1) % together && i + 1 != first && i + 1 < count) continue;
+      writer.Flush();
+      if (i + 1 == first &&
+          writer.Result.Errors == first) { // one by one the others would take hours to be refused, too
+        writer.Result.Errors = count;
+        break;
+      }
+      if (progress && !progress->Step(i + 1, count)) break;
     }
-    if (progress && !progress->Step(i + 1, count)) break;
+  } catch (const EAbort &) { // the person has stopped it in the middle
   }
-  writer.Result.Refusal = connection.Refusal();
   return writer.Result;
 }

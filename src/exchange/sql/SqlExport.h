@@ -6,8 +6,11 @@
 
 struct TSqlExportResult {
   int Added = 0, Errors = 0, Updated = 0;
-  std::string Refusal = {}; // why the first one was refused, in the server's words
+  std::string Refusal = {}; // a line for each of the first refused rows: who, and why
 };
+
+/// The name that a column of the list gets in a database: as long as that allows, and none of `taken`.
+std::string ColumnNameFor(SqlKind kind, const std::string &caption, const std::vector<std::string> &taken = {});
 
 /// Columns for these fields, wide enough for every value; that of the addresses is the key. Throws ETovarelle.
 void CreateNewTable(TSqlConnection &connection, const std::string &table, const TDataList &list,
@@ -21,7 +24,7 @@ struct TSqlField {
   TSqlConnection::TColumn Column; // of the table
   int Field = -1;                 // of the list
 };
-/// Into columns of any kind: values go in the form of their column, empty ones as NULL. A stopped export keeps what was
-/// written until then.
+/// Into columns of any kind: values go in the form of their column, empty ones as NULL. Who has a value that the column
+/// can't hold is refused whole. A stopped export keeps what was written until then.
 TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,
                             const TDataList &rows, TProgress *progress = nullptr);

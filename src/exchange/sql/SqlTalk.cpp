@@ -8,7 +8,7 @@
 namespace {
 using TClock = std::chrono::steady_clock;
 constexpr auto LookInterval = std::chrono::milliseconds(20);
-constexpr auto LongestLogin = std::chrono::seconds(20), LongestSilence = std::chrono::seconds(120);
+constexpr auto LongestLogin = std::chrono::seconds(20);
 constexpr auto TimeToStop = std::chrono::milliseconds(500), TimeToCancel = std::chrono::milliseconds(1500);
 } // namespace
 
@@ -30,8 +30,14 @@ void TSqlTalk::Cancel() {
 }
 
 void TSqlTalk::Disconnect() {
+  std::shared_ptr<TSqlConnection> connection; // its end may take long, and nobody waits for it
   const std::lock_guard lock(mutex_);
-  connection_.reset();
+  connection.swap(connection_);
+}
+
+int64_t TSqlTalk::SignsOfLife() {
+  const std::lock_guard lock(mutex_);
+  return Done + (connection_ ? connection_->Answers() : 0);
 }
 
 bool TSqlTalk::Step(int64_t done, int64_t total) {
@@ -40,7 +46,8 @@ bool TSqlTalk::Step(int64_t done, int64_t total) {
   return !IsStopped;
 }
 
-void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progress) {
+void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progress,
+                  std::chrono::milliseconds patience) {
   struct TShared {
     TSqlTalk Talk;
     std::exception_ptr Failure;
@@ -56,23 +63,23 @@ void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progre
     shared->Talk.Disconnect();
     shared->Talk.HasEnded = true;
   }).detach();
-  int64_t done = 0;
-  bool isCancelled = false, wasConnected = false;
+  int64_t signs = 0;
+  bool isCancelled = false, wasConnected = false, isSilent = false;
   for (auto heard = TClock::now(), asked = TClock::time_point(); !talk.HasEnded;
        std::this_thread::sleep_for(LookInterval)) {
-    if (std::exchange(done, talk.Done.load()) != talk.Done) heard = TClock::now();
+    if (std::exchange(signs, talk.SignsOfLife()) != signs) heard = TClock::now();
     if (talk.IsConnected != wasConnected) heard = TClock::now(), wasConnected = true;
-    if (TClock::now() - heard > (wasConnected ? LongestSilence : LongestLogin)) throw ETovarelle(Loc("qsSQLNoAnswer"));
-    if (!progress) continue;
-    if (!progress->Step(done, talk.Total)) talk.IsStopped = true;
-    if (progress->IsEnough()) talk.HasEnough = true;
+    if (TClock::now() - heard > (wasConnected ? patience : LongestLogin)) isSilent = talk.IsStopped = true;
+    if (progress && !progress->Step(talk.Done, talk.Total)) talk.IsStopped = true;
+    if (progress && progress->IsEnough()) talk.HasEnough = true;
     if (!talk.IsStopped && !talk.HasEnough) continue;
     if (asked == TClock::time_point()) asked = TClock::now();
     if (TClock::now() - asked > TimeToStop &&
         !std::exchange(isCancelled, true)) // a silent server holds this thread, too
       std::thread([shared] { shared->Talk.Cancel(); }).detach();
-    if (TClock::now() - asked > TimeToStop + TimeToCancel) throw EAbort();
+    if (TClock::now() - asked > TimeToStop + TimeToCancel) break;
   }
-  if (talk.IsStopped) throw EAbort();
+  if (isSilent) throw ETovarelle(Loc("qsSQLNoAnswer"));
+  if (talk.IsStopped || !talk.HasEnded) throw EAbort();
   if (shared->Failure) std::rethrow_exception(shared->Failure);
 }

@@ -7,6 +7,7 @@
 #include "exchange/sql/SqlConnection.h"
 #include "shared/Ask.h"
 #include <atomic>
+#include <chrono>
 #include <mutex>
 
 /// What the thread sees of who waits for it.
@@ -17,6 +18,9 @@ public:
   /// Ends the request that the server is working on.
   void Cancel();
   void Disconnect();
+
+  /// Grows as long as the server answers or the work goes on.
+  int64_t SignsOfLife();
 
   bool Step(int64_t done, int64_t total) override;
   void Say(std::string_view) override {}
@@ -30,6 +34,8 @@ private:
   std::shared_ptr<TSqlConnection> connection_;
 };
 
-/// Returns when `work` has ended, and throws what it throws; EAbort when the person gives up. As it may go on then, it
-/// owns all that it uses.
-void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progress);
+/// Returns when `work` has ended, and throws what it throws; EAbort when the person gives up. A server that says nothing for
+/// `patience` is given up, too. The work is stopped then, and writes nothing more; as its end may take long, it owns all that
+/// it uses.
+void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progress,
+                  std::chrono::milliseconds patience = std::chrono::seconds(120));

@@ -101,6 +101,9 @@ void TRecipientCommands::AddRowCommands() {
   Add("TBXPaste", "clipboard", [this] {
     if (!DoInText("paste")) DVDoPaste();
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add("TBXSelectAll", "selection-all", [this] {
+    if (!DoInText("selectAll")) Grid().SelectAll();
+  });
   Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
   Add("TBXShowSeek1", "magnifying-glass", [this] { view_->ShowSeek(!view_->SeekBar().isVisible()); });
   SetPageKey(page_, *Action("TBXShowSeek1"), Qt::CTRL | Qt::Key_F);
@@ -404,7 +407,8 @@ void TRecipientCommands::Update() {
   };
   enable(canEdit, {"Insrerundestinataire1", "Insrerunecolonne1"});
   enable(canEdit && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
-  enable(hasRows, {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "aCheckEncoding"});
+  enable(hasRows,
+         {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "TBXSelectAll", "aCheckEncoding"});
   enable(hasRows && canEdit, {"Supprimerlaslection1", "TBXDelete", "AcGreetingAll"});
   const bool hasCell =
       hasRows && Grid().GetSelectedRow() >= 0 && (mode == SelectMode::Rows || (col && mode != SelectMode::Column));

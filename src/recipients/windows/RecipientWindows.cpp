@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientWindows.h"
+#include "base/Errors.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "recipients/windows/FSelectColumnDest.h"
 #include "recipients/windows/FormColNaming.h"
@@ -18,6 +19,7 @@ std::optional<int> TRecipientWindows::AskEmailColumn(const std::vector<std::stri
   const int answer =
       ModalRadioCombo(Loc("qsDialogCaptionAttention"), Loc("qsImportEmailColNotFound"),
                       {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items, Picture::Question);
+  if (answer == -1) throw EAbort();
   if (answer > -1000) return std::nullopt;
   return (-1000 - answer + likely) % static_cast<int>(captions.size());
 }

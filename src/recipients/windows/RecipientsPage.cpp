@@ -246,8 +246,11 @@ void TRecipientsPage::KeepState() { dock_->KeepSize(); }
 std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
 
 std::vector<QAction *> TRecipientsPage::EditActions() {
-  return {commands_->Action("TBXCut"), commands_->Action("TBXCopy"), commands_->Action("TBXPaste"), nullptr,
-          commands_->Action("TBXShowSeek1")};
+  std::vector<QAction *> actions;
+  for (const char *name : {"TBXCut", "TBXCopy", "TBXPaste", "TBXDelete", "TBXSelectAll", "", "Insrerunecolonne1",
+                           "Supprimerlacolonne1", "TBXColPropBtn", "", "TBXShowSeek1"})
+    actions.push_back(*name ? commands_->Action(name) : nullptr);
+  return actions;
 }
 
 // What is shown
@@ -288,10 +291,10 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
   if (mode == TRecipients::ImportMode::Cancel) return;
   const TFlagged importing(workspace.Flags, AppFlag::Importing);
-  std::optional<TImportedList> list =
-      workspace.Sources.Read(source, {.File = path, .Start = workspace.Campaign.Preferences.LastImportFile});
-  if (!list) return;
   const bool replaces = mode == TRecipients::ImportMode::Replace;
+  std::optional<TImportedList> list = workspace.Sources.Read(
+      source, {.File = path, .Start = workspace.Campaign.Preferences.LastImportFile, .Replaces = replaces});
+  if (!list) return;
   if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0) {
     recipients.OfferToClean();
     workspace.Campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number

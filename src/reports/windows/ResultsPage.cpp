@@ -89,7 +89,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   MakePopup();
   TradControls();
 
-  connect(&workspace.Watch, &TCampaignWatch::Looked, this, &TResultsPage::LookForOtherResults);
+  connect(&workspace.Watch, &TCampaignWatch::ResultsChanged, this, &TResultsPage::Outdated);
   connect(&view_->Grid(), &TCustomGrille::MouseOverCell, this, &TResultsPage::ShowHint);
   connect(&view_->Grid(), &TCustomGrille::CellClicked, this,
           [this](const TCol *col, int row, Qt::KeyboardModifiers, bool isDouble) {
@@ -339,19 +339,6 @@ void TResultsPage::hideEvent(QHideEvent *event) {
   if (!event->spontaneous()) ShowLegend();
 }
 
-int64_t TResultsPage::TimeOfResults() const {
-  const std::string file = Workspace().Campaign.Folder + CampaignFile::TrackingResults;
-  return Workspace().Campaign.IsOpen() && FileExists(file) ? FileTime(file) : 0;
-}
-
-void TResultsPage::LookForOtherResults() {
-  TWorkspace &workspace = Workspace();
-  if (!isVisible() || isOutdated_ || TimeOfResults() == readTime_) return;
-  Outdated();
-  // With them the other program has marked the people and counted the links.
-  if (!workspace.Campaign.IsDirty()) PostOnce(this, "merged", [this] { ReadMergedResults(Workspace()); });
-}
-
 void TResultsPage::KeepState() { dock_->KeepSize(); }
 
 std::string TResultsPage::HelpTopic() const {
@@ -382,7 +369,6 @@ void TResultsPage::Outdated() {
 
 void TResultsPage::ReadResults() {
   isOutdated_ = hasDates_ = false;
-  readTime_ = TimeOfResults();
   distinct_->setChecked(false);
   try {
     results_.Load(Workspace().Campaign.Folder);

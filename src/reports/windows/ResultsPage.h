@@ -39,8 +39,6 @@ private:
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();
   /// Reads results that another program has brought.
-  void LookForOtherResults();
-  int64_t TimeOfResults() const;
   void SortByHits(TrackingView view);
   void ReadResults();
   void CalculTrackingDate();
@@ -70,7 +68,6 @@ private:
   TFormMapFrance *map_;
   QPointer<TFormLegende> legend_;
   TCampaignResults results_;
-  int64_t readTime_ = 0; // of their file
   TrackingView shown_ = TrackingView::Hits;
   bool isOutdated_ = true, hasDates_ = false, isSelecting_ = false;
   TLanguageObserver languageObserver_{[this] { LanguageChanged(); }};

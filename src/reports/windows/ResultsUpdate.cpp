@@ -3,11 +3,11 @@
 #include "deliverability/Blacklists.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
-#include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
 #include "reports/SimulatedHits.h"
 #include "shared/Loc.h"
 #include "ui/WaitForm.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 
@@ -44,17 +44,10 @@ TDownloadTrackingResult RunDownload(TWorkspace &workspace) {
   return result;
 }
 
-} // namespace
+/// The files of the campaign know more than the program does. False when they couldn't be read.
+bool ReadMergedResults(TWorkspace &workspace) { return workspace.Watch.Look() != TCampaignWatch::Found::Undecided; }
 
-bool ReadMergedResults(TWorkspace &workspace) {
-  try {
-    TakeMergedResults(workspace.Campaign, workspace.Recipients, workspace.Ask);
-    return true;
-  } catch (const ETovarelle &error) {
-    workspace.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
-    return false;
-  }
-}
+} // namespace
 
 void DownloadResults(TWorkspace &workspace) {
   if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;

@@ -5,8 +5,6 @@
 
 class TWorkspace;
 
-/// What another program has merged. False when the campaign couldn't be read again, which was told.
-bool ReadMergedResults(TWorkspace &workspace);
 /// New hits from the online service.
 void DownloadResults(TWorkspace &workspace);
 /// Everything anew from the hits that were downloaded before, with these made-up ones (see SimulatedHits.h).

@@ -334,6 +334,7 @@ void TCustomGrille::SelectRows(int first, int last) {
 
 /// Qt asks for the cells of a rectangle, drawn with the mouse or by moving with Shift. Cells of several rows become whole rows.
 void TCustomGrille::setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) {
+  if (command == QItemSelectionModel::NoUpdate) return; // a menu is wanted for what is chosen
   const auto rowOf = [this](int y) {
     const int row = verticalHeader()->logicalIndexAt(y);
     return row >= 0 ? row : y < 0 ? 0 : GetRowCount() - 1;

@@ -10,6 +10,7 @@
 #include "recipients/Recipients.h"
 #include "shared/Greetings.h"
 #include "shared/Ini.h"
+#include "ui/ToolRow.h"
 #include "workspace/Campaigns.h"
 #include "workspace/windows/SelCmpFrame.h"
 #include <QComboBox>
@@ -99,6 +100,45 @@ TEST_F(MainCRMTest, RefusedCellsKeepWhatIsStored) {
   }
   EXPECT_THAT(Stored("SELECT Email, COALESCE(DateNaissance, '') FROM CONTACT WHERE IDCo = 0", 2),
               ElementsAre("anna@x.example|"));
+}
+
+TEST_F(MainCRMTest, ARefusedEditStaysWithItsContact) {
+  const auto window = Open();
+  TContactsGrid &grid = Grid(*window);
+  TCol &email = *grid.getColByField(static_cast<int>(ContactField::Email));
+  grid.DoColSort(email);
+  grid.SetSelectedRow(0);
+  grid.SetSelectedCol(email);
+  grid.SetCellText(email, 0, "nobody");
+  email.Descending = true;
+  grid.DoColSort(email); // by the click that ended the edit
+  ASSERT_TRUE(WaitUntil([&] { return grid.GetSelectMode() == SelectMode::Editing; }));
+  EXPECT_EQ(grid.GetSelectedRow(), 2);
+  EXPECT_EQ(Cell(*window, 2, ContactField::Email), "anna@x.example");
+  grid.EndEdit(false);
+}
+
+TEST_F(MainCRMTest, GroupsOfThePanelHaveTheirOwnKeysAndTools) {
+  const auto window = Open();
+  const auto tree = window->findChild<TGroupTree *>();
+  window->findChild<TContactPanel *>()->ShowField(ContactField::Group);
+  Grid(*window).SetSelectedRow(0); // Anna, in "<b>Good" below "Customers"
+  QTest::qWait(80);
+  tree->setFocus();
+  ask.AnswerText("New");
+  QTest::keyClick(tree, Qt::Key_Insert);
+  QTest::qWait(50);
+  EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "3") << "no contact without an address";
+  EXPECT_THAT(Stored("SELECT Nom FROM GROUPE ORDER BY IDGr"), ElementsAre("Customers", "<b>Good", "New"));
+  EXPECT_TRUE(tree->parentWidget()->findChild<TToolRow *>());
+
+  // Who was in the deleted group is in the one above.
+  window->findChild<TContactPanel *>()->Groups().Show({1});
+  tree->setCurrentItem(tree->topLevelItem(0)->child(0));
+  ask.Answer(Modal::Yes);
+  QTest::keyClick(tree, Qt::Key_Delete);
+  QTest::qWait(80);
+  EXPECT_EQ(Stored("SELECT IDGr FROM CONTACT WHERE IDCo = 0")[0], "0");
 }
 
 TEST_F(MainCRMTest, ThePanelStoresOnlyWhatWasChanged) {

@@ -51,6 +51,23 @@ TEST_F(XlsxFile, SheetsThatPeopleSee) {
   EXPECT_THAT(Read("Empty"), ElementsAre(""));
 }
 
+TEST_F(XlsxFile, RowsThatAFilterHidesAreLeftOutAndCounted) {
+  const auto row = [](const std::string &text, const char *attributes = "") {
+    return "<row " + std::string(attributes) + "><c t=\"str\"><v>" + text + "</v></c></row>";
+  };
+  WriteWorkbook(file, {{"People", row("Email") + row("yes@x.example") + row("no@x.example", "hidden=\"1\"") +
+                                      "<row hidden=\"1\"/>" + row("too@x.example", "hidden=\"0\"")}});
+  EXPECT_THAT(Read(), ElementsAre("Email", "yes@x.example", "too@x.example"));
+  for (const bool takesHidden : {false, true}) {
+    TSheetRows rows;
+    if (takesHidden) rows.TakeHiddenRows();
+    OpenSheetFile(file)->Read("People", rows);
+    const TImportedList imported = rows.TakeList("people.xlsx");
+    EXPECT_EQ(imported.List.GetCount(), takesHidden ? 3 : 2);
+    EXPECT_EQ(imported.HiddenRows, takesHidden ? 0 : 1);
+  }
+}
+
 TEST_F(XlsxFile, DamagedFilesAreRefused) {
   std::string rows;
   for (int i = 0; i < 2000; ++i)

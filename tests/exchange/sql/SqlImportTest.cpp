@@ -4,8 +4,10 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/lists/ListChange.h"
 #include "exchange/sql/DatabaseServer.h"
+#include "exchange/sql/SlowLine.h"
 #include "exchange/sql/SqlExport.h"
 #include "exchange/sql/SqlTables.h"
+#include "exchange/sql/SqlTalk.h"
 #include "recipients/Placeholders.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
@@ -256,6 +258,103 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
   EXPECT_EQ(Export(connection, "kinds", list).Errors, 3000);
   EXPECT_EQ(connection.Rows("SELECT id, flag, LENGTH(note) FROM kinds"),
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
+}
+
+TEST_F(SqlImport, OneRefusedRowLeavesTheOthersAndIsNamed) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  for (const char *key : {"", " PRIMARY KEY"}) {
+    SCOPED_TRACE(key);
+    server->Run("DROP TABLE IF EXISTS shop.orders");
+    server->Run("CREATE TABLE shop.orders (email VARCHAR(40)" + std::string(key) +
+                ", total DECIMAL(10,2), pieces INT, since DATE, size ENUM('S','M'))");
+    std::string text = "email;total;pieces;since;size\n";
+    for (int i = 0; i < 30; ++i)
+      text += "p" + std::to_string(i) + "@x.example;" +
+              (i == 3   ? "1,000.25;7;3/13/2011 2:10 PM;S"
+               : i == 4 ? "$1.50;7;13.03.2011;M"
+               : i == 5 ? "15%;7;;S"
+               : i == 6 ? "2;1.5;;S"
+               : i == 7 ? "2;7;;XXL"
+               : i == 8 ? "two;7;;S"
+               : i == 9 ? "2;7;13/13/2011;S"
+                        : "2;7;3/14/2011;S") +
+              "\n";
+    TDataList list;
+    list.LoadFromText(text, {.Separator = ';'});
+    TSqlConnection connection(server->Settings());
+    const TSqlExportResult result = Export(connection, "orders", list);
+    EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(26, 4, 0)) << result.Refusal;
+    EXPECT_EQ(std::ranges::count(result.Refusal, '\n'), 3);
+    for (const char *line : {"p6@x.example: pieces", "p7@x.example: ", "p8@x.example: total: \"two\"",
+                             "p9@x.example: since: \"13/13/2011\""})
+      EXPECT_THAT(result.Refusal, HasSubstr(line));
+    EXPECT_EQ(connection.Rows("SELECT COUNT(*) FROM orders")[0][0], "26");
+    EXPECT_EQ(connection.Rows("SELECT total, since FROM orders WHERE email IN ('p3@x.example', 'p4@x.example', "
+                              "'p5@x.example') ORDER BY email"),
+              (std::vector<std::vector<std::string>>{{"1000.25", "3/13/2011"}, {"1.50", "3/13/2011"}, {"0.15", ""}}));
+    if (!*key) continue;
+    for (const TRow row : list.Rows()) row.SetField(4, row.GetField(0) == "p12@x.example" ? "XXL" : "M");
+    const TSqlExportResult again = Export(connection, "orders", list);
+    EXPECT_THAT(std::vector({again.Added, again.Errors, again.Updated}), ElementsAre(1, 4, 25)) << again.Refusal;
+    EXPECT_EQ(connection.Rows("SELECT COUNT(*) FROM orders WHERE size = 'M'")[0][0], "26");
+  }
+}
+
+TEST_F(SqlImport, NamesOfOnlineFormsBecomeColumns) {
+  const std::string question = "Wie haben Sie von unserem Geschäft in der Königsstraße erfahren, und wann? ";
+  TDataList list;
+  for (const std::string &name : {std::string("Email"), question, question + "(other)", std::string("Town ")})
+    AddContent(list, name == "Email" ? ContentKind::Email : ContentKind::None, name);
+  list.AddLine("a@x.example\tone\ttwo\tthree");
+  TSqlConnection connection(server->Settings());
+  CreateNewTable(connection, "answers", list, {0, 1, 2, 3});
+  const std::vector<std::string> names = ListColumns(connection, "answers");
+  ASSERT_EQ(names.size(), 4u);
+  EXPECT_EQ(names[1], ColumnNameFor(SqlKind::MySql, question));
+  EXPECT_THAT(names[2], testing::EndsWith(" (1)"));
+  EXPECT_EQ(names[3], "Town");
+}
+
+TEST_F(SqlImport, ASlowLineIsNoDeadServerAndADeadOneGetsNothingMore) {
+  constexpr auto patience = std::chrono::seconds(3);
+  const auto list = std::make_shared<TDataList>();
+  list->LoadFromText("email;note", {.Separator = ';', .Header = HeaderLine::Present});
+  for (int i = 0; i < 4000; ++i) list->AddLine("p" + std::to_string(i) + "@x.example;" + std::string(80, 'x'));
+  for (const bool fallsSilent : {false, true}) {
+    SCOPED_TRACE(fallsSilent);
+    server->Run("DROP TABLE IF EXISTS shop.slow");
+    server->Run("CREATE TABLE shop.slow (email VARCHAR(40), note VARCHAR(100))");
+    const auto count = [&] { return TSqlConnection(server->Settings()).Rows("SELECT COUNT(*) FROM slow")[0][0]; };
+    TSlowLine line(server->Port, 60'000);
+    TSqlSettings settings = server->Settings();
+    settings.Server = "127.0.0.1:" + std::to_string(line.Port);
+    const auto result = std::make_shared<TSqlExportResult>();
+    const auto work = [=](TSqlTalk &talk) {
+      TSqlConnection &connection = talk.Connect(settings);
+      *result = Export(connection, "slow", *list);
+    };
+    std::jthread silence([&] {
+      std::this_thread::sleep_for(std::chrono::seconds(2));
+      line.IsSilent = fallsSilent;
+    });
+    const auto begin = std::chrono::steady_clock::now();
+    if (fallsSilent) EXPECT_THROW(TalkToServer(work, nullptr, patience), ETovarelle);
+    else TalkToServer(work, nullptr, patience);
+    EXPECT_EQ(result->Refusal, "");
+    const auto time = std::chrono::steady_clock::now() - begin;
+    EXPECT_GT(time, patience);
+    if (!fallsSilent) {
+      EXPECT_EQ(count(), "4000");
+      continue;
+    }
+    EXPECT_LT(time, std::chrono::seconds(15));
+    const std::string written = count();
+    EXPECT_NE(written, "4000");
+    line.IsSilent = false;
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+    EXPECT_EQ(count(), written) << "who tries again would have people twice";
+  }
 }
 
 TEST_F(SqlImport, ChangedTextsKeepTheirLineBreaks) {

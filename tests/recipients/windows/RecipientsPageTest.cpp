@@ -334,14 +334,13 @@ TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
   EXPECT_FALSE(Action("TriDecroissant").isEnabled());
 }
 
-TEST_F(RecipientsPage, AnotherProgramsChangeIsAskedAboutWithinASecond) {
+TEST_F(RecipientsPage, AnotherProgramsChangeIsThereWithinTwoSeconds) {
   workspace.Watch.Start([] { return true; });
   Open(People);
   const std::string file = folder + CampaignFile::Recipients;
   WriteFile(file, "Email\r\nd@x.example\r\n");
   std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(2));
-  ask.Answer(Modal::Yes);
-  EXPECT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }, 1500));
+  EXPECT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }, 2000));
 }
 
 TEST_F(RecipientsPage, AllTextsFitInEveryLanguage) {

@@ -4,12 +4,12 @@
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
 #include "reports/ManyHits.h"
-#include "reports/MergedCampaign.h"
 #include "reports/ResultsMerge.h"
 #include "reports/windows/ResultsPage.h"
 #include "support/OffscreenProgram.h"
 #include "support/Person.h"
 #include "support/WindowWorkspace.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include <chrono>
 
@@ -42,7 +42,7 @@ int main(int argc, char **argv) {
   ForcePath(folder + "Tracking/");
   WriteFile(folder + ResultsFile::Delivered, files.delivered);
   step("merge", [&] { MergeNewResults(folder, {workspace.Folders.Blacklists}); });
-  step("read the merged files", [&] { TakeMergedResults(workspace.Campaign, workspace.Recipients, windows.ask); });
+  step("read the merged files", [&] { workspace.Watch.Look(); });
   step("come back to the page", [&] { page.Entered(); });
   step("first dates", [&] { Click(page, "BtnFirstDates"); });
   step("last dates", [&] { Click(page, "BtnLastDates"); });

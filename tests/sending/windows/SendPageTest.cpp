@@ -162,11 +162,12 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false)) << "nobody is left";
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
 
-  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // "No" is what Enter answers
+  const size_t asked = ask.Asked.size();
+  ask.Answer(Modal::No);
   Click("Sendwb2", "BtnInitSentFlags");
-  EXPECT_TRUE(WaitUntil([] { return !QApplication::activeModalWidget(); }));
+  EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > asked; }));
   EXPECT_EQ(campaign().SentCount(), 3);
-  person.Then([](QWidget &question) { ::Click(question, "YesBut"); });
+  ask.Answer(Modal::Yes);
   Click("Sendwb2", "BtnInitSentFlags");
   EXPECT_TRUE(WaitUntil([&] { return campaign().SentCount() == 0; }));
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
@@ -271,19 +272,15 @@ TEST_F(SendPage, TheMenuShowsTheHistoryAndTheJournalAndDeletesIt) {
   ASSERT_TRUE(item("LogEditBut")->isEnabled());
   item("LogEditBut")->trigger();
   EXPECT_EQ(opened.Next(), journal);
-  const auto clear = [&](const std::function<void(QWidget &)> &answer) {
-    TPerson person;
-    bool asked = false;
-    person.Then([&](QWidget &question) {
-      asked = true;
-      answer(question);
-    });
+  const auto clear = [&](int answer) {
+    const size_t asked = ask.Asked.size();
+    ask.Answer(answer);
     item("LogClearBut")->trigger();
-    EXPECT_TRUE(WaitUntil([&] { return asked && !QApplication::activeModalWidget(); }));
+    EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > asked; }));
   };
-  clear([](QWidget &question) { Press(question, Qt::Key_Return); });
-  EXPECT_TRUE(FileExists(journal)) << "Enter means No";
-  clear([](QWidget &question) { ::Click(question, "YesBut"); });
+  clear(Modal::No);
+  EXPECT_TRUE(FileExists(journal));
+  clear(Modal::Yes);
   EXPECT_FALSE(FileExists(journal));
   EXPECT_FALSE(item("LogEditBut")->isEnabled());
 }
@@ -297,15 +294,13 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   const std::string results = campaign().Folder + "Tracking/Results.txt";
   WriteFile(results, "x");
   TSendCommands commands(*workspace);
-  TPerson person;
-  const auto yes = [](QWidget &question) { ::Click(question, "YesBut"); };
-  person.Then(yes);
-  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); });
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No);
   commands.InitSentFlags();
   EXPECT_EQ(campaign().SentCount(), 2);
   EXPECT_TRUE(FileExists(results));
-  person.Then(yes);
-  person.Then(yes);
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
   commands.InitSentFlags();
   EXPECT_EQ(campaign().SentCount(), 0);
   EXPECT_FALSE(FileExists(results));

@@ -12,6 +12,7 @@
 #include "reports/statistics/TrackingReport.h"
 #include "session/AnotherMessage.h"
 #include "shared/FileTrees.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <cstdlib>
 

@@ -32,7 +32,8 @@ constexpr TTexts textsOf[] = {
     {"", "", "qsFormAddDestsHeaders", "qsFormAddDestsComboboxHint"},
     {"qsPairsRefreshCaption", "qsPairsRefreshMessage", "qsFormAddDestsHeaders", "qsPairsRefreshHint"},
     {"qsPairsExportCaption", "qsPairsExportMessage", "qsPairsExportHeaders", "qsPairsExportHint"},
-    {"qsPairsExportCaption", "qsPairsNewTableMessage", "qsPairsExportHeaders", "qsPairsExportHint"}};
+    {"qsPairsExportCaption", "qsPairsNewTableMessage", "qsPairsExportHeaders", "qsPairsExportHint"},
+    {"qsPairsImportCaption", "qsPairsImportMessage", "qsFormAddDestsHeaders", "qsPairsRefreshHint"}};
 } // namespace
 
 TFormAddDests::TFormAddDests(TColumnPairs &pairs, Pairing purpose)

@@ -10,7 +10,7 @@ class QTreeWidget;
 class TPropertyEditLink;
 
 /// What the columns are paired for. A refresh brings no new columns.
-enum class Pairing { Add, Refresh, Export, NewTable };
+enum class Pairing { Add, Refresh, Export, NewTable, Import };
 
 class TFormAddDests : public TTradForm {
   Q_OBJECT

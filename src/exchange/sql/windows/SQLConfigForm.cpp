@@ -1,6 +1,7 @@
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "base/Errors.h"
 #include "data/ColumnPairs.h"
+#include "data/DataContents.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
@@ -19,6 +20,7 @@
 #include <QStackedWidget>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -226,13 +228,40 @@ std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved
   return Run(false);
 }
 
+/// The columns that the person wants, of those that the request gives; none when they give up.
+static std::optional<std::vector<std::string>> AskColumns(const std::vector<std::string> &columns) {
+  TDataList source, list;
+  for (const std::string &column : columns) AddContent(source, TDataContents::FromHeader(column), column);
+  TColumnPairs pairs(list, source);
+  pairs.AddAllCols();
+  if (TFormAddDests(pairs, Pairing::Import).ShowModal() != Modal::Ok || pairs.IsEmpty()) return std::nullopt;
+  std::vector<std::string> wanted;
+  for (const TColumnPairs::TPair &pair : pairs.Pairs())
+    if (pair.Source != TColumnPairs::Nothing) wanted.push_back(columns[static_cast<size_t>(pair.Source)]);
+  return wanted;
+}
+
+static std::optional<TImportedList> ReadDatabase(const TListRequest &request, TSession &session, TSqlImports &imports) {
+  const std::optional<TSqlChoice> choice = TSQLConfigForm(session).Run(request.OffersRefresh);
+  if (!choice) return std::nullopt;
+  std::vector<std::string> wanted = choice->Columns;
+  if (request.Replaces) {
+    const std::optional<std::vector<std::string>> chosen = AskColumns(choice->Columns);
+    if (!chosen) return std::nullopt;
+    wanted = *chosen;
+  }
+  std::optional<TImportedList> imported = imports.Import(*choice);
+  if (!imported || wanted.size() == choice->Columns.size()) return imported;
+  for (int field = imported->List.GetfieldCount() - 1; field >= 0; --field)
+    if (std::ranges::find(wanted, imported->List.getFieldCaption(field)) == wanted.end())
+      imported->List.DeleteColumn(field);
+  return imported;
+}
+
 void AddSqlSource(TListSources &sources, TSession &session, TSqlImports &imports) {
-  sources.Add(RecipientSource::Sql, {.Read = [&](const TListRequest &request) -> std::optional<TImportedList> {
-                                       const std::optional<TSqlChoice> choice =
-                                           TSQLConfigForm(session).Run(request.OffersRefresh);
-                                       return choice ? imports.Import(*choice) : std::nullopt;
-                                     },
-                                     .OfferNow = [] { return CanImportExportSQL() ? Offer::Open : Offer::Greyed; }});
+  sources.Add(RecipientSource::Sql,
+              {.Read = [&](const TListRequest &request) { return ReadDatabase(request, session, imports); },
+               .OfferNow = [] { return CanImportExportSQL() ? Offer::Open : Offer::Greyed; }});
 }
 
 namespace {

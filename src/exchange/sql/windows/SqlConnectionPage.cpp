@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
+#include <QCompleter>
 #include <QFormLayout>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -42,6 +43,7 @@ QComboBox *TSqlConnectionPage::List(const char *name) {
   const auto list = new QComboBox;
   list->setObjectName(name);
   list->setEditable(true);
+  list->completer()->setCompletionMode(QCompleter::PopupCompletion); // offers what was typed before, and types nothing
   connect(list, &QComboBox::currentTextChanged, this, &TSqlConnectionPage::EnableControls);
   return list;
 }

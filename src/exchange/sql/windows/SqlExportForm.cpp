@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "data/ColumnPairs.h"
 #include "exchange/sheets/windows/FormAddDests.h"
+#include "exchange/sql/SqlPreview.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
@@ -10,6 +11,7 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
+#include "ui/grids/DataView.h"
 #include <QComboBox>
 #include <QHBoxLayout>
 #include <QLineEdit>
@@ -24,13 +26,26 @@ namespace {
 
 enum ExportPage { ServerPage, TablePage };
 
+/// A table made from this list has some of its names in another form.
+void PairShortened(TColumnPairs &pairs, SqlKind kind) {
+  for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair) {
+    const auto [target, source] = pairs.Pairs()[static_cast<size_t>(pair)];
+    if (target == TColumnPairs::New || source != TColumnPairs::Nothing) continue;
+    for (const int field : pairs.Unused())
+      if (EqualNoCase(ColumnNameFor(kind, pairs.Source().getFieldCaption(field)),
+                      pairs.Target().getFieldCaption(target)))
+        pairs.Choose(pair, field);
+  }
+}
+
 } // namespace
 
 TSqlExportForm::TSqlExportForm(TSession &session, TDataList list)
     : TTradForm("SqlExportForm"), session_(session), list_(std::make_shared<TDataList>(std::move(list))),
       connections_(session.Folders.ApplicationData()), pages_(new QStackedWidget),
       connection_(new TSqlConnectionPage(connections_)), isNew_(new QRadioButton), isThere_(new QRadioButton),
-      name_(new QLineEdit), tables_(new QComboBox), previous_(new QPushButton), next_(new QPushButton) {
+      name_(new QLineEdit), tables_(new QComboBox), rows_(new TDataView), previous_(new QPushButton),
+      next_(new QPushButton) {
   const auto first = new QWidget;
   const auto fields = new QVBoxLayout(first);
   fields->setContentsMargins(0, 0, 0, 0);
@@ -83,11 +98,20 @@ QWidget *TSqlExportForm::MakeTablePage() {
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(Space::Near);
   for (QWidget *widget : std::initializer_list<QWidget *>{isNew_, name_, isThere_, tables_}) column->addWidget(widget);
-  column->addStretch();
+  rows_->setObjectName("PreviewDatabase");
+  rows_->SetOptions(goColSize | goLines);
+  rows_->setMinimumHeight(200);
+  QSizePolicy hidden = rows_->sizePolicy();
+  hidden.setRetainSizeWhenHidden(true); // the radio buttons stay where they are
+  rows_->setSizePolicy(hidden);
+  rows_->hide();
+  column->addWidget(rows_, 1);
   connect(isNew_, &QRadioButton::toggled, this, [this](bool isNew) {
     name_->setEnabled(isNew);
     tables_->setEnabled(!isNew);
+    ShowPreview();
   });
+  connect(tables_, &QComboBox::activated, this, &TSqlExportForm::ShowPreview);
   return page;
 }
 
@@ -98,6 +122,19 @@ void TSqlExportForm::ShowPage(int page) {
   next_->setEnabled(page != ServerPage || !connection_->Settings().Name.empty());
 }
 
+void TSqlExportForm::ShowPreview() {
+  preview_.Drop();
+  rows_->Clear();
+  rows_->setVisible(isThere_->isChecked());
+  if (!isThere_->isChecked() || tables_->currentText().isEmpty()) return;
+  preview_ = PreviewTable(session_.Jobs, connection_->Settings(), tables_->currentText().toStdString(), "",
+                          [this](TSqlPreview &preview) {
+                            static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
+                            rows_->RecreateCols();
+                            rows_->SetEmptyText(preview.Error);
+                          });
+}
+
 void TSqlExportForm::Next() {
   if (pages_->currentIndex() == TablePage) return Export();
   const std::optional<std::vector<std::string>> tables = connection_->ConnectAndListTables(session_.Ask);
@@ -105,6 +142,7 @@ void TSqlExportForm::Next() {
   tables_->clear();
   for (const std::string &table : *tables) tables_->addItem(QString::fromStdString(table));
   isThere_->setEnabled(!tables->empty());
+  ShowPreview();
   std::string name = Loc("qsDefaultTableName");
   for (int number = 1; !CheckNewName(name).empty() && number < 1000; ++number)
     name = Loc("qsDefaultTableName") + std::to_string(number);
@@ -129,6 +167,7 @@ TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) c
     table.InsertColumn(-1, FieldType::Str, ContentKind::None, column.Name);
   TColumnPairs pairs(table, *list_);
   if (columns.empty()) pairs.AddAllCols();
+  PairShortened(pairs, connection_->Settings().Kind());
   const auto isKey = [&](const TColumnPairs::TPair &pair) {
     return pair.Target != TColumnPairs::New && columns[static_cast<size_t>(pair.Target)].IsKey;
   };
@@ -223,6 +262,7 @@ void TSqlExportForm::Export() {
 
 void TSqlExportForm::Run() {
   ShowModal();
+  preview_.Drop();
   connection_->SaveAll();
 }
 

@@ -11,6 +11,7 @@ class QLineEdit;
 class QPushButton;
 class QRadioButton;
 class QStackedWidget;
+class TDataView;
 class TSqlConnectionPage;
 
 class TSqlExportForm : public TTradForm {
@@ -28,6 +29,8 @@ private:
   };
   QWidget *MakeTablePage();
   void ShowPage(int page);
+  /// What stands in the table that the rows are to go to.
+  void ShowPreview();
   void Next();
   void Export();
   std::string CheckNewName(const std::string &name) const;
@@ -47,6 +50,8 @@ private:
   QRadioButton *isNew_, *isThere_;
   QLineEdit *name_;
   QComboBox *tables_;
+  TDataView *rows_;
+  TJobHandle preview_;
   QPushButton *previous_, *next_;
 };
 

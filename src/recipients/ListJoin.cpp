@@ -1,0 +1,188 @@
+#include "recipients/ListJoin.h"
+#include "recipients/ColumnRules.h"
+#include <algorithm>
+#include <unordered_map>
+
+namespace {
+
+constexpr size_t MostInPlace = 1000; // rows that come to where the others have them; more would take long
+
+std::string_view KeyIn(const TRow &row, int md5) {
+  const std::string_view key = row.GetField(md5);
+  return key.empty() ? row.TabLine() : key; // without an address nobody is known but by all that is written there
+}
+
+} // namespace
+
+/// The rows of one list by person. Who stands there several times is known by the order.
+class TListJoin::TPeople {
+public:
+  explicit TPeople(const TDataList &list) : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)) {
+    rows_.reserve(static_cast<size_t>(list.GetCount()));
+    times_.reserve(static_cast<size_t>(list.GetCount()));
+    for (int i = 0; i < list.GetCount(); ++i) {
+      TPlaces &places = rows_[KeyIn(list.Get(i), md5_)];
+      times_.push_back(places.count++);
+      if (places.first < 0) places.first = i;
+      else others_.emplace(std::pair(places.first, times_.back()), i);
+    }
+  }
+  /// Where this list has the person of the other one's row; -1 when it doesn't.
+  int Find(const TPeople &other, int row) const {
+    const auto found = rows_.find(KeyIn(other.list_.Get(row), other.md5_));
+    const int time = other.times_[static_cast<size_t>(row)];
+    if (found == rows_.end() || time >= found->second.count) return -1;
+    return time == 0 ? found->second.first : others_.at({found->second.first, time});
+  }
+  int Count() const { return list_.GetCount(); }
+
+private:
+  struct TPlaces {
+    int first = -1, count = 0;
+  };
+  struct THash {
+    size_t operator()(const std::pair<int, int> &place) const {
+      return std::hash<int64_t>()(int64_t{place.first} << 32 | place.second);
+    }
+  };
+  const TDataList &list_;
+  const int md5_;
+  std::unordered_map<std::string_view, TPlaces> rows_;
+  std::unordered_map<std::pair<int, int>, int, THash> others_;
+  std::vector<int> times_;
+};
+
+TListJoin::TListJoin(const TDataList &before, const TDataList &mine, const TDataList &theirs)
+    : before_(before), mine_(mine), theirs_(theirs), ownColumns_(mine.GetfieldCount()) {
+  MatchColumns();
+  const TPeople former(before_), own(mine_), others(theirs_);
+  Compare(former, own, others);
+}
+
+void TListJoin::MatchColumns() {
+  for (int field = 0; field < theirs_.GetfieldCount(); ++field) {
+    const TFieldDef &column = theirs_.Fields()[field];
+    if (column.Content == ContentKind::Sent) continue;
+    const auto in = [&](const TDataList &list) {
+      return column.Content == ContentKind::Email || column.Content == ContentKind::Md5
+                 ? list.GetFieldByContent(column.Content)
+                 : list.Fields().FindByCaption(column.GetCaption());
+    };
+    TColumn match{field, in(mine_), in(before_), IsOwnColumn(column)};
+    // It went here, or got another name: it comes back only when others have written there since.
+    if (match.mine < 0 && match.before >= 0 && !IsWritten(match)) continue;
+    if (match.mine < 0) {
+      match.mine = ownColumns_ + static_cast<int>(newColumns_.size());
+      newColumns_.push_back(column);
+    }
+    columns_.push_back(match);
+  }
+  for (int field = 0; field < mine_.GetfieldCount(); ++field) { // what was typed there counts, though others lack it
+    const TFieldDef &column = mine_.Fields()[field];
+    if (!IsOwnColumn(column) && std::ranges::find(columns_, field, &TColumn::mine) == columns_.end())
+      columns_.push_back({-1, field, before_.Fields().FindByCaption(column.GetCaption()), false});
+  }
+}
+
+bool TListJoin::IsWritten(const TColumn &column) const {
+  if (theirs_.GetCount() != before_.GetCount()) return true;
+  for (int i = 0; i < theirs_.GetCount(); ++i)
+    if (theirs_.Get(i).GetField(column.theirs) != before_.Get(i).GetField(column.before)) return true;
+  return false;
+}
+
+/// Of what people write; `former` is the same person before.
+bool TListJoin::IsEdited(const TRow &row, bool isMine, const TRow &former) const {
+  return std::ranges::any_of(columns_, [&](const TColumn &column) {
+    const int field = isMine ? column.mine : column.theirs;
+    return !column.isCounted && column.before >= 0 && field >= 0 && field < row.GetfieldCount() &&
+           row.GetField(field) != former.GetField(column.before);
+  });
+}
+
+std::string TListJoin::NewLine(const TRow &theirs) const {
+  std::vector<std::string_view> values(static_cast<size_t>(ownColumns_) + newColumns_.size());
+  for (const TColumn &column : columns_)
+    if (column.theirs >= 0) values[static_cast<size_t>(column.mine)] = theirs.GetField(column.theirs);
+  std::string line;
+  for (size_t i = 0; i < values.size(); ++i) (i ? line += '\t' : line) += values[i];
+  return line;
+}
+
+void TListJoin::Dispute(const TRow &row) {
+  std::string name(row.GetField(row.Table().GetFieldByContent(ContentKind::Email)));
+  if (name.empty()) name = row.TabLine().substr(0, 40);
+  if (disputed_.empty() || disputed_.back() != name) disputed_.push_back(std::move(name));
+}
+
+void TListJoin::CompareRow(int their, int former, int own) {
+  const TRow theirs = theirs_.Get(their), mine = mine_.Get(own), before = former < 0 ? TRow() : before_.Get(former);
+  for (const TColumn &column : columns_) {
+    if (column.theirs < 0) continue;
+    const bool isNew = column.mine >= ownColumns_;
+    const std::string_view value = theirs.GetField(column.theirs), here = isNew ? "" : mine.GetField(column.mine),
+                           was = before && column.before >= 0 ? before.GetField(column.before) : "";
+    if (value == here || (value == was && !isNew)) continue;
+    const bool isAgreed = column.isCounted || isNew || here == was;
+    (isAgreed ? agreed_ : claimed_).cells.push_back({own, column.mine, std::string(value)});
+    if (!isAgreed) Dispute(theirs);
+  }
+}
+
+void TListJoin::Compare(const TPeople &before, const TPeople &own, const TPeople &others) {
+  int behind = -1;
+  for (int i = 0; i < others.Count(); ++i) {
+    const int former = before.Find(others, i), here = own.Find(others, i);
+    if (here >= 0) {
+      CompareRow(i, former, here);
+      behind = here;
+    } else if (former < 0) {
+      agreed_.added.push_back({behind, NewLine(theirs_.Get(i))});
+    } else if (IsEdited(theirs_.Get(i), false, before_.Get(former))) { // deleted here
+      claimed_.added.push_back({behind, NewLine(theirs_.Get(i))});
+      Dispute(theirs_.Get(i));
+    }
+  }
+  bool isEditedHere = own.Count() != before.Count();
+  for (int i = 0; i < own.Count(); ++i) {
+    const int former = before.Find(own, i);
+    const bool isEdited = former < 0 || IsEdited(mine_.Get(i), true, before_.Get(former));
+    isEditedHere |= isEdited;
+    if (former < 0 || others.Find(own, i) >= 0) continue; // else the others have deleted the person
+    (isEdited ? claimed_ : agreed_).gone.push_back(i);
+    if (isEdited) Dispute(mine_.Get(i));
+  }
+  const auto isLeft = [&](const TFieldDef &column) {
+    return !IsOwnColumn(column) && theirs_.Fields().FindByCaption(column.GetCaption()) < 0;
+  };
+  const bool hasOtherColumns = std::ranges::any_of(mine_.Fields(), isLeft);
+  isWhole_ = !isEditedHere && (hasOtherColumns || agreed_.added.size() + agreed_.gone.size() > MostInPlace);
+}
+
+bool TListJoin::TakeInto(TDataList &mine, bool takesDisputed) const {
+  if (isWhole_) {
+    static_cast<TCustomDataList &>(mine) = theirs_;
+    return true;
+  }
+  mine.BeginUpdate();
+  const char separator = mine.GetSplit();
+  mine.SetSplit('\t');
+  std::vector<TRow> rows; // as they stand now: others come and go
+  for (const TRow row : mine.Rows()) rows.push_back(row);
+  const auto rowAt = [&](int index) { return rows.at(static_cast<size_t>(index)); };
+  for (const TFieldDef &column : newColumns_)
+    mine.Fields()[mine.InsertColumn(-1, column.Type, column.Content, column.GetCaption())].Assign(column);
+  for (const TEdits *edits : {&agreed_, takesDisputed ? &claimed_ : nullptr}) {
+    if (!edits) continue;
+    for (const TCell &cell : edits->cells) rowAt(cell.row).SetField(cell.field, cell.value);
+    const bool isInPlace = edits->added.size() <= MostInPlace;
+    for (auto row = edits->added.rbegin(); isInPlace && row != edits->added.rend(); ++row) // the last one first
+      mine.InsertLine(row->behind < 0 ? 0 : mine.IndexOf(rowAt(row->behind)) + 1, row->line);
+    for (size_t i = 0; !isInPlace && i < edits->added.size(); ++i) mine.AddLine(edits->added[i].line);
+    for (const int row : edits->gone) rowAt(row).SetFlag(RowFlag::ToDelete, true);
+  }
+  mine.Rows().PackToDelete();
+  mine.SetSplit(separator);
+  mine.EndUpdate();
+  return !newColumns_.empty();
+}
