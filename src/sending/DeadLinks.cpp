@@ -1,5 +1,6 @@
 #include "sending/DeadLinks.h"
 #include "message/WrittenAddresses.h"
+#include "sending/CampaignChecks.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -34,13 +35,20 @@ bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
   return false;
 }
 
+/// Not that of the example campaign, which nobody reads.
+std::string OwnAddress(const TCampaign &campaign) {
+  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
+    if (IsEmail(Trim(address)) && SampleHeaderTexts({.FromMail = address}, false).empty()) return Trim(address);
+  return "";
+}
+
 /// Without an online service there is no page on which people unsubscribe. They can always write to the sender.
 bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   const TMessageContent &content = session.Campaign.Content;
   const auto kind = static_cast<UnsubscribeKind>(session.Campaign.Preferences.Tracking.UnsubscribeKind);
-  const std::string sender = Trim(content.HeaderInfos.FromMail);
+  const std::string sender = OwnAddress(session.Campaign);
   const bool leadsNowhere = content.HaveYourUnsubscribeLink(kind) || content.HaveYourUnsubscribeLinkInText();
-  if (content.TrackingActive || !leadsNowhere || !IsEmail(sender)) return true;
+  if (content.TrackingActive || !leadsNowhere || sender.empty()) return true;
   const TAnswer answer = AskToMend(session.Ask, LocFormat("qsUnsubscribeByMail", sender),
                                    "YesBut=qsUnsubscribeByMailYes\r\nNoBut=qsUnsubscribeByMailNo");
   if (answer.button == Modal::Yes) {

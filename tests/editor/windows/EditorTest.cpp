@@ -218,6 +218,18 @@ TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
     }
 }
 
+TEST_F(TEditorTest, AClickBelowADesignWritesBelowIt) {
+  const std::string design =
+      "<table><tr><td style=\"height:90px\"><table style=\"color:red\"><tr><td>shop</td></tr></table>";
+  Show(design + "</td></tr></table>");
+  for (const auto &[height, expected] : {std::pair(80, "below</div></td></tr></table>"), {300, "</table><div style"}}) {
+    QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, {30, height});
+    Type("below");
+    EXPECT_THAT(Edited(), testing::AllOf(testing::StartsWith(design), testing::HasSubstr(expected)));
+    editor.Undo();
+  }
+}
+
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
 TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
   int pages = 0;
@@ -226,10 +238,12 @@ TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
       ++pages;
       Show(ReadFile(page));
       EXPECT_EQ(Eval(R"((() => {
-        const texts = [], walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT), faults = [];
-        while (walk.nextNode()) if (walk.currentNode.data.trim()) texts.push(walk.currentNode);
-        texts.forEach((text, i) => {
-          const next = texts[i + 1], old = text.data, from = old.search(/\S/);
+        const leaves = [], walk = document.createTreeWalker(document.body), faults = [];
+        while (walk.nextNode())
+          if (walk.currentNode.data?.trim() || walk.currentNode.localName === 'img') leaves.push(walk.currentNode);
+        leaves.forEach((text, i) => {
+          if (text.localName) return;
+          const next = leaves[i + 1], old = text.data, from = old.search(/\S/);
           let wanted;
           editor.silently(() => {
             text.data = old.slice(0, from) + 'New' + old.slice(old.trimEnd().length);
@@ -238,9 +252,9 @@ TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
           });
           getSelection().setBaseAndExtent(text, from, next || text, next ? 0 : text.length);
           for (const letter of 'New') editor.commands.Key('', false, false, letter);
-          if (document.body.innerHTML !== wanted) faults.push(old);
+          if (document.body.innerHTML !== wanted) faults.push(old + ': ' + text.parentNode?.outerHTML);
         });
-        return faults.join('|') || texts.length > 5;
+        return faults.join('|') || leaves.length > 5;
       })())")
                     .toString()
                     .toStdString(),

@@ -253,7 +253,8 @@
     let last = null;
     for (let n; n = walk.nextNode();) {
       const chosen = n === endContainer ? endOffset : n.length;
-      if (range.intersectsNode(n) && (n.nodeType === 3 ? n.data.slice(0, chosen).trim() : /^(img|hr|input)$/.test(n.localName))) last = n;
+      if (n.nodeType === 3 ? range.intersectsNode(n) && n.data.slice(0, chosen).trim() : /^(img|hr|input)$/.test(n.localName) && s.containsNode(n))
+        last = n;
     }
     if (last?.nodeType !== 3 || last === endContainer) return;
     const end = last.data.trimEnd().length;
@@ -275,23 +276,27 @@
     return '14px';
   }
 
-  // Who clicks below a table that ends the message goes on below it. The engine would write above.
-  const ending = () => {
-    let last = document.body.lastChild;
+  // Who clicks below a table that ends the message, or a cell, goes on below it. The engine would write above.
+  const tableAtEnd = holder => {
+    let last = holder.lastChild;
     while (last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim()))) last = last.previousSibling;
     return last?.localName === 'table' ? last : null;
   };
   document.addEventListener('click', event => {
-    if (ending() && selection().isCollapsed && event.clientY > ending().getBoundingClientRect().bottom)
-      selection().setPosition(document.body, document.body.childNodes.length);
+    const holder = event.target.closest('td,th,div,body') || document.body, table = tableAtEnd(holder);
+    if (table && selection().isCollapsed && event.clientY > table.getBoundingClientRect().bottom)
+      selection().setPosition(holder, holder.childNodes.length);
   });
   function beginBelow() {
-    const {focusNode, focusOffset, isCollapsed} = selection();
-    if (!isCollapsed || focusNode !== document.body || !focusOffset || focusOffset < document.body.childNodes.length || !ending()) return;
-    const line = document.createElement('div'), text = ending().querySelector('p,td') || ending();
-    line.style.cssText = `font-family: ${getComputedStyle(text).fontFamily}; font-size: ${sizeAround()}`;
+    const {focusNode: holder, focusOffset, isCollapsed} = selection();
+    const table = isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder);
+    if (!table) return;
+    const texts = document.createTreeWalker(table, NodeFilter.SHOW_TEXT), line = document.createElement('div');
+    let looks = getComputedStyle(table);
+    while (texts.nextNode()) if (texts.currentNode.data.trim()) looks = getComputedStyle(texts.currentNode.parentElement);
+    line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
-    document.body.append(line);
+    holder.append(line);
     selection().setPosition(line, 0);
   }
 
