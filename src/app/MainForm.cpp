@@ -1,4 +1,5 @@
 #include "app/MainForm.h"
+#include "app/AtRest.h"
 #include "app/CampaignButton.h"
 #include "app/CampaignMenu.h"
 #include "app/HelpMenu.h"
@@ -225,7 +226,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"ready",
        [this] {
          workspace_.Flags.SetAppFlag(AppFlag::Started, true);
-         workspace_.Watch.Start([] { return !QApplication::activeModalWidget(); });
+         workspace_.Watch.Start([atRest = std::make_shared<TAtRest>()] { return (*atRest)(); });
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
       {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend([this] { ShowPage("nbpEnvoi"); }); }},
@@ -259,6 +260,7 @@ void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters)
   const bool downloadNow = AskToDownloadTracking(workspace_);
   TLaunchActions actions(workspace_, launchLog_,
                          {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  if (!actions.HasWork()) return;
   if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
   const QScopedValueRollback launching(launching_, &actions);
   TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();

@@ -271,6 +271,7 @@ void TFileSet::SetEntry(const std::string &name, const std::string &beside) {
 
 std::string TFileSet::NewFileBeside(const std::string &name) const {
   if (!IsSafeName(name)) throw EFileError(folder_ + name, EINVAL);
+  if (!DirectoryExists(folder_)) throw EFileError(folder_, ENOENT); // somebody has moved or deleted it
   const std::string folder = FolderOf(Target(name));
   ForcePath(folder);
   return ::NewFileBeside(folder);

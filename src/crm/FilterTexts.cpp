@@ -18,15 +18,15 @@ std::string KeyOf(FilterKind kind) {
 std::string TextOfHits(const TFilterOption &filter, const std::string &key, TCampaignViews &campaigns) {
   const auto info = campaigns.GetInfoCampaignByIDCa(filter.Number(1));
   const std::string campaign = info ? info->Label() : "";
-  const int64_t least = filter.Number(2), most = filter.Number(3);
+  const int least = static_cast<int>(filter.Number(2)), most = static_cast<int>(filter.Number(3));
   if (filter.Kind == FilterKind::Opening) {
-    if (least != most) return LocFormat(key + "2", campaign, filter.Values[2], filter.Values[3]);
-    return most ? LocFormat(key + "3", filter.Values[2], campaign) : LocFormat(key + "4", campaign);
+    if (least != most) return LocFormat(key + "2", campaign, least, most);
+    return most ? LocFormat(key + "3", least, campaign) : LocFormat(key + "4", campaign);
   }
   if (filter.Number(0) == TFilterOption::AnyLink) return LocFormat(key + "5", campaign);
   const std::string link = campaigns.LinkOf(filter.Number(1), filter.Number(0)).Text;
-  if (least != most) return LocFormat(key + "2", filter.Values[2], filter.Values[3], link, campaign);
-  return most ? LocFormat(key + "3", filter.Values[2], link, campaign) : LocFormat(key + "4", link, campaign);
+  if (least != most) return LocFormat(key + "2", least, most, link, campaign);
+  return most ? LocFormat(key + "3", least, link, campaign) : LocFormat(key + "4", link, campaign);
 }
 
 std::string TextOfDate(const TFilterOption &filter, const std::string &key) {

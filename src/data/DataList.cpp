@@ -1,5 +1,6 @@
 #include "data/DataList.h"
 #include "base/Errors.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "data/ListLoader.h"
 #include "data/ListWriter.h"
@@ -83,6 +84,7 @@ int TDataList::Save(const std::string &path, bool onlyWhenModified, const TRowLi
   if (onlyWhenModified && !IsDirty() && target == fileName_ && FileExists(target)) return 0;
   try {
     if (!unreadable_.empty() && target == unreadable_) throw ETovarelle(LocFormat("qsDTL_NotReadBefore", target));
+    MakeLastFolder(FolderOf(target));
     TFileSet files(FolderOf(target));
     if (!SaveInto(files, FileNameOf(target), rows)) return -1;
     files.Commit();

@@ -3,20 +3,26 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignArchive.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/CampaignPreferences.h"
 #include "campaign/OpenFolder.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/PopSites.h"
 #include "launch/DatedActions.h"
 #include "launch/ListBackups.h"
 #include "launch/OldCampaigns.h"
 #include "launch/OnceJobs.h"
 #include "online/TrackingActions.h"
 #include "reports/GoneCampaigns.h"
+#include "session/CampaignIds.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/OptionsIni.h"
 #include "shared/Services.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include <algorithm>
 #include <chrono>
 #include <set>
 
@@ -99,6 +105,19 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
 
 TLaunchActions::~TLaunchActions() = default;
 
+bool TLaunchActions::HasWork() const {
+  const std::string &campaigns = w_.Folders.Campaigns, &lists = w_.Folders.Blacklists;
+  const auto isOwn = [&](const TSubFolder &folder) {
+    return ReadCampaignDateFromINI(campaigns + folder.name + "/" + CampaignFile::Preferences) !=
+           TCampaignPreferences::SampleId;
+  };
+  if (std::ranges::any_of(GetFolders(campaigns), isOwn)) return true;
+  if (std::ranges::any_of(GetFiles(lists, "*.*"), [](const std::string &file) { return FileSize(file) > 0; }))
+    return true;
+  return FileExists(w_.Folders.ApplicationData() + TPOPSites::FileName) ||
+         (w_.Blacklists.SqlLists && !w_.Blacklists.SqlLists->AutoUpdateLists().empty());
+}
+
 void TLaunchActions::Start() {
   constexpr int moment = 1000; // who has asked the same service hears first what is wrong with it
   patience_.start(w_.Options.TimeOut_Com + moment);
@@ -108,7 +127,7 @@ void TLaunchActions::Start() {
 void TLaunchActions::NextJob() {
   if (next_ >= steps_.size()) {
     next_ = steps_.size() + 1;
-    log_.Title("qsFinished");
+    log_.Title(log_.Failures() ? "qsLaunchEndedWithFailures" : "qsFinished");
     emit Ended();
     return;
   }
@@ -139,7 +158,7 @@ void TLaunchActions::Try(const std::function<void()> &run) {
 }
 
 void TLaunchActions::Finish(bool isWell) {
-  if (isWell) log_.Line(Loc("qsFinished"));
+  if (isWell && log_.Failures() == failures_) log_.Line(Loc("qsFinished"));
   End();
 }
 
@@ -296,7 +315,7 @@ void TLaunchActions::ArchiveCampaigns() {
                              .Method = method},
                             &job);
             job.Tell([this, folder] {
-              log_.Detail(Loc("qsLaunchAutoArchiveDone"));
+              log_.News(Loc("qsLaunchAutoArchiveDone"));
               w_.RecentCampaigns.MruCampaignsDelete(folder);
             });
             ++*archived;

@@ -42,6 +42,8 @@ public:
   TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos infos);
   ~TLaunchActions() override;
 
+  /// There is something to fetch or to tidy up. A new person's first start has nothing.
+  bool HasWork() const;
   void Start();
   bool HasEnded() const { return next_ > steps_.size(); }
   /// The account service has answered, or won't: some steps wait for that. Without a call they wait as long as an answer

@@ -79,14 +79,29 @@ TJobProgress TLaunchDownloads::Progress() const {
 }
 
 void TLaunchDownloads::End() {
+  TellTogether();
   if (const TEnd end = std::exchange(end_, nullptr)) end();
 }
 
 std::string TLaunchDownloads::TakeCampaign() {
-  const std::string name = campaigns_.front();
+  campaign_ = campaigns_.front();
   campaigns_.pop_front();
-  log_.Line(name);
-  return w_.Folders.Campaigns + name + "/";
+  log_.Doing(0, 0, campaign_);
+  return w_.Folders.Campaigns + campaign_ + "/";
+}
+
+void TLaunchDownloads::Tell(Outcome outcome, const std::string &text) {
+  if (outcome != Outcome::News) return together_[{outcome, text}].push_back(campaign_);
+  log_.Line(campaign_);
+  log_.News(text);
+}
+
+void TLaunchDownloads::TellTogether() {
+  for (const auto &[what, names] : std::exchange(together_, {})) {
+    const int count = static_cast<int>(names.size());
+    log_.Line(count == 1 ? names[0] : LocFormat("qsLaunchCampaigns", count));
+    what.first == Outcome::Failure ? log_.Failure(what.second) : log_.Detail(what.second);
+  }
 }
 
 // Results
@@ -114,17 +129,18 @@ void TLaunchDownloads::NextTrk() {
           {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }, .OnProgress = Progress()});
       return;
     }
-    log_.Detail(Loc("qsLaunchTracking"));
+    Tell(Outcome::Quiet, Loc("qsLaunchTracking"));
   } catch (const ETovarelle &error) {
-    log_.Failure(error.what());
+    Tell(Outcome::Failure, error.what());
   }
   Later(&TLaunchDownloads::NextTrk);
 }
 
 void TLaunchDownloads::EndTrk(const TDownloadTrackingResult &result) {
-  const bool isWell = result.Code == DownloadCode::Done || result.Code == DownloadCode::NothingNew;
-  if (isWell) log_.Detail(TextOf(result));
-  else log_.Failure(TextOf(result));
+  Tell(result.Code == DownloadCode::Done         ? Outcome::News
+       : result.Code == DownloadCode::NothingNew ? Outcome::Quiet
+                                                 : Outcome::Failure,
+       TextOf(result));
   NextTrk();
 }
 
@@ -147,10 +163,10 @@ void TLaunchDownloads::NextBounce() {
     const std::string ids = preferences.ReadString("Routing", "IDs");
     TBouncesRequest request =
         w_.Collections.RoutingRequestOf(preferences.ReadString("Others", "CampaignID"), ids, folder);
-    if (!preferences.ReadBool("Routing", "UseRouting")) log_.Detail(Loc("qsLaunchBouncesRouting"));
-    else if (const std::string why = WhyNoAccount(); !why.empty()) log_.Failure(why);
-    else if (request.Routing.Servers.empty()) log_.Detail(Loc("qsLaunchBouncesNoRouting"));
-    else if (ids.empty()) log_.Detail(BouncesText(0));
+    if (!preferences.ReadBool("Routing", "UseRouting")) Tell(Outcome::Quiet, Loc("qsLaunchBouncesRouting"));
+    else if (const std::string why = WhyNoAccount(); !why.empty()) Tell(Outcome::Failure, why);
+    else if (request.Routing.Servers.empty()) Tell(Outcome::Quiet, Loc("qsLaunchBouncesNoRouting"));
+    else if (ids.empty()) Tell(Outcome::Quiet, BouncesText(0));
     else {
       request.Silent = silent_;
       job_ = DownloadBounces(jobs_, std::move(request),
@@ -159,14 +175,15 @@ void TLaunchDownloads::NextBounce() {
       return;
     }
   } catch (const ETovarelle &error) {
-    log_.Failure(error.what());
+    Tell(Outcome::Failure, error.what());
   }
   Later(&TLaunchDownloads::NextBounce);
 }
 
 void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBouncesResults &results) {
-  if (!results.Error.empty()) log_.Failure(results.Error);
-  if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+  if (!results.Error.empty()) Tell(Outcome::Failure, results.Error);
+  if (results.Error.empty() || results.Found > 0)
+    Tell(results.Found > 0 ? Outcome::News : Outcome::Quiet, BouncesText(results.Found));
   if (results.Found > 0) try {
       const TFolderLock lock(campaignFolder); // a colleague may save it just now
       const std::string path = FindWhateverCase(campaignFolder + CampaignFile::Preferences);
@@ -174,7 +191,7 @@ void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBoun
       preferences.WriteInteger("Routing", "NbBounces", preferences.ReadInteger("Routing", "NbBounces") + results.Found);
       preferences.SaveTo(path);
     } catch (const EFileError &error) {
-      log_.Failure(error.what());
+      Tell(Outcome::Failure, error.what());
     }
   NextBounce();
 }

@@ -6,8 +6,10 @@
 #include "online/SilentServers.h"
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 class TLaunchLog;
@@ -44,8 +46,12 @@ private:
   /// Tells how a job gets on.
   TJobProgress Progress() const;
   void Later(void (TLaunchDownloads::*next)());
-  /// The first of the work list, with its line.
+  /// The folder of the first of the work list.
   std::string TakeCampaign();
+  /// What came of it. Campaigns of which there is the same to say share one line, but for news.
+  enum class Outcome { Quiet, News, Failure };
+  void Tell(Outcome outcome, const std::string &text);
+  void TellTogether();
   void End();
 
   TWorkspace &w_;
@@ -53,6 +59,8 @@ private:
   TLaunchLog &log_;
   const std::shared_ptr<TSilentServers> silent_;
   std::deque<std::string> campaigns_;
+  std::string campaign_; // its name
+  std::map<std::pair<Outcome, std::string>, std::vector<std::string>> together_;
   std::deque<TBouncesRequest> mailboxes_;
   std::deque<std::string> mailboxNames_;
   TEnd end_;

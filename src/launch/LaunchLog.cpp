@@ -15,6 +15,11 @@ void TLaunchLog::Failure(const std::string &text) {
   Detail(text);
 }
 
+void TLaunchLog::News(const std::string &text) {
+  hasNews_ = true;
+  Detail(text);
+}
+
 static std::string OnOneLine(std::string text) {
   for (const char *lineEnd : {"\r\n", "\n", "|"}) text = Replace(text, lineEnd, " "); // servers and files say anything
   return text;

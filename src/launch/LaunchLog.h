@@ -15,6 +15,8 @@ public:
   void Detail(const std::string &text);
   /// The same for what went wrong.
   void Failure(const std::string &text);
+  /// The same for what people may want to read.
+  void News(const std::string &text);
 
   /// What happens just now: a line that is seen until the next one comes, and kept nowhere.
   void Doing(int64_t done, int64_t total, const std::string &text);
@@ -22,6 +24,7 @@ public:
   /// All lines since the program began, with CR LF between.
   const std::string &Text() const { return text_; }
   int Failures() const { return failures_; }
+  bool HasNews() const { return hasNews_ || failures_ > 0; }
 
 signals:
   void Added(const QString &line, bool isTitle);
@@ -31,4 +34,5 @@ private:
   void AddMessage(std::string text, bool isTitle);
   std::string text_;
   int failures_ = 0;
+  bool hasNews_ = false;
 };

@@ -46,7 +46,8 @@ bool IsPlainName(std::string_view name) {
 
 /// Links on the disk are followed: they may lead anywhere.
 bool IsInOneOf(const std::string &path, const std::string &root, std::initializer_list<std::string_view> folders) {
-  const auto real = [](const std::string &name) { return std::filesystem::weakly_canonical(name).string(); };
+  std::error_code gone; // a folder may be moved at any moment
+  const auto real = [&](const std::string &name) { return std::filesystem::weakly_canonical(name, gone).string(); };
   const std::string file = real(path), start = AddEndSlash(real(root));
   return std::any_of(folders.begin(), folders.end(),
                      [&](auto folder) { return BeginsNoCase(file, start + std::string(folder)); });

@@ -24,8 +24,10 @@ int RequestHttp(TRequestHttpParams &params, TSilentServers *silent) {
   }
   params.Attempts = 1;
   const int status = RequestHttp(params);
-  // A login that nobody gives, and a filter that lets nothing through, stay as they are too.
-  if (status == HttpResult::NotExchanged || status == HttpResult::NoCredentials || params.Filtered)
+  // A login that nobody gives, a filter that lets nothing through and a wrong key stay as they are too.
+  constexpr int wrongKey = 403;
+  if (status == wrongKey) silent->Note(server, Loc("qsServiceSecretUnknown"));
+  else if (status == HttpResult::NotExchanged || status == HttpResult::NoCredentials || params.Filtered)
     silent->Note(server, params.Filtered ? Loc(params.Content) : params.ErrorText);
   return status;
 }

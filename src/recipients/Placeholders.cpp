@@ -1,5 +1,6 @@
 #include "recipients/Placeholders.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReceivedJournal.h"
 #include "data/Folding.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
@@ -77,7 +78,9 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
   campaign.Reached.Remember(list);
-  if (!campaign.Reached.EmailsDbMerge(list, campaign.Folder)) campaign.Reached.Restore(list);
+  // While somebody sends, the journal names people who may still be refused: its sender puts it into the list.
+  const bool isSent = TReceivedJournal::IsInUse(campaign.Folder);
+  if (isSent || !campaign.Reached.EmailsDbMerge(list, campaign.Folder)) campaign.Reached.Restore(list);
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);

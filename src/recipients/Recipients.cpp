@@ -346,7 +346,9 @@ void TRecipients::OfferToClean() {
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
-  if (!marked.empty() && MayDelete(found, marked, "qsDeleteSentFromMarked")) Delete(marked);
+  if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;
+  Delete(marked);
+  emit RowsMarked(); // none is any more
 }
 
 /// None, after a word about why, when it can't be read.

@@ -16,11 +16,6 @@ void AppendLine(const std::string &file, std::string line) {
   std::replace_if(
       line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
   line += "\r\n";
-  try {
-    ForcePath(FolderOf(file));
-  } catch (const EFileError &) {
-    return;
-  }
   const int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
   if (handle < 0) return;
   [[maybe_unused]] const ssize_t written = write(handle, line.data(), line.size());

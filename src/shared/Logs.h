@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-/// Appends: "date and time",text
+/// Appends: "date and time",text. Nobody makes the folder of a log: a campaign may have been moved meanwhile.
 void WriteLog(const std::string &file, std::string_view text);
 
 /// As a text it deletes the log.

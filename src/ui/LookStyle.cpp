@@ -213,6 +213,7 @@ void TLookStyle::drawPrimitive(PrimitiveElement element, const QStyleOption *opt
   case PE_IndicatorItemViewItemCheck: return DrawCheck(*painter, *option);
   case PE_IndicatorRadioButton: return DrawRadio(*painter, *option);
   case PE_Frame: {
+    if (qobject_cast<const QPlainTextEdit *>(widget)) return DrawField(*painter, *option);
     const bool focus = qobject_cast<const QAbstractScrollArea *>(widget) && (option->state & State_HasFocus);
     return DrawBox(*painter, area, {}, focus ? c.accent : c.border, 4);
   }
@@ -509,7 +510,8 @@ QSize TLookStyle::sizeFromContents(ContentsType type, const QStyleOption *option
 
 int TLookStyle::pixelMetric(PixelMetric metric, const QStyleOption *option, const QWidget *widget) const {
   switch (metric) {
-  case PM_DefaultFrameWidth: return 2; // the line, and room inside for its soft corners
+  case PM_DefaultFrameWidth: // the line, and room inside for its soft corners
+    return qobject_cast<const QPlainTextEdit *>(widget) ? Space::Tight : 2;
   case PM_ScrollBarExtent: return 13;
   case PM_ScrollBarSliderMin: return 32;
   case PM_ScrollView_ScrollBarOverlap:

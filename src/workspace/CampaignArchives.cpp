@@ -266,7 +266,10 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     w_.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
-      if (!OtherWithItsIds(campaign.Folder(), campaigns, target).empty()) GiveOwnIds(campaign.Folder(), id);
+      if (const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target); !other.empty()) {
+        KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent
+        GiveOwnIds(campaign.Folder(), id);
+      }
       if (PrepareCampaignFolder(target)) KeepReached(target, campaign.Folder());
       campaign.MoveTo(target);
     });

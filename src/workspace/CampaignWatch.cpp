@@ -104,7 +104,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   Take(*others, version == Version::Take);
   campaign.SetDirty(wasDirty);
   if (isPutOff) { // what was agreed is here by now, the rest differs as before
-    putOff_ = others->Campaign.Seen;
+    putOff_ = campaign.Seen;
     campaign.SetStored(before);
   }
   if (!hasSameResults) emit ResultsChanged();
@@ -158,7 +158,7 @@ void TCampaignWatch::Take(TOthers &others, bool takesDisputed) {
   campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, others.Campaign.Reached);
   const unsigned news = others.Parts->News(takesDisputed);
   if (news & (JoinedPart::Message | JoinedPart::Rules)) TakeMessage(others, news);
-  if (news & JoinedPart::Settings)
+  if (news & (JoinedPart::Settings | JoinedPart::Message)) // whether links are followed stands among the settings
     campaign.ChangePreferences(
         [&](TCampaignPreferences &settings) { others.Parts->TakeSettings(settings, campaign.Content, takesDisputed); });
   if (news & (JoinedPart::Header | JoinedPart::Message)) others.Parts->TakeHeader(campaign, takesDisputed);

@@ -353,7 +353,10 @@ bool TCampaigns::SaveOwnVersion(const std::string &source) {
 
 void TCampaigns::FollowTo(const std::string &folder) {
   TCampaign &campaign = w_.Campaign;
-  if (emit campaign.FlushEdits(); !campaign.IsDirty()) return void(Open(folder));
+  if (emit campaign.FlushEdits(); !campaign.IsDirty()) {
+    if (Open(folder)) campaign.SetDirty(false); // nothing has changed but its place
+    return;
+  }
   TCampaignDocument document = campaign.Copy(), stored = campaign.Stored();
   for (TCampaignDocument *moved : {&document, &stored}) {
     moved->ChangeRootFolder(folder);

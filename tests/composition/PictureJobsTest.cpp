@@ -9,6 +9,7 @@ namespace {
 
 class PictureJobs : public testing::Test {
 protected:
+  PictureJobs() { ForcePath(campaign); }
   /// Red, with a blue left edge.
   std::string MakePicture(const char *name, int width, int height) {
     QImage picture(width, height, QImage::Format_RGB32);

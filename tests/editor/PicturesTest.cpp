@@ -12,6 +12,7 @@ const std::string Red = "\x89PNG\r\n\x1a\n red", Blue = "\x89PNG\r\n\x1a\n blue"
 
 class Pictures : public testing::Test {
 protected:
+  Pictures() { ForcePath(campaign); }
   std::string File(const std::string &name, const std::string &content) {
     ForcePath(disk / "out/");
     WriteFile(disk / ("out/" + name), content);

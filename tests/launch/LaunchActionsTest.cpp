@@ -163,7 +163,8 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
   EXPECT_THAT(order, EndsWith("4 4! 5 5! "));
   size_t same = 0;
   for (size_t at = 0; (at = lines.find(Loc("qsNetErrorTimeout"), at)) != std::string::npos; ++at) ++same;
-  EXPECT_EQ(same, 84u) << "results and bounces of each campaign, three mailboxes, and the complaints" << lines;
+  EXPECT_EQ(same, 6u) << "once for the results and the bounces of all campaigns, three mailboxes, the complaints"
+                      << lines;
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(workspace->Folders.Archives), {}), 30);
   RecordProperty("milliseconds", static_cast<int>(milliseconds));
 }

@@ -81,6 +81,7 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
 }
 
 TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
+  WriteFile(campaign + "Html/Content.html", "x");
   WriteFile(campaign + "Html/Included.ini", ReadFile(campaign + "Html/Included.ini") + "[LinksEntries]\r\nN0=x\r\n");
   Merge("202412240830\t" + Anne + "\t1\r\n"); // the opening gets its entry
   TCampaignDocument before, after;

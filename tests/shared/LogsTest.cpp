@@ -19,7 +19,7 @@ namespace {
 
 TEST(Logs, OneLineAnEntry) {
   const TTemporaryFolder folder;
-  const std::string log = folder / "new/Journal.log";
+  const std::string log = folder / "Journal.log";
   WriteLog(log, "\"smtp\",\"a\r\nb\"");
   EXPECT_THAT(ReadFile(log), MatchesRegex("\"[^\"]+\",\"smtp\",\"a  b\"\r\n"));
   AddEntryToLog(log, ClearLog, true);
@@ -27,7 +27,8 @@ TEST(Logs, OneLineAnEntry) {
   AddEntryToLog(log, "plain", false);
   AddEntryToLog(log, "dated", true);
   EXPECT_THAT(ReadFile(log), MatchesRegex("plain\r\n[^\t]+\tdated\r\n"));
-  WriteLog("/proc/none/log", "nobody minds");
+  WriteLog(folder / "gone/Journal.log", "nobody minds");
+  EXPECT_FALSE(DirectoryExists(folder / "gone")) << "a campaign that was moved during a send isn't made anew";
 }
 
 TEST(Logs, ExceptionReportTellsWhereItWasThrown) {

@@ -4,6 +4,7 @@
 #include "shared/Dates.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
+#include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
@@ -61,7 +62,6 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
       sheets_(new QTabWidget), tree_(new TGroupTree(crm, groups)) {
   setObjectName("PCEdition");
   sheets_->setObjectName("PageControl2");
-  sheets_->setTabPosition(QTabWidget::South);
   sheets_->setDocumentMode(true);
   setDocumentMode(true);
   MakeFields();
@@ -75,6 +75,7 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
   sheets_->addTab(groupSheet, "");
   addTab(sheets_, "");
   addTab(MakeActivities(), "");
+  ShowWhileEmpty(*tree_, "qsCRMNoGroups");
   connect(tree_, &TGroupTree::ChosenChanged, this, &TContactPanel::StoreGroups);
 }
 
@@ -256,6 +257,7 @@ QWidget *TContactPanel::MakeActivities() {
   hits_->setColumnCount(2);
   hits_->setHeaderLabels({QString::fromStdString(Loc("qsDate")), QString::fromStdString(Loc("qsCRMLink"))});
   hits_->setColumnWidth(0, 160);
+  ShowWhileEmpty(*hits_, "qsCRMNoActivity");
   const auto page = new QWidget;
   page->setObjectName("TSActivity");
   const auto grid = new QGridLayout(page);

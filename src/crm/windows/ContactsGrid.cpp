@@ -36,6 +36,7 @@ void TContactsGrid::SetCellText(const TCol &col, int row, const std::string &tex
 
 /// The click that ended the edit may have sorted the rows or chosen others.
 void TContactsGrid::EditAgain(int64_t id, int field, const std::string &text) {
+  EndEdit(true); // a key may have gone on to the next cell
   isRefused_ = false;
   const TCol *col = getColByField(field);
   const int row = getRowIndex(contacts_.RowOf(id));

@@ -5,7 +5,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/ToolRow.h"
-#include <QDialogButtonBox>
+#include <QHBoxLayout>
 #include <QListWidget>
 #include <QPushButton>
 #include <QStackedWidget>
@@ -54,19 +54,22 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
   pages_->addWidget(targets_);
   pages_->addWidget(MakeFields());
 
-  const auto buttons = new QDialogButtonBox;
+  const auto buttons = new QHBoxLayout;
+  buttons->setSpacing(Space::Near);
   previous_->setObjectName("BPrevious");
   next_->setObjectName("BNext");
   next_->setDefault(true);
-  buttons->addButton(previous_, QDialogButtonBox::ActionRole);
-  buttons->addButton(next_, QDialogButtonBox::ActionRole);
-  const auto cancel = buttons->addButton(QString::fromStdString(Loc("qsCancel")), QDialogButtonBox::RejectRole);
+  const auto cancel = new QPushButton(QString::fromStdString(Loc("qsCancel")));
   cancel->setObjectName("BCancel");
+  buttons->addWidget(cancel);
+  buttons->addStretch();
+  buttons->addWidget(previous_);
+  buttons->addWidget(next_);
   for (QPushButton *other : {previous_, cancel}) other->setAutoDefault(false); // Enter goes on
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Group);
   column->addWidget(pages_, 1);
-  column->addWidget(buttons);
+  column->addLayout(buttons);
   connect(previous_, &QPushButton::clicked, this, [this] { Go(pages_->currentIndex() - 1); });
   connect(next_, &QPushButton::clicked, this, &TDialogExportCRM::Next);
   connect(cancel, &QPushButton::clicked, this, &QDialog::reject);

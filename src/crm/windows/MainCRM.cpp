@@ -18,6 +18,7 @@
 #include "shared/OptionsFile.h"
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
+#include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
@@ -36,8 +37,10 @@
 #include <QHeaderView>
 #include <QLabel>
 #include <QMenu>
+#include <QPushButton>
 #include <QShortcut>
 #include <QSplitter>
+#include <QStackedWidget>
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -307,7 +310,7 @@ void TMainCRM::MakeGrid() {
   connect(grid_, &TCustomGrille::Selected, this, [this] {
     selected_->start();
     const TCol *col = grid_->GetSelectMode() == SelectMode::Cell ? grid_->GetSelectedCol() : nullptr;
-    if (col && panel_) panel_->ShowField(grid_->FieldOf(*col));
+    if (col && panel_ && !panel_->isAncestorOf(QApplication::focusWidget())) panel_->ShowField(grid_->FieldOf(*col));
   });
   connect(grid_, &TDataView::RowStateChanged, this, &TMainCRM::UpdateStatusBar);
   connect(grid_, &TContactsGrid::CellEdited, this, &TMainCRM::ShowContact);
@@ -322,6 +325,20 @@ void TMainCRM::MakeGrid() {
     else findChild<QAction *>("AcRemoveSelected")->trigger();
     return true;
   };
+}
+
+/// The grid, or while nobody is in it what brings people in.
+QWidget *TMainCRM::MakeTable() {
+  table_ = new QStackedWidget;
+  table_->setMinimumHeight(150);
+  table_->addWidget(grid_);
+  const auto card = new TEmptyCard("users-three");
+  for (const auto &[name, icon, command] : {std::tuple("BtnEmptyCampaigns", "paper-plane-tilt", "AcSrcCampaign"),
+                                            {"BtnEmptyFile", "file-csv", "AcSrcText"},
+                                            {"BtnEmptyInsert", "user-plus", "AcInsert"}})
+    connect(card->AddButton(name, icon), &QPushButton::clicked, findChild<QAction *>(command), &QAction::trigger);
+  table_->addWidget(card);
+  return table_;
 }
 
 void TMainCRM::MakeWindow() {
@@ -340,11 +357,10 @@ void TMainCRM::MakeWindow() {
   hint->setObjectName("HzCRM");
   QWidget *tools = MakeTools();
   splitter_ = new QSplitter(Qt::Vertical);
-  splitter_->addWidget(grid_);
+  splitter_->addWidget(MakeTable());
   splitter_->addWidget(panel_);
   splitter_->setStretchFactor(0, 1);
   splitter_->setChildrenCollapsible(false);
-  grid_->setMinimumHeight(150);
   const auto status = new QHBoxLayout;
   status->setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Near);
   status->setSpacing(Space::Page);
@@ -442,6 +458,7 @@ void TMainCRM::GroupsChanged() {
 }
 
 void TMainCRM::UpdateStatusBar() {
+  table_->setCurrentIndex(contacts_.Table.GetCount() ? 0 : 1);
   count_->setText(Text(NumberText(contacts_.Table.GetCount()) + " " + Loc("qsCRMStatusBar1")));
   marked_->setText(Text(LocFormat("qsMarkedCount", NumberText(contacts_.Table.GetFlagCount(RowFlag::Marked)))));
   Update();

@@ -10,6 +10,7 @@ class QAction;
 class QLabel;
 class QMenu;
 class QSplitter;
+class QStackedWidget;
 class QToolButton;
 class TContactPanel;
 class TContactsGrid;
@@ -47,6 +48,7 @@ private:
   QMenu *MakeColumnMenu();
   QWidget *MakeTools();
   void MakeGrid();
+  QWidget *MakeTable();
   void LoadPreferences();
   void SavePreferences();
 
@@ -84,6 +86,7 @@ private:
   TContactsGrid *grid_ = nullptr;
   TContactPanel *panel_ = nullptr;
   QSplitter *splitter_ = nullptr;
+  QStackedWidget *table_ = nullptr;
   TSeekBar *seekBar_ = nullptr;
   TSortMenu *sortMenu_ = nullptr;
   QLabel *count_ = nullptr, *marked_ = nullptr;

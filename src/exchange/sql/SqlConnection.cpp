@@ -423,7 +423,7 @@ std::string TSqlConnection::RunTogether(const std::string &command, std::span<co
   bool isLost = false;
   std::string refusal;
   if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA) refusal = Diagnosis(SQL_HANDLE_STMT, statement, &isLost);
-  else if (IsRowMissing(statement, count)) refusal = Loc("qsSQLRowNotWritten");
+  else if (IsRowMissing(statement, count)) refusal = count > 1 ? "?" : WhyMissing();
   if (isLost) throw ETovarelle(refusal);                  // no other row will do better
   const bool wentWell = refusal.empty() && !isCancelled_; // nobody waits for it any more
   const SQLRETURN ended = SQLEndTran(SQL_HANDLE_DBC, connection_, wentWell ? SQL_COMMIT : SQL_ROLLBACK);
@@ -431,6 +431,15 @@ std::string TSqlConnection::RunTogether(const std::string &command, std::span<co
   CheckCancelled();
   if (wentWell && !SQL_SUCCEEDED(ended)) throw ETovarelle(Diagnosis(SQL_HANDLE_DBC, connection_));
   return refusal;
+}
+
+/// Of the statement that ran last.
+std::string TSqlConnection::WhyMissing() {
+  try {
+    for (const std::vector<std::string> &warning : Rows("SHOW WARNINGS")) return warning.at(2); // level, number, text
+  } catch (const ETovarelle &) {
+  }
+  return Loc("qsSQLRowNotWritten");
 }
 
 /// MariaDB's driver reports success also when the server has refused one of many rows.

@@ -76,6 +76,7 @@ private:
   std::string RunTogether(const std::string &command, std::span<const TValues> rows);
   void RunPart(const std::string &command, std::span<const TValues> rows, size_t first, const TSettled &settled);
   bool IsRowMissing(void *statement, size_t rows) const;
+  std::string WhyMissing();
   /// Throws EAbort when somebody has cancelled.
   void CheckCancelled() const;
   void *environment_ = nullptr, *connection_ = nullptr;

@@ -24,7 +24,7 @@ namespace {
 
 enum TPage { WaitPage, JobsPage };
 constexpr int CountTime = 10'000, TickTime = 50; // milliseconds
-constexpr int TimeToRead = 5000;
+constexpr int TimeToRead = 5000, LinesPause = 100;
 
 QPixmap StateIcon(LaunchState state, double scale) {
   switch (state) {
@@ -54,7 +54,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   const auto buttons = new QHBoxLayout;
   buttons->setSpacing(Space::Near);
   buttons->addStretch();
-  for (const auto button : {ok_, cancel_}) {
+  for (const auto button : {cancel_, ok_}) {
     button->setVisible(canUserCancel);
     buttons->addWidget(button);
   }
@@ -79,6 +79,8 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   connect(&log, &TLaunchLog::Added, this, &TFormLaunchActions::Add);
   connect(&log, &TLaunchLog::Does, this, &TFormLaunchActions::ShowDoing);
   connect(&workTimer_, &QTimer::timeout, this, &TFormLaunchActions::CountDown);
+  linesTimer_.setInterval(LinesPause);
+  connect(&linesTimer_, &QTimer::timeout, this, &TFormLaunchActions::ShowLines);
   closeTimer_.setSingleShot(true);
   closeTimer_.setTimerType(Qt::PreciseTimer); // others may be early
   connect(&closeTimer_, &QTimer::timeout, this, &QWidget::close);
@@ -193,21 +195,31 @@ void TFormLaunchActions::ShowState(LaunchPart part, LaunchState state) {
 }
 
 void TFormLaunchActions::ShowDoing(const QString &line) {
-  if (!doing_) {
-    doing_ = new QListWidgetItem(lines_);
-    doing_->setForeground(palette().placeholderText());
-    lines_->setCurrentItem(doing_);
-  }
-  doing_->setText(line);
+  does_ = line;
+  if (!linesTimer_.isActive()) linesTimer_.start();
 }
 
 void TFormLaunchActions::Add(const QString &line, bool isTitle) {
-  delete std::exchange(doing_, nullptr);
-  const auto item = new QListWidgetItem(line, lines_);
-  item->setToolTip(Qt::convertFromPlainText(line.trimmed()));
-  if (isTitle) item->setFont(Face(Type::Strong));
-  lines_->setCurrentItem(item);
-  lines_->scrollToItem(item);
+  does_.clear();
+  added_.emplace_back(line, isTitle);
+  if (!linesTimer_.isActive()) linesTimer_.start();
+}
+
+void TFormLaunchActions::ShowLines() {
+  linesTimer_.stop();
+  if (!added_.empty()) delete std::exchange(doing_, nullptr);
+  for (const auto &[line, isTitle] : std::exchange(added_, {})) {
+    const auto item = new QListWidgetItem(line, lines_);
+    item->setToolTip(Qt::convertFromPlainText(line.trimmed()));
+    if (isTitle) item->setFont(Face(Type::Strong));
+  }
+  if (!does_.isEmpty()) {
+    if (!doing_) doing_ = new QListWidgetItem(lines_);
+    doing_->setForeground(palette().placeholderText());
+    doing_->setText(does_);
+  }
+  lines_->setCurrentRow(lines_->count() - 1);
+  lines_->scrollToBottom();
 }
 
 void TFormLaunchActions::ShowMenu(const QPoint &place) {
@@ -221,7 +233,8 @@ void TFormLaunchActions::JobsEnded() {
   canClose_ = true;
   cancel_->setEnabled(true);
   LanguageChanged();
-  if (!staysOpen_) closeTimer_.start(TimeToRead);
+  ShowLines();
+  if (!staysOpen_) closeTimer_.start(log_.HasNews() ? TimeToRead : 0); // nobody waits for "nothing new"
 }
 
 /// Clicks on the states stop the countdown; one into the lines keeps the window open.

@@ -38,6 +38,8 @@ private:
   void ShowState(LaunchPart part, LaunchState state);
   void Add(const QString &line, bool isTitle);
   void ShowDoing(const QString &line);
+  /// Each new line lays out all of them: they come together, some times a second.
+  void ShowLines();
   void ShowMenu(const QPoint &place);
   void JobsEnded();
   bool IsWaiting() const;
@@ -51,9 +53,11 @@ private:
   QProgressBar *pb_ = nullptr;
   std::array<QLabel *, std::size(LaunchParts)> states_{}, names_{};
   QListWidget *lines_ = nullptr;
-  QListWidgetItem *doing_ = nullptr; // the last line, until the next one comes
+  QListWidgetItem *doing_ = nullptr;            // the last line, until the next one comes
+  std::vector<std::pair<QString, bool>> added_; // lines that aren't shown yet, and which of them are titles
+  QString does_;
   QPushButton *ok_, *cancel_;
-  QTimer workTimer_, closeTimer_;
+  QTimer workTimer_, closeTimer_, linesTimer_;
   QElapsedTimer counted_;
 };
 

@@ -1,26 +1,15 @@
-// What the recipients page shows while the list is empty: how to fill it.
+// What the recipients page shows while the campaign has nobody: the ways to bring people in.
 #pragma once
-#include <QWidget>
+#include "ui/EmptyCard.h"
 
-class QPushButton;
-
-class TEmptyList : public QWidget {
+class TEmptyList : public TEmptyCard {
   Q_OBJECT
 public:
   TEmptyList();
-  /// A file hangs over the page.
-  void SetDropping(bool dropping);
 
 signals:
   void ImportWanted();
   void SourceWanted();
   void PasteWanted();
   void InsertWanted();
-
-protected:
-  void paintEvent(QPaintEvent *event) override;
-
-private:
-  QWidget *card_;
-  bool dropping_ = false;
 };

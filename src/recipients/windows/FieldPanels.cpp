@@ -28,6 +28,7 @@ TFieldPanels::TFieldPanels() {
   setFrameShape(NoFrame);
   setWidget(new QWidget);
   setFocusPolicy(Qt::NoFocus);
+  setViewportMargins(Space::Near, Space::Tight, Space::Near, Space::Tight); // as the tool bar beside it
   cell_ = TFieldPanel(-1, ContentKind::None, "").sizeHint();
 }
 

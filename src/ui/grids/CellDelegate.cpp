@@ -86,6 +86,29 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
   return box;
 }
 
+/// Qt would go to the box of the next row's mark, where what is typed is lost.
+bool TCellDelegate::eventFilter(QObject *editor, QEvent *event) {
+  const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
+  if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return QStyledItemDelegate::eventFilter(editor, event);
+  grid_.EndEdit(true);
+  EditBeside(key == Qt::Key_Tab ? 1 : -1);
+  return true;
+}
+
+/// The next cell that takes a text, in this row or another.
+void TCellDelegate::EditBeside(int step) {
+  const TCol *col = grid_.GetSelectedCol();
+  if (!col) return;
+  const int columns = grid_.GetColCount(), cells = columns * grid_.GetRowCount();
+  for (int cell = grid_.GetSelectedRow() * columns + col->Position() + step; cell >= 0 && cell < cells; cell += step) {
+    const TCol &next = *grid_.GetCol(cell % columns);
+    if (!next.GetVisible() || !grid_.CanChange(next) || grid_.IsCheckCol(next)) continue;
+    grid_.selectionModel()->setCurrentIndex(grid_.CellIndex(cell / columns, &next),
+                                            QItemSelectionModel::ClearAndSelect);
+    return grid_.Edit();
+  }
+}
+
 void TCellDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const {
   const QString text = index.data(Qt::EditRole).toString();
   if (auto *line = qobject_cast<QLineEdit *>(editor)) {

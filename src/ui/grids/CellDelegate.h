@@ -18,7 +18,11 @@ public:
   bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
                    const QModelIndex &index) override;
 
+protected:
+  bool eventFilter(QObject *editor, QEvent *event) override;
+
 private:
+  void EditBeside(int step);
   void PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const class TCol &col, bool checked) const;
   TCustomGrille &grid_;
   mutable QPointer<QWidget> editor_;

@@ -67,6 +67,7 @@ TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
   int cuts = 0;
   for (int call = 0;; ++call, ++cuts) {
     std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder); // no send makes it anew
     int mailbox[2];
     ASSERT_EQ(pipe(mailbox), 0);
     const bool cut = CutPowerAt(call, disk.Path(), [&] {
@@ -95,6 +96,7 @@ TEST(InterruptedCampaign, AnAddressThatTheDiskDoesntTakeStopsTheSend) {
   const std::string folder = disk / "Campaign/", good = "a@x.example", lost = "b@x.example";
   for (int call = 0; call < 2; ++call) { // the write, the flush
     std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder); // no send makes it anew
     TReceivedJournal journal(folder);
     journal.EmailsDbWrite({&good, 1});
     mishap = Mishap::Error;

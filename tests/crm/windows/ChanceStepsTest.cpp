@@ -67,6 +67,11 @@ protected:
     for (const int row : rows) addresses.push_back(Shown(row, Email));
     return addresses;
   }
+  /// Two clicks, not a double one.
+  void WaitAt(QPoint place) {
+    if (place == clicked) QTest::qWait(QApplication::doubleClickInterval() + 20);
+    clicked = place;
+  }
   QPoint PlaceOf(int row, int field) {
     const QModelIndex cell = grid->model()->index(row, grid->getColByField(field)->Position() + 1);
     grid->scrollTo(cell);
@@ -74,6 +79,7 @@ protected:
   }
   void ClickCell(int row, int field, Qt::KeyboardModifiers keys = {}, Qt::MouseButton button = Qt::LeftButton) {
     const QPoint place = PlaceOf(row, field);
+    WaitAt(place);
     QTest::mouseClick(grid->viewport(), button, keys, place);
     Settle();
   }
@@ -81,7 +87,9 @@ protected:
     QHeaderView &header = *grid->horizontalHeader();
     const int section = grid->getColByField(field)->Position() + 1;
     grid->horizontalScrollBar()->setValue(0);
-    QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, QPoint(header.sectionViewportPosition(section) + 20, 8));
+    const QPoint place(header.sectionViewportPosition(section) + 20, 8);
+    WaitAt(place);
+    QTest::mouseClick(header.viewport(), Qt::LeftButton, {}, place);
     Settle();
   }
   QLineEdit *Editor() const {
@@ -274,6 +282,7 @@ protected:
   TViewFilter *filterWindow = nullptr;
   bool hasCriterion = false;
   int made = 0;
+  QPoint clicked;
 };
 
 TEST_F(ChanceSteps, ReachExactlyWhoIsShownAsSelected) {

@@ -679,6 +679,7 @@ TEST_F(TEditorTest, FindsForwardAndBackward) {
 
 class Pasting : public TEditorTest {
 protected:
+  Pasting() { ForcePath(disk / "Spring/"); }
   std::string Paste(const QMimeData &data) {
     Show("<p>text</p>");
     editor.SourceOptions = {.IndentSource = false, .AddNbsp = false};

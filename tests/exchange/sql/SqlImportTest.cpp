@@ -286,8 +286,8 @@ TEST_F(SqlImport, OneRefusedRowLeavesTheOthersAndIsNamed) {
     const TSqlExportResult result = Export(connection, "orders", list);
     EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(26, 4, 0)) << result.Refusal;
     EXPECT_EQ(std::ranges::count(result.Refusal, '\n'), 3);
-    for (const char *line : {"p6@x.example: pieces", "p7@x.example: ", "p8@x.example: total: \"two\"",
-                             "p9@x.example: since: \"13/13/2011\""})
+    for (const char *line : {"p6@x.example: pieces", "p7@x.example: Data truncated for column 'size'",
+                             "p8@x.example: total: \"two\"", "p9@x.example: since: \"13/13/2011\""})
       EXPECT_THAT(result.Refusal, HasSubstr(line));
     EXPECT_EQ(connection.Rows("SELECT COUNT(*) FROM orders")[0][0], "26");
     EXPECT_EQ(connection.Rows("SELECT total, since FROM orders WHERE email IN ('p3@x.example', 'p4@x.example', "

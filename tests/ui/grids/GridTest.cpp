@@ -123,6 +123,32 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
   EXPECT_EQ(grid.Table().Get(0).GetField(2), "3");
 }
 
+TEST_F(TGridTest, TheTabKeyGoesToTheNextCellThatTakesAText) {
+  Show(People);
+  grid.getColByCaption("Note")->ReadOnly = true;
+  Click(0, "Ville");
+  KeyIn(Qt::Key_F2);
+  Type("Rome");
+  KeyIn(Qt::Key_Tab); // over the note and the mark of the next row
+  ASSERT_EQ(grid.GetSelectMode(), SelectMode::Editing);
+  Type("Eva");
+  KeyIn(Qt::Key_Backtab);
+  KeyIn(Qt::Key_Escape);
+  EXPECT_EQ(grid.Table().Get(0).GetField(1), "Rome");
+  EXPECT_EQ(grid.Table().Get(1).GetField(0), "Eva");
+  EXPECT_EQ(grid.GetSelectedRow(), 0);
+}
+
+TEST_F(TGridTest, AMenuIsForAllChosenRows) {
+  Show(People);
+  Click(1, "Ville");
+  Click(3, "Nom", Qt::ShiftModifier);
+  QTest::mouseClick(grid.viewport(), Qt::RightButton, {}, CellAt(2, SectionOf("Ville")));
+  EXPECT_THAT(Rows(), ElementsAre(1, 3));
+  QTest::mouseClick(grid.viewport(), Qt::RightButton, {}, CellAt(0, SectionOf("Ville")));
+  EXPECT_THAT(Rows(), ElementsAre(0, 0));
+}
+
 TEST_F(TGridTest, MarksAndCheckCellsAreTicked) {
   Show(People);
   grid.getColByCaption("Note")->Kind = CellKind::Check;

@@ -38,9 +38,10 @@ public:
     const bool isOfWatch = question.buttonCaptions.find("qsOtherKeepBoth") != std::string::npos;
     if (isOfWatch) answer = Draw(question);
     else if (question.destroys && !Destroys) answer.button = question.buttons & Buttons::No ? Modal::No : Modal::Cancel;
+    else if (question.buttonCaptions.find("qsRetry") != std::string::npos) answer.button = Modal::No; // else for ever
     else if (question.buttonCaptions.find("qsKeepReachedNo") != std::string::npos)
       answer.button = question.defaultButton;
-    std::printf("? %s -> %d%s%s\n", Replace(question.text, "\n", "|").c_str(), answer.button,
+    std::printf("? %s -> %d%s%s\n", Replace(Replace(question.text, "\r", ""), "\n", "|").c_str(), answer.button,
                 answer.closed ? " closed" : "", isOfWatch ? (" version of " + Texts()).c_str() : "");
     return answer;
   }

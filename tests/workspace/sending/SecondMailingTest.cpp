@@ -7,7 +7,6 @@
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
 #include "reports/GoneCampaigns.h"
-#include "reports/MergedCampaign.h"
 #include "reports/ResultsDownload.h"
 #include "reports/statistics/TrackingReport.h"
 #include "session/AnotherMessage.h"
@@ -62,7 +61,7 @@ protected:
                                      {.OnEnd = [&](const TDownloadTrackingResult &ended) { result = ended; }});
     ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
     ASSERT_EQ(result->Code, code) << result->ErrorText;
-    TakeMergedResults(campaign(), workspace->Recipients, ask);
+    workspace->Watch.Look();
   }
   void WriteReport() {
     struct : TReportPainter {

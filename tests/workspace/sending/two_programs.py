@@ -20,7 +20,7 @@ SEED = int(sys.argv[3]) if len(sys.argv) > 3 else int(time.time())
 chance = random.Random(SEED)
 disk = Path(tempfile.mkdtemp(prefix="two-"))
 campaigns, archives = disk / "shared/CampaignPath", disk / "shared/ArchivePath"
-mails = []  # (address, name of the campaign)
+mails = []  # (address, campaign): renamed ones stay the same
 
 
 class Mail(socketserver.StreamRequestHandler):
@@ -42,7 +42,7 @@ class Mail(socketserver.StreamRequestHandler):
                 if not line:
                     return
                 name = re.search(rb"(?:none|T\d+) (\w+)", text)[1].decode()
-                mails.extend((address, name) for address in people)
+                mails.extend((address, world.identity.get(name, name)) for address in people)
                 people = []
             elif word == b"QUIT":
                 say("221 bye")
@@ -125,7 +125,18 @@ class World:
         self.decided = set()  # a person was asked about these, or has deleted them
         self.unsaved = defaultdict(set)  # by program
         self.kills = 0
-        self.identity, self.begun = {}, {}  # of names of campaigns; how many mails had left when each began
+        self.identity = {}  # of names
+        self.begun, self.beside = {}, {}  # of identities: how many mails had left then, and which others there were
+
+    def notice(self):
+        """Campaigns that are new: made, copied, or back from the archive."""
+        known = names()
+        for name in known:
+            if name not in self.identity:
+                self.identity[name] = f"{name}.{len(self.begun)}"
+                own = self.identity[name]
+                self.begun[own], self.beside[own] = len(mails), {self.identity.get(other) for other in known} - {own}
+        return known
 
     def is_there(self, word, held):
         return word in held or word in self.decided or any(self.is_there(next, held) for next in self.after[word])
@@ -145,9 +156,7 @@ def look(questions):
 def step(program):
     action = chance.choices(["type", "save", "open", "new", "rename", "archive", "restore", "delete", "send", "plan", "kill",
                              "wait", "person"], [30, 22, 10, 4, 3, 2, 2, 1, 8, 3, 3, 8, 4])[0]
-    known = names()
-    for new in known:
-        world.begun.setdefault(world.identity.setdefault(new, new), len(mails))
+    known = world.notice()
     name = chance.choice(known) if known else ""
     if action == "new" or not known:
         world.tokens += 1
@@ -181,7 +190,10 @@ def step(program):
         stored = list(archives.glob("*.tvz"))
         if not stored:
             return
-        _, questions = program.do(f"restore {chance.choice(stored)}")
+        archive = chance.choice(stored)
+        if archive.stem not in known:  # an older state of a campaign that may be there under another name
+            world.identity.pop(archive.stem, None)
+        _, questions = program.do(f"restore {archive}")
     elif action in ("send", "plan"):
         _, questions = program.do(f"{action} {chance.randint(1, 2)}")
     elif action == "person":
@@ -221,12 +233,13 @@ for program in people:
 
 # What is left, in the archive too, goes to everybody who hasn't got it, and is looked at.
 last = Program("Eve")
+world.notice()
 for archive in archives.glob("*.tvz"):
-    last.do(f"restore {archive}")
+    if archive.stem not in names():
+        world.identity.pop(archive.stem, None)
+        last.do(f"restore {archive}")
 held, reached = set(), set()
-for name in names():
-    world.begun.setdefault(world.identity.setdefault(name, name), len(mails))
-for name in names():
+for name in world.notice():
     last.do(f"open {campaigns}/{name}/")
     for _ in range(3):
         last.do("send")
@@ -241,12 +254,12 @@ for name in names():
     if fields.get("sent") != fields.get("people"):
         faults.append(f"{name}: {fields.get('sent')} of {fields.get('people')} reached")
 
+last.kill()
 got = defaultdict(list)
-for index, (address, name) in enumerate(mails):
-    own = world.identity.get(name, name)
+for index, (address, own) in enumerate(mails):
     for former, other in got[address]:
-        if other == own or former < world.begun.get(own, 0):
-            faults.append(f"{address} got {name} after {other}")
+        if other == own or (former < world.begun[own] and other in world.beside[own]):
+            faults.append(f"{address} got {own} after {other}")
     got[address].append((index, own))
 left_out = sorted(reached - set(got))
 if len(left_out) > world.kills:  # who was on the line when a program was killed may have it

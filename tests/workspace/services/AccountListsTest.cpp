@@ -1,5 +1,7 @@
 #include "exchange/sheets/AccountLists.h"
 #include "ServiceFixture.h"
+#include "online/LocalServers.h"
+#include "peers/RawServer.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 
@@ -49,6 +51,16 @@ TEST_F(AccountLists, AListComesInWithTypedColumns) {
   EXPECT_EQ(Imported->List.GetfieldCount(), 14);
   EXPECT_EQ(Imported->List.GetFieldContent(13), ContentKind::Company);
   EXPECT_EQ(Imported->List.Get(0).TabLine(), "a@x.example\tMüller\tZoé\tMadame\t02/03/1980");
+}
+
+TEST_F(AccountLists, RequestsNameTheAccount) {
+  TRawServer server(TRawServer::Ok("0\r\n.\r\n0\r\ntoken"));
+  TLocalServers::AllowInTests(server.Address());
+  Workspace->Account.ListUrl = server.Address();
+  Workspace->Account.RoutID = "A47";
+  Enumerate();
+  ASSERT_EQ(server.Requests().size(), 1u);
+  EXPECT_THAT(server.Requests()[0], HasSubstr("id=A47"));
 }
 
 TEST_F(AccountLists, APasswordIsKeptUntilTheServiceRefusesIt) {
