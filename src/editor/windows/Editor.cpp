@@ -112,6 +112,7 @@ Editor::Editor(QWidget *parent)
   setPage(page_);
   waitingRoom_->setAttribute(Qt::WA_InputMethodEnabled);
   waitingRoom_->resize(0, 0);
+  if (!focusProxy()) setFocusProxy(waitingRoom_); // until the first page brings its widget
   setAcceptDrops(true);
   connect(page_, &TEditorPage::Told, this, &Editor::Hear);
   for (QTimer *timer : {&pause_, &moved_, &hearing_}) timer->setSingleShot(true);

@@ -219,6 +219,7 @@ TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
 }
 
 TEST_F(TEditorTest, AClickBelowADesignWritesBelowIt) {
+  editor.SourceOptions.IndentSource = false;
   const std::string design =
       "<table><tr><td style=\"height:90px\"><table style=\"color:red\"><tr><td>shop</td></tr></table>";
   Show(design + "</td></tr></table>");
@@ -426,7 +427,8 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
 
 /// A page drops keys until it has painted something.
 TEST_F(TEditorTest, KeysWaitForThePage) {
-  Show("<p>before</p>");
+  ASSERT_TRUE(WaitUntil([&] { return editor.isActiveWindow(); }));
+  editor.setFocus(); // before there is any page
   const std::string word = "letters and more";
   editor.SourceOptions.IndentSource = false;
   for (const int pause : {0, 3, 12, 25, 40}) {
