@@ -9,6 +9,7 @@
 #include <ctime>
 #include <fmt/format.h>
 #include <regex>
+#include <unordered_set>
 
 namespace {
 
@@ -26,6 +27,25 @@ std::string CauseOf(const std::string &reply) {
   if (code.find_first_not_of("0123456789.") != std::string::npos) return "501"; // no address at all
   return CauseOfAnswer(code, line);
 }
+
+/// Whom the company has taken out of a session since it came. More may come while it is being sent.
+class TLeftOut {
+public:
+  explicit TLeftOut(std::string path) : path_(std::move(path)) {}
+  bool Has(std::string_view line) {
+    if (const int64_t size = FileSize(path_); size != size_) {
+      const std::vector<std::string> keys = ParseTokens(ReadFile(path_), "\n");
+      keys_ = {keys.begin(), keys.end()};
+      size_ = size;
+    }
+    return !keys_.empty() && keys_.contains(lowercaseStringToMd5(line.substr(0, line.find('\t'))));
+  }
+
+private:
+  const std::string path_;
+  int64_t size_ = 0;
+  std::unordered_set<std::string> keys_;
+};
 
 } // namespace
 
@@ -127,10 +147,12 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   pass.delivered = pass.record.Count(Delivery::Sent) + pass.record.Count(Delivery::InDoubt);
   pass.bounced = pass.record.Count(Delivery::Refused);
   pass.hasBegun = session.Stage == SessionStage::Sending;
-  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &) {
+  TLeftOut leftOut(files.LeftOut());
+  pass.client.BeforeEnd = [&](const std::vector<TDelivery> &deliveries) {
     if (pass.hasBegun) return;
     pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
     if (pass.isStopped) throw ESpamError("stopped");
+    if (leftOut.Has(deliveries.front().Address)) throw ESpamError("left out just now");
     pass.hasBegun = true;
   };
   struct TInUse { // Interrupt finds the client for as long as it lives
@@ -146,7 +168,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     for (int64_t number = 0; number < session.Recipients && !thread_.get_stop_token().stop_requested(); ++number) {
       const std::string_view line = next();
       if (pass.record.Get(number) != Delivery::Waiting) continue;
-      if (HasUnsubscribed(session, line)) {
+      if (leftOut.Has(line) || HasUnsubscribed(session, line)) {
         pass.record.Set(number, Delivery::LeftOut);
         continue;
       }

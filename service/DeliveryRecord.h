@@ -14,7 +14,7 @@ enum class Delivery : uint8_t {
   Waiting = 0,
   Sent = 1,
   Refused = 2, // the address will never work
-  LeftOut = 3, // the person has unsubscribed meanwhile
+  LeftOut = 3, // the person has unsubscribed or was blocked meanwhile
   InDoubt = 4, // sent, but the answer is missing
 };
 

@@ -76,6 +76,7 @@ void TPlatformRoutes::AddTo(TWebServer &server) {
   if (!deliverer_) return;
   server.Route("POST", "/confirmUpload", bind(&TPlatformRoutes::Confirm));
   server.Route("POST", "/withdrawUpload", bind(&TPlatformRoutes::Withdraw));
+  server.Route("POST", "/leaveOut", bind(&TPlatformRoutes::LeaveOut));
 }
 
 /// The archive goes to the disk as it comes.
@@ -147,6 +148,23 @@ void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response
                         : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
                                                                                                   : "Upload Confirmed";
   SetText(response, id + " : " + verdict);
+}
+
+void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Response &response) {
+  const std::string id = request.get_param_value("id");
+  if (!IsSessionId(id)) {
+    response.status = 400;
+    return;
+  }
+  const std::lock_guard lock(taking_); // others may name more people
+  const auto stage = [&] {
+    const std::optional<TSessionRow> session = store_.Find(id);
+    return session ? session->Stage : SessionStage::Announced;
+  };
+  if (stage() == SessionStage::Confirmed || stage() == SessionStage::Sending)
+    TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
+  // Asked again: whoever begins meanwhile looks into the file once more.
+  SetText(response, id + (stage() == SessionStage::Confirmed ? " : Session Pending" : " : Session Not Pending"));
 }
 
 void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {

@@ -6,6 +6,9 @@
 //                       not found". Nothing leaves before this was asked.
 //   /withdrawUpload?id= nobody gets what was never confirmed, also when it still arrives; with &all=1 neither what has not
 //                       begun to leave. Answers "Upload Refused", or "Upload Confirmed" when it is too late.
+//   /leaveOut?id=       the addresses of the body, one a line, don't get this session; they aren't recorded as unsubscribed.
+//                       Answers "Session Pending" when that holds for all of them, else "Session Not Pending": some may
+//                       have got it already.
 //   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+"
 //   /qv/date            the clock by which "ScheduledSend" is understood
 //   /cancelCampaign2    a page that asks, then cancels a session that hasn't begun to leave. It is for browsers, so it is
@@ -30,6 +33,7 @@ private:
   void Take(const std::string &archive, const std::map<std::string, std::string> &fields);
   void Confirm(const httplib::Request &request, httplib::Response &response);
   void Withdraw(const httplib::Request &request, httplib::Response &response);
+  void LeaveOut(const httplib::Request &request, httplib::Response &response);
   void Numbers(const httplib::Request &request, httplib::Response &response);
   void Cancel(const httplib::Request &request, httplib::Response &response);
 

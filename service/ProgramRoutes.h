@@ -6,7 +6,7 @@
 //   /qv/ev          a post brings the links of a campaign; behind "?" are questions: "01", a command and the
 //                   campaign between TABs. GetResults prepares a delivery, DelResults ends it.
 //   /qv/results/    the lines of a delivery, under its name
-//   /qv/unsubscribed  a post asks about campaigns that a program has no more, which delivers and deletes nothing. A line
+//   /qv/unsubscribed  a post asks who has unsubscribed by these campaigns, which delivers and deletes nothing. A line
 //                   for each: campaign TAB number of the last known hit TAB links that unsubscribe, with "," between.
 //                   The answer has campaign TAB number for each, and below it the hits of who clicked such a link.
 //   /qv/statistics  how a campaign did

@@ -4,6 +4,7 @@
 #include "message/BuiltMessage.h"
 #include "service/MergeMessage.h"
 #include "shared/Archive.h"
+#include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
 #include <filesystem>
@@ -42,6 +43,13 @@ int64_t TSessionFiles::Take(const std::string &archive) const {
 }
 
 void TSessionFiles::Delete() const { std::filesystem::remove_all(folder_); }
+
+void TSessionFiles::LeaveOut(const std::vector<std::string> &addresses) const {
+  if (!FileExists(Message())) return;
+  std::string text = ReadFileIfExists(LeftOut()).value_or("");
+  for (const std::string &address : addresses) text += lowercaseStringToMd5(address) + "\n";
+  WriteFile(LeftOut(), text);
+}
 
 std::string TSessionFiles::NewUpload(const std::string &data) {
   ForcePath(SessionsFolder(data));

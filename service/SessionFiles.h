@@ -3,12 +3,14 @@
 //   PowerMTA.eml    the message, see MergeMessage.h
 //   Recipients.txt  taken out of it
 //   Delivered       who has got it, see DeliveryRecord.h
+//   LeftOut.txt     keys of people whom the company has taken out since, one a line
 //
 // They hold people's addresses, so they go as soon as nobody needs them.
 #pragma once
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// Ids come from outside and name a folder, which may be deleted.
 bool IsSessionId(std::string_view id);
@@ -20,11 +22,14 @@ public:
   std::string Message() const { return folder_ + "PowerMTA.eml"; }
   std::string Recipients() const { return folder_ + "Recipients.txt"; }
   std::string Record() const { return folder_ + "Delivered"; }
+  std::string LeftOut() const { return folder_ + "LeftOut.txt"; }
 
   /// Checks what was uploaded and takes it over, in the place of what is there. Gives the number of recipients. Throws
   /// EArchiveError, EBadUpload or EFileError.
   int64_t Take(const std::string &archive) const;
   void Delete() const;
+  /// Nothing without a message. Throws EFileError.
+  void LeaveOut(const std::vector<std::string> &addresses) const;
 
   /// For uploads that are still arriving, in the folder of all sessions.
   static std::string NewUpload(const std::string &data);

@@ -228,8 +228,9 @@ std::string TStore::ReadWhoClicked(std::string_view campaign, std::span<const in
   const int64_t number = NumberOf(campaign), before = last;
   const std::string clicked = fmt::format("campaign = ?1 AND hit > ?2 AND link IN ({})", fmt::join(links, ","));
   const std::lock_guard lock(databaseMutex_);
+  // With all that they have clicked before: it tells people from programs.
   TStatement hits = database_->Prepare(("SELECT hit, time, recipient, link, place FROM hits WHERE campaign = ?1 AND "
-                                        "hit > ?2 AND recipient IN (SELECT recipient FROM hits WHERE " +
+                                        "recipient IN (SELECT recipient FROM hits WHERE " +
                                         clicked + ") ORDER BY hit"));
   std::string lines;
   for (bool row = hits.Run(number, before); row; row = hits.Next()) {

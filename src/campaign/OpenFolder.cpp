@@ -20,6 +20,11 @@ bool IsFolderOf(int handle, const std::string &path) {
          held.st_dev == named.st_dev;
 }
 
+/// Whoever throws a folder away means to delete it, and it goes with the rest of the waste.
+bool IsThrownAway(const std::string &path) {
+  return path.find("/Trash/files/") != std::string::npos || path.find("/.Trash-") != std::string::npos;
+}
+
 } // namespace
 
 TOpenFolder::TOpenFolder(const std::string &campaignFolder)
@@ -33,7 +38,7 @@ TOpenFolder::~TOpenFolder() {
 bool TOpenFolder::IsGone() const {
   if (handle_ < 0 || IsFolderOf(handle_, path_)) return false;
   // A restored archive takes the place of the former state.
-  return !DirectoryExists(path_) || !MovedTo().empty();
+  return !FileExists(path_ + CampaignFile::Html) || !MovedTo().empty();
 }
 
 std::string TOpenFolder::MovedTo() const {
@@ -41,8 +46,9 @@ std::string TOpenFolder::MovedTo() const {
   const std::string path =
       AddEndSlash(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(handle_), error).string());
   // What is being deleted or archived gets a name first that nobody opens.
-  const bool isFound = !error && path != path_ && !IsSaveLeftover(path.substr(0, path.size() - 1)) &&
-                       FileExists(path + CampaignFile::Html) && IsFolderOf(handle_, path);
+  const bool isFound = !error && path != path_ && !IsThrownAway(path) &&
+                       !IsSaveLeftover(path.substr(0, path.size() - 1)) && FileExists(path + CampaignFile::Html) &&
+                       IsFolderOf(handle_, path);
   return isFound ? path : "";
 }
 

@@ -72,7 +72,7 @@ void TReachedPeople::Add(std::string_view key, SentState state) {
 
 void TReachedPeople::Remember(const TRow &row, int sent, int md5) {
   const SentState state = ReadSentState(row.GetField(sent));
-  if (state != SentState::NotSent) Add(row.GetField(md5), state);
+  if (state != SentState::NotSent && !row.IsEmptyField(md5)) Add(row.GetField(md5), state); // else it is nobody yet
 }
 
 void TReachedPeople::Remember(const TRow &row) { Remember(row, SentField(row.Table()), KeyField(row.Table())); }

@@ -14,6 +14,7 @@
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+#include <unordered_map>
 
 namespace {
 
@@ -77,7 +78,8 @@ TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
   MakeFolderIn(campaignFolder, CampaignFolder::Recipients);
   handle_ = OpenLocked(path_);
   try {
-    size_ = static_cast<int64_t>(ReadFile(path_).rfind('\n') + 1); // npos + 1 is 0
+    text_ = ReadFile(path_);
+    text_.resize(text_.rfind('\n') + 1); // npos + 1 is 0
     SyncFolder(FolderOf(path_));
   } catch (...) {
     close(handle_);
@@ -145,12 +147,13 @@ void TReceivedJournal::Settle(const std::string &campaignFolder) {
 
 void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   // An earlier try may have left half a line, which would spoil the next.
-  const auto fail = [this](int error) {
-    if (ftruncate(handle_, size_) != 0) errno = 0;
+  const auto size = static_cast<int64_t>(text_.size());
+  const auto fail = [&](int error) {
+    if (ftruncate(handle_, size) != 0) errno = 0;
     throw EFileError(path_, error);
   };
   struct stat info;
-  if (fstat(handle_, &info) != 0 || (info.st_size != size_ && ftruncate(handle_, size_) != 0)) fail(errno);
+  if (fstat(handle_, &info) != 0 || (info.st_size != size && ftruncate(handle_, size) != 0)) fail(errno);
   for (std::string_view rest = lines; !rest.empty();) {
     const ssize_t written = write(handle_, rest.data(), rest.size());
     if (written < 0 && errno != EINTR) fail(errno);
@@ -158,7 +161,7 @@ void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   }
   if (waitForDisk && fdatasync(handle_) != 0) fail(errno);
   if (!IsInFolder(handle_, path_)) fail(ENOENT);
-  size_ += static_cast<int64_t>(lines.size());
+  text_ += lines;
 }
 
 void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, SentState state) {
@@ -168,12 +171,17 @@ void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, Sen
     if (state != SentState::Sent) lines += '\t' + std::to_string(static_cast<int>(state));
     lines += "\r\n";
   }
-  try {
-    Append(lines, !AreAnnounced(addresses));
-  } catch (const EFileError &) {
-    if (state != SentState::NotSent) unwritten_.insert(unwritten_.end(), addresses.begin(), addresses.end());
-    throw;
-  }
+  Append(lines, !AreAnnounced(addresses));
+}
+
+std::vector<std::string> TReceivedJournal::People() const {
+  std::unordered_map<std::string_view, int> messages;
+  Read(text_,
+       [&](std::string_view address, SentState state) { messages[address] += state == SentState::NotSent ? -1 : 1; });
+  std::vector<std::string> people;
+  for (const auto &[address, count] : messages)
+    if (count > 0) people.emplace_back(address);
+  return people;
 }
 
 bool TReceivedJournal::TakeBack(std::span<const std::string> addresses) {

@@ -38,14 +38,14 @@ public:
   void Announce(const std::vector<std::string> &addresses) const;
   /// From now on these are written down without waiting for the disk. They must have been announced.
   void TakeAnnounced(const std::vector<std::string> &addresses);
-  /// The addresses of one message. It waits for the disk unless all were announced. Throws EFileError, and keeps them as
-  /// Unwritten.
+  /// The addresses of one message. It waits for the disk unless all were announced. Throws EFileError, also when the folder
+  /// is gone: then the message must be kept back.
   void EmailsDbWrite(std::span<const std::string> addresses, SentState state = SentState::Sent);
   /// They weren't reached after all. When that can't be written they stay reached: nobody is written to twice.
   /// False then.
   bool TakeBack(std::span<const std::string> addresses);
-  /// Addresses that the disk didn't take, for the merge of this run.
-  const std::vector<std::string> &Unwritten() const { return unwritten_; }
+  /// Whom it names. They stay known when somebody moves or deletes the folder with the file.
+  std::vector<std::string> People() const;
 
   using TEntry = std::function<void(std::string_view address, SentState state)>;
   /// Whom a machine that went down was writing to; empty after any other end, and while somebody sends.
@@ -66,8 +66,7 @@ private:
 
   const std::string path_, announcedPath_;
   int handle_ = -1;
-  int64_t size_ = 0; // of what is complete
-  std::vector<std::string> unwritten_;
+  std::string text_; // what is complete
   std::unordered_set<std::string> announced_;
 };
 

@@ -27,7 +27,8 @@ void Merge(const TAbusesRequest &request, const std::string &answer, const TCamp
   SetLatestAbusesTag(request.ApplicationData, tag);
 }
 
-void Collect(TJob &job, const TAbusesRequest &request, TAbusesResults &results) {
+/// `params` say how the request is stopped.
+void Collect(TRequestHttpParams &params, const TAbusesRequest &request, TAbusesResults &results) {
   TAbusesIDSQlite table;
   table.CreateDBFile(request.ApplicationData + TAbusesIDSQlite::FileName);
   const auto campaignOf = [&table](std::string_view routingId) { return table.GetIDTovarelle(routingId); };
@@ -36,9 +37,6 @@ void Collect(TJob &job, const TAbusesRequest &request, TAbusesResults &results) 
     MemJobMade(request.ApplicationData, DatedJob::RoutingIds);
   }
 
-  job.Say(Loc("qsAbusesRoutingInit"));
-  TRequestHttpParams params;
-  ConnectToJob(params, job);
   params.SetAddress(ParseURL(
       LocFormat("~abuseswebservice", UrlStr(request.Account), UrlStr(GetLatestAbusesTag(request.ApplicationData)))));
   params.Headers = "Accept-Encoding: gzip";
@@ -46,19 +44,30 @@ void Collect(TJob &job, const TAbusesRequest &request, TAbusesResults &results) 
   params.Proxy = request.Proxy;
   params.ServiceSecret = request.Secret;
   const int status = RequestHttp(params, request.Silent.get());
-  CheckFiltered(params, job);
-  if (job.Stop().stop_requested()) throw EAbort();
-  if (status == 200) Merge(request, params.Content, campaignOf, results);
+  if (params.Stop.stop_requested()) throw EAbort();
+  if (params.Filtered) results.Error = Loc(params.Content);
+  else if (status == 200) Merge(request, params.Content, campaignOf, results);
   else results.Error = FailureText(status, params);
 }
 
 } // namespace
 
+TAbusesResults AskForAbuses(const TAbusesRequest &request, std::stop_token stop) {
+  TRequestHttpParams params;
+  params.Stop = std::move(stop);
+  TAbusesResults results;
+  Collect(params, request, results);
+  return results;
+}
+
 TJobHandle DownloadAbuses(TJobs &jobs, TAbusesRequest request, TJobCallbacks<TAbusesResults> callbacks) {
   return jobs.Start<TAbusesResults>(
       [request = std::move(request)](TJob &job, TAbusesResults &results) {
         try {
-          Collect(job, request, results);
+          TRequestHttpParams params;
+          ConnectToJob(params, job);
+          job.Say(Loc("qsAbusesRoutingInit"));
+          Collect(params, request, results);
         } catch (const EAbort &) {
           results.Error = Loc("qsAbusesUserAbort");
         } catch (const ETovarelle &error) {

@@ -17,4 +17,6 @@ struct TAbusesRequest {
 /// Found counts new rows, Examined the complaints received.
 using TAbusesResults = TBouncesResults;
 
+/// Blocks. Throws ETovarelle when the list can't be written, EAbort when it was stopped.
+TAbusesResults AskForAbuses(const TAbusesRequest &request, std::stop_token stop = {});
 [[nodiscard]] TJobHandle DownloadAbuses(TJobs &jobs, TAbusesRequest request, TJobCallbacks<TAbusesResults> callbacks);

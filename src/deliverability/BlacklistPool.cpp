@@ -5,6 +5,7 @@
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Dates.h"
@@ -55,6 +56,7 @@ void TBlacklistPool::Tell(const std::string &text) const {
 // The folder
 
 void TBlacklistPool::ReadFolder(bool tellMissing) {
+  RememberLists(); // of the folder that is left
   folder_ = session_.Folders.Blacklists;
   wereGone_ = AreListsGone();
   if (!wereGone_) MakeDefaults();
@@ -67,9 +69,14 @@ void TBlacklistPool::ReadFolder(bool tellMissing) {
   });
   LoadPrefs(tellMissing && !wereGone_);
   emit Changed();
-  if (wereGone_ && tellMissing) // the campaign is still being opened
+  if (wereGone_ ? tellMissing : !FormerFolder().empty()) // the campaign is still being opened
     QMetaObject::invokeMethod(
-        this, [this] { HasLists(); }, Qt::QueuedConnection);
+        this, [this] { WhyNoLists(); }, Qt::QueuedConnection);
+}
+
+std::string TBlacklistPool::FormerFolder() const {
+  const std::string held = session_.Settings.ReadString(settingsKey, heldSetting);
+  return held == session_.Folders.Blacklists ? "" : held;
 }
 
 bool TBlacklistPool::AreListsGone() const {
@@ -79,14 +86,21 @@ bool TBlacklistPool::AreListsGone() const {
 
 void TBlacklistPool::RememberLists() {
   const auto hasEntries = [](const TDataItem &item) { return FileSize(item.FileName) > 0; };
-  if (std::ranges::any_of(pool_, hasEntries) && session_.Settings.ReadString(settingsKey, heldSetting) != folder_)
+  if (session_.Settings.ReadString(settingsKey, heldSetting).empty() && std::ranges::any_of(pool_, hasEntries))
     session_.Settings.Write(settingsKey, heldSetting, folder_);
 }
 
-bool TBlacklistPool::HasLists() {
-  if (!AreListsGone()) return true;
-  if (isAsking_) return false;
+std::string TBlacklistPool::WhyNoLists() {
+  const std::string &folder = session_.Folders.Blacklists;
+  if (isAsking_) return LocFormat("qsListsUndecided", folder);
+  RememberLists(); // the folder may have changed since they were read
   const QScopedValueRollback asking(isAsking_, true);
+  if (AreListsGone() && !MayBeginAnew()) return LocFormat("qsListsGoneSend", folder);
+  const std::string former = FormerFolder();
+  return former.empty() || SettleFormerLists(former) ? "" : LocFormat("qsListsUndecided", folder);
+}
+
+bool TBlacklistPool::MayBeginAnew() {
   const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsListsGone", session_.Folders.Blacklists,
                                                              session_.Settings.ReadString(settingsKey, heldSetting)),
                                            .caption = Loc("qsDialogCaptionAttention"),
@@ -97,6 +111,43 @@ bool TBlacklistPool::HasLists() {
                                            .destroys = true});
   if (answer.button != Modal::Yes) return !AreListsGone(); // the disk may be there by now
   session_.Settings.Write(settingsKey, heldSetting, "");
+  InitPool();
+  return true;
+}
+
+/// False when the person doesn't say what becomes of them.
+bool TBlacklistPool::SettleFormerLists(const std::string &former) {
+  const std::string folder = session_.Folders.Blacklists;
+  const auto work = [this](const std::function<void()> &compare) {
+    session_.Ask.RunWithProgress(Loc("qsListsComparing"), false, [&](TProgress &) { compare(); });
+  };
+  const auto ask = [this](const std::string &text, const char *captions, int preselected) {
+    return session_.Ask.Ask({.text = text,
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .buttonCaptions = captions,
+                             .defaultButton = preselected});
+  };
+  try {
+    if (!DirectoryExists(former)) { // moved, or on a disk that isn't there
+      const TAnswer answer = ask(LocFormat("qsListsFormerGone", former, folder),
+                                 "YesBut=qsListsFormerGoneYes\r\nNoBut=qsCancel", Modal::No);
+      if (answer.button != Modal::Yes) return false;
+    } else {
+      int freed = 0;
+      work([&] { freed = CountMissing(ListsIn(former), ListsIn(folder)); });
+      const TAnswer answer = freed == 0 ? TAnswer{.button = Modal::No}
+                                        : ask(LocFormat("qsListsElsewhere", folder, former, freed),
+                                              "YesBut=qsListsElsewhereTake\r\nNoBut=qsListsElsewhereLeave", Modal::Yes);
+      if (answer.closed || answer.button == Modal::Cancel) return false;
+      if (answer.button == Modal::Yes) work([&] { TakeListsAlong(former, folder); });
+    }
+  } catch (const ETovarelle &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+    return false;
+  }
+  session_.Settings.Write(settingsKey, heldSetting, folder);
   InitPool();
   return true;
 }

@@ -27,11 +27,12 @@ public:
 
   /// Reads the folder again, which may be another one now.
   void InitPool() { ReadFolder(false); }
-  /// The person had lists with entries, and the folder holds none at all: a disk that isn't there, or another folder.
-  /// Nothing is made in it then, since an empty list frees everybody.
+  /// The person had lists with entries, and the folder holds none: a disk that isn't there, or another folder. Nothing is
+  /// made in it then, since an empty list frees everybody.
   bool AreListsGone() const;
-  /// Asks whether to begin with empty lists when they are gone. False: they still are.
-  bool HasLists();
+  /// Asks whether to begin with empty lists when they are gone, and what becomes of those that the person had in another
+  /// folder. Why nobody may be written to yet; empty when all is clear.
+  std::string WhyNoLists();
   /// They were gone when the folder was read.
   bool AreListsBack() const { return wereGone_ && !AreListsGone(); }
   /// The lists that everybody has, then the others by name.
@@ -73,6 +74,10 @@ private:
   void LoadPrefs(bool tellMissing);
   void MakeDefaults();
   void RememberLists();
+  /// The folder that people were blocked in before this one; empty when it was this one.
+  std::string FormerFolder() const;
+  bool MayBeginAnew();
+  bool SettleFormerLists(const std::string &former);
   void SetTicked(const std::vector<std::string> &names);
   bool IsLatestBlacklistType(ListKind kind, bool inPool) const;
   std::string AskName(const std::string &proposal, ListKind kind);

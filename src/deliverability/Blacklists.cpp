@@ -217,6 +217,7 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (mode == ImportMode::Cancel) return -1;
   std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_, .TakesHiddenRows = true});
   if (!imported) return -1;
+  ReadChangedFiles(); // somebody may have unsubscribed while the person chose
   if (source == RecipientSource::Text) textFile_ = imported->Source;
 
   const ListKind kind = list.Edited.Kind();
@@ -235,7 +236,8 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
     imported->Refresh.Completion = mode == ImportMode::Complete;
     SqlLists->SetAutoUpdate(list.Edited.Path(), imported->Refresh);
     try {
-      if (imported->Refresh.IsPresent()) SetRenewedEntries(list.Edited.Path(), added);
+      if (imported->Refresh.IsPresent())
+        WhileNoListChanges(Pool.Folder(), [&] { SetRenewedEntries(list.Edited.Path(), added); });
     } catch (const EFileError &) { // all entries stay then
     }
   }
@@ -293,18 +295,21 @@ void TBlacklists::ExportFile(TList &list, bool markedOnly) {
 
 // Who may be written to
 
-/// Renews the lists in use that come from databases. What the person is told when one couldn't be.
-std::string TBlacklists::UpdateSQLBlacklists() {
-  if (!SqlLists) return "";
-  std::string failed;
-  std::vector<std::string> inUse = Pool.Selection();
+std::vector<std::string> TBlacklists::RenewedInUse() const {
+  std::vector<std::string> renewed, inUse = Pool.Selection();
   inUse.insert(inUse.end(), {Pool.Folder() + ListName::Bounces, Pool.Folder() + ListName::Abuses});
-  for (const auto &[name, connection] : SqlLists->AutoUpdateLists()) {
-    const std::string path = Pool.Folder() + name;
-    const auto isThis = [&](const std::string &used) { return EqualNoCase(used, path); };
-    if (std::none_of(inUse.begin(), inUse.end(), isThis)) continue;
-    if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + NameOfList(name);
-  }
+  for (const auto &[name, connection] : SqlLists ? SqlLists->AutoUpdateLists() : std::vector<TSqlLists::TRenewed>())
+    if (const std::string path = Pool.Folder() + name;
+        std::ranges::any_of(inUse, [&](const std::string &used) { return EqualNoCase(used, path); }))
+      renewed.push_back(path);
+  return renewed;
+}
+
+/// What the person is told when one couldn't be renewed.
+std::string TBlacklists::UpdateSQLBlacklists() {
+  std::string failed;
+  for (const std::string &path : RenewedInUse())
+    if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + NameOfList(path);
   return failed.empty() ? "" : LocFormat("qsListsNotRenewed", failed);
 }
 
@@ -343,11 +348,8 @@ void TBlacklists::RemoveExpired() {
 }
 
 bool TBlacklists::SettleDoubts() {
-  std::set<std::string> people;
-  for (const auto &[who, list, isDoubtful] : LoadUnsettled(Pool.Folder()))
-    if (isDoubtful) people.insert(who);
-  if (people.empty()) return true;
-  const std::vector<std::string> names(people.begin(), people.end());
+  const std::vector<std::string> names = DoubtfulPeople(Pool.Folder());
+  if (names.empty()) return true;
   const TAnswer answer =
       session_.Ask.Ask({.text = LocFormat("qsUnsubscribeDoubts", static_cast<int>(names.size()), FirstOf(names)),
                         .caption = Loc("qsDialogCaptionAttention"),
@@ -362,7 +364,7 @@ bool TBlacklists::SettleDoubts() {
 
 /// What has to be clear before anybody is written to; else why the send can't begin.
 std::string TBlacklists::SettleBeforeSend() {
-  if (!Pool.HasLists()) return LocFormat("qsListsGoneSend", session_.Folders.Blacklists);
+  if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
   try {
     if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
@@ -376,14 +378,12 @@ std::string TBlacklists::SettleBeforeSend() {
   return "";
 }
 
-TRowlistsAnswer TBlacklists::CreateRowlists(bool refreshSql) {
+TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
-  if (lists && !refreshSql) // who asks for the newest gets them, whoever still holds others
-    return {lists, rowlists_.Error, rowlists_.Missing};
-  const std::string unsettled = refreshSql ? SettleBeforeSend() : "";
+  if (lists && !forSend) return {lists, rowlists_.Error, rowlists_.Missing};
+  const std::string unsettled = forSend ? SettleBeforeSend() : "";
   Load();
-  std::string notRenewed = refreshSql ? UpdateSQLBlacklists() : "";
-  if (!unsettled.empty()) notRenewed = unsettled;
+  const std::string notRenewed = unsettled.empty() ? UpdateSQLBlacklists() : unsettled;
   ReadChangedFiles();
   RemoveExpired();
   TRowlistsAnswer answer = ReadRowlists(Pool.Folder(), Pool.Selection(), [this](const std::string &path) {

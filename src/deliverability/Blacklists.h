@@ -28,6 +28,9 @@ public:
   /// Renews one and gives the number of its entries, -1 when that failed. With an `ask` that may be used there it can run
   /// on any thread.
   virtual int SqlImportUpdate(const std::string &path, TAsk &ask) = 0;
+  /// Renews these, for who has nobody to ask: a list that can't be renewed now stays as it is. It needs nothing of the
+  /// program, and runs on any thread.
+  virtual std::function<void()> Renewal(const std::vector<std::string> &paths) const = 0;
   /// From now on the list is renewed so; not any more when `infos` names no list.
   virtual void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) = 0;
 };
@@ -99,7 +102,9 @@ public:
   void ExportFile(TList &list, bool markedOnly);
 
   // Who may be written to
-  TRowlistsAnswer CreateRowlists(bool refreshSql) override;
+  /// The paths of those that the campaign minds and that come from databases.
+  std::vector<std::string> RenewedInUse() const;
+  TRowlistsAnswer CreateRowlists(bool forSend) override;
   /// Asks about people whose mail server may have clicked the unsubscribe link: after results came, and at the latest
   /// before the next send. False when the person doesn't say.
   bool SettleDoubts();

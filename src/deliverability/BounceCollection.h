@@ -42,7 +42,7 @@ struct TBouncesRequest {
     std::string CampaignFolder = {};
   } Routing = {};
 
-  TIsRecipient IsRecipient = {}; // of the open campaign; asked on workers
+  TIsRecipient IsRecipient = {}; // asked on workers
   int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
   std::string Secret = {};                     // of the online service

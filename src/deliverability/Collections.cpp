@@ -1,9 +1,11 @@
 #include "deliverability/Collections.h"
 #include "deliverability/RoutingIdTable.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <mutex>
 
 namespace {
 
@@ -15,13 +17,21 @@ template <class TRequest> void Complete(TRequest &request, const TSession &sessi
   request.Secret = tracking.Secret();
 }
 
-TIsRecipient RecipientsOf(const TDataList &list) {
+/// Everybody whom this workstation has written to, and who stands in the open campaign: mails come back from any of them.
+TIsRecipient RecipientsOf(const TSession &session) {
+  struct TPeople {
+    std::once_flag Read;
+    TEntrySet Known;
+  };
+  const auto people = std::make_shared<TPeople>();
+  const TDataList &list = session.Campaign.Recipients;
   const int email = list.GetFieldByContent(ContentKind::Email);
-  if (email < 0 || !list.GetCount()) return {};
-  const auto people = std::make_shared<TEntrySet>();
-  people->Reserve(list.GetCount());
-  for (const TRow row : list.Rows()) people->Add(row.GetField(email));
-  return [people](std::string_view address) { return people->Has(address); };
+  people->Known.Reserve(list.GetCount());
+  for (const TRow row : list.Rows()) people->Known.Add(row.GetField(email));
+  return [people, each = AddressesOfWorkstation(session.Folders.ApplicationData())](std::string_view address) {
+    std::call_once(people->Read, [&] { each([&](std::string_view known) { people->Known.Add(known); }); });
+    return people->Known.Has(address);
+  };
 }
 
 std::string WithError(std::string report, const char *format, const std::string &error) {
@@ -45,7 +55,7 @@ bool TCollections::MayStart(bool isRunning, const char *message) {
 bool TCollections::UpdateBounces(TBouncesRequest request, TCallbacks callbacks) {
   if (!MayStart(IsBounceRuning(), "qsBounceIsRunning")) return false;
   Complete(request, session_, tracking_);
-  request.IsRecipient = RecipientsOf(session_.Campaign.Recipients);
+  request.IsRecipient = RecipientsOf(session_);
   bounces_ = DownloadBounces(session_.Jobs, std::move(request), std::move(callbacks));
   return true;
 }
@@ -72,7 +82,7 @@ TAbusesRequest TCollections::AbusesRequest() const {
 }
 
 TBouncesRequest TCollections::MailboxRequest(const TPOPSite &site) const {
-  TBouncesRequest request{.Accounts = {site.Account()}};
+  TBouncesRequest request{.Accounts = {site.Account()}, .IsRecipient = RecipientsOf(session_)};
   Complete(request, session_, tracking_);
   return request;
 }

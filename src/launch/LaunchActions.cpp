@@ -13,13 +13,14 @@
 #include "launch/OldCampaigns.h"
 #include "launch/OnceJobs.h"
 #include "online/TrackingActions.h"
-#include "reports/GoneCampaigns.h"
+#include "reports/SentMessages.h"
 #include "session/CampaignIds.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/OptionsIni.h"
 #include "shared/Services.h"
+#include "workspace/CampaignList.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -93,7 +94,9 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
       {"mail accounts", LaunchPart::Bounces, "qsLaunchActionBouncesPOP", options.OnLaunchDnlPOPBounces, true,
        [=, this] { downloads_.UpdatePOPBounces(end); }},
       {"unsubscriptions and complaints", LaunchPart::Abuses, "qsLaunchActionAbuses", true, true,
-       [=, this] { WhenAccountIsKnown([=, this] { AskAboutGone([=, this] { downloads_.UpdateAbuses(end); }); }); }},
+       [=, this] {
+         WhenAccountIsKnown([=, this] { AskWhoUnsubscribed([=, this] { downloads_.UpdateAbuses(end); }); });
+       }},
       {"archive", LaunchPart::Archive, "qsLaunchAutoArchive", options.AutoSaveNbCampaigns >= 0, true,
        [this] { ArchiveCampaigns(); }},
       {"backup", LaunchPart::Backup, "qsLaunchArchiveBlacklists", options.BlacklistArchive, true,
@@ -261,13 +264,20 @@ void TLaunchActions::UpdateSQLBlacklists() {
   });
 }
 
-// Campaigns that were deleted or archived
+// Who has unsubscribed by any message, also of campaigns that nobody follows, or that were deleted or archived
 
-void TLaunchActions::AskAboutGone(std::function<void()> next) {
+void TLaunchActions::AskWhoUnsubscribed(std::function<void()> next) {
   TDownloadTrackingJob request = RequestToService(w_, w_.Tracking);
   request.Silent = silent_;
-  Work([request = std::move(request)](TJob &job) { HearGone(job, request); },
-       [this, next = std::move(next)](bool) { Try(next); });
+  Work(
+      [request = std::move(request), campaigns = w_.Folders.Campaigns](TJob &job) {
+        std::vector<std::string> folders;
+        for (const TCampaignEntry &campaign : GetCampaigns(campaigns))
+          folders.push_back(campaigns + campaign.Name + "/");
+        RememberMessages(folders, request.Places.Blacklists);
+        ::AskWhoUnsubscribed(request, job.Stop());
+      },
+      [this, next = std::move(next)](bool) { Try(next); });
 }
 
 // Tidying up

@@ -71,7 +71,7 @@ private:
   void BuildEmailsHash();
   void RemoveSoftBounces();
   void UpdateSQLBlacklists();
-  void AskAboutGone(std::function<void()> next);
+  void AskWhoUnsubscribed(std::function<void()> next);
   void ArchiveCampaigns();
   void Backuplacklists();
 

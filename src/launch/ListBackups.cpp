@@ -2,8 +2,8 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
@@ -36,10 +36,9 @@ bool IsOfDay(const std::string &path, TDateTime day) {
 
 std::vector<TArchiveEntry> FilesToKeep(const std::string &folder) {
   std::vector<TArchiveEntry> entries;
-  for (const std::string &mask : listMasks)
-    for (const std::string &path : GetFiles(folder, mask)) entries.push_back({.name = FileNameOf(path), .file = path});
-  if (!entries.empty() && FileExists(folder + UnsettledFile))
-    entries.push_back({.name = UnsettledFile, .file = folder + UnsettledFile});
+  for (const std::string &path : ListsIn(folder)) entries.push_back({.name = FileNameOf(path), .file = path});
+  if (!entries.empty() && FileExists(folder + BesideLists::Unsettled))
+    entries.push_back({.name = BesideLists::Unsettled, .file = folder + BesideLists::Unsettled});
   return entries;
 }
 
@@ -49,14 +48,14 @@ public:
   TOpenedBackup(const std::string &blacklistsFolder, const std::string &backup)
       : Folder(::NewFileBeside(blacklistsFolder) + "/") {
     std::vector<std::string> masks = listMasks;
-    masks.push_back(UnsettledFile);
+    masks.push_back(BesideLists::Unsettled);
     try {
       Names = ExtractArchive(backup, Folder, {.masks = masks, .keepPaths = false});
     } catch (...) {
       DelTree(Folder);
       throw;
     }
-    std::erase(Names, UnsettledFile);
+    std::erase(Names, BesideLists::Unsettled);
   }
   ~TOpenedBackup() {
     try {
@@ -71,14 +70,6 @@ public:
   const std::string Folder;
   std::vector<std::string> Names; // without that of the unsettled people
 };
-
-void ForEachEntry(const std::string &path, const std::function<void(std::string_view)> &take) {
-  TDataList list;
-  LoadList(list, path);
-  const int column = LookUpColumn(list, KindOfList(path));
-  if (column < 0) return;
-  for (const TRow row : list.Rows()) take(row.GetField(column));
-}
 
 } // namespace
 
@@ -110,22 +101,11 @@ void KeepBackups(const std::string &blacklistsFolder, int count) {
 
 int CountFreed(const std::string &blacklistsFolder, const std::string &backup) {
   const TOpenedBackup opened(blacklistsFolder, backup);
-  TEntrySet blocked, counted;
-  for (const std::string &name : opened.Names)
-    ForEachEntry(opened.Folder + name, [&](std::string_view entry) { blocked.Add(entry); });
-  const auto isReplaced = [&](const std::string &path) {
-    return std::ranges::find(opened.Names, FileNameOf(path)) != opened.Names.end();
-  };
-  const std::vector<TArchiveEntry> present = FilesToKeep(blacklistsFolder);
-  for (const bool replaced : {false, true}) // who stays in another list isn't freed
-    for (const TArchiveEntry &entry : present) {
-      if (entry.name == UnsettledFile || isReplaced(entry.file) != replaced) continue;
-      ForEachEntry(entry.file, [&](std::string_view who) {
-        if (!replaced) blocked.Add(who);
-        else if (!blocked.Has(who)) counted.Add(who);
-      });
-    }
-  return counted.Count();
+  std::vector<std::string> replaced, kept;
+  for (const std::string &name : opened.Names) kept.push_back(opened.Folder + name);
+  for (const std::string &path : ListsIn(blacklistsFolder)) // who stays in another list isn't freed
+    (std::ranges::find(opened.Names, FileNameOf(path)) != opened.Names.end() ? replaced : kept).push_back(path);
+  return CountMissing(replaced, kept);
 }
 
 void RestoreLists(const std::string &blacklistsFolder, const std::string &backup) {

@@ -1,6 +1,6 @@
 #include "recipients/RecipientRules.h"
 #include "base/Errors.h"
-#include "campaign/ReachedPeople.h"
+#include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/DataContents.h"
 #include "engine/hashing/HashTab.h"
@@ -66,28 +66,23 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
 } // namespace
 
 void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::string> *changed) {
-  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
-  const int sent = list.GetFieldByContent(ContentKind::Sent);
-  if (email < 0 || md5 < 0) return;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  if (email < 0 || list.GetFieldByContent(ContentKind::Md5) < 0) return;
   list.BeginUpdate();
   int done = 0;
   std::vector<TNameOfRow> names;
+  TReachedPeople people; // of this list alone
   for (const TRow row : list.Rows()) {
     StepRow(progress, done++, list.GetCount());
     const std::string_view typed = row.GetField(email);
     if (typed.empty()) continue;
     const std::string address = CorrectEmail(typed);
-    const bool isMended = address != typed;
-    // When another program changed the address of a row that was sent to, the key stays: it tells who was reached.
-    const bool keepsKey = IsSent(row, sent) && IsKeyOfAddress(row.GetField(md5)) &&
-                          !(isMended && row.GetField(md5) == KeyOfAddress(typed, list));
-    if (isMended) {
+    if (address != typed) {
       if (changed && PosFromNoCase(address, typed) == std::string::npos)
         changed->push_back(std::string(typed) + " → " + address);
       if (std::string name = UnheldName(row, email); !name.empty()) names.push_back({row, std::move(name)});
-      row.SetField(email, address);
     }
-    if (!keepsKey) row.SetField(md5, KeyOfAddress(address, list));
+    SetAddress(people, list, row, address, PersonOfRow::Same);
   }
   KeepNames(list, names);
   list.EndUpdate();

@@ -6,7 +6,7 @@
 #include "online/NetworkJobs.h"
 #include "online/ProxyAuthenticate.h"
 #include "online/TrackingActions.h"
-#include "reports/GoneCampaigns.h"
+#include "reports/SentMessages.h"
 #include "reports/Unsubscribed.h"
 #include "session/Session.h"
 #include "shared/Ini.h"
@@ -34,7 +34,7 @@ public:
     if (!DirectoryExists(request_.CampaignFolder)) throw TEnd{DownloadCode::NoCampaignFolder};
     job_.StepNumber = 1003;
     job_.Say(Loc("qsCheckTrackingConnect"));
-    if (request_.WithGone) result_.Counters.Unsubscribed += HearGone(job_, request_);
+    if (request_.WithOthers) result_.Counters.Unsubscribed += AskWhoUnsubscribed(request_, job_.Stop()).Unsubscribed;
     for (const TFormerMessage &message : request_.Former) TakeUnsubscriptions(message);
     if (request_.CampaignId.empty()) throw TEnd{DownloadCode::NothingNew};
     if (FileExists(request_.CampaignFolder + CampaignFile::OwedDeletion)) DeleteDelivered();
@@ -205,7 +205,7 @@ TDownloadTrackingJob RequestToService(const TSession &session, const TTrackingAc
 TDownloadTrackingJob DownloadOfOpenCampaign(const TSession &session, const TTrackingActions &tracking) {
   const TCampaignPreferences &preferences = session.Campaign.Preferences;
   TDownloadTrackingJob request = RequestToService(session, tracking);
-  request.WithGone = true;
+  request.WithOthers = true;
   request.CampaignId = preferences.Tracking.Id;
   request.CampaignFolder = session.Campaign.Folder;
   request.Former = ReadFormerMessages(preferences.Tracking.FormerIds);

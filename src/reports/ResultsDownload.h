@@ -37,7 +37,7 @@ struct TDownloadTrackingJob {
   std::string CampaignFolder = {};
   TMergePlaces Places = {};
   std::vector<TFormerMessage> Former = {}; // only their unsubscriptions are asked for
-  bool WithGone = false;                   // asks about deleted and archived campaigns too, see GoneCampaigns.h
+  bool WithOthers = false;                 // also who has unsubscribed by other campaigns, see SentMessages.h
   std::string StatId = {}, CallTime = {};
   int TotalDest = 0;
   int TimeOut = 45000;

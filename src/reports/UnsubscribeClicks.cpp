@@ -4,7 +4,6 @@
 
 namespace {
 constexpr size_t FewestLinks = 3; // of a message: less than that people click, too
-constexpr int32_t AtOnce = 2;     // minutes
 } // namespace
 
 bool TUnsubscribeClicks::Unsubscribes(int32_t link) const {
@@ -19,13 +18,16 @@ bool TUnsubscribeClicks::CameWithAllLinks(const TClick &click, std::span<const T
   });
 }
 
+bool TUnsubscribeClicks::MayBeServer() const { return byClick_ && others_.size() >= FewestLinks; }
+
 Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
   Unsubscription said = Unsubscription::None;
-  const bool canBeProgram = byClick_ && others_.size() >= FewestLinks;
   for (const TClick &click : clicks) {
     if (!click.IsNew || !Unsubscribes(click.Link)) continue;
-    if (!canBeProgram || !CameWithAllLinks(click, clicks)) return Unsubscription::Certain;
-    said = Unsubscription::Doubtful;
+    if (!MayBeServer()) return Unsubscription::Certain;
+    if (CameWithAllLinks(click, clicks)) said = std::max(said, Unsubscription::Doubtful);
+    else if (click.Minute < now_ - AtOnce) return Unsubscription::Certain;
+    else said = Unsubscription::Early;
   }
   return said;
 }

@@ -3,10 +3,11 @@
 // clicks on all other links is doubtful, and the person at the screen is asked.
 #pragma once
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <vector>
 
-enum class Unsubscription { None, Certain, Doubtful };
+enum class Unsubscription { None, Certain, Doubtful, Early };
 
 struct TClick {
   int32_t Minute = 0, Link = 0;
@@ -15,11 +16,18 @@ struct TClick {
 
 class TUnsubscribeClicks {
 public:
-  /// `byClick`: nobody was asked to confirm it.
-  TUnsubscribeClicks(std::vector<int32_t> unsubscribing, std::vector<int32_t> others, bool byClick)
-      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), byClick_(byClick) {}
+  /// Programs click all links within so many minutes.
+  static constexpr int32_t AtOnce = 2;
+
+  /// `byClick`: nobody was asked to confirm it. `now`, a minute: the rest of the latest clicks may still be on its way, so
+  /// it is too early to judge them.
+  TUnsubscribeClicks(std::vector<int32_t> unsubscribing, std::vector<int32_t> others, bool byClick,
+                     int32_t now = std::numeric_limits<int32_t>::max())
+      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), byClick_(byClick), now_(now) {}
 
   bool Unsubscribes(int32_t link) const;
+  /// A mail server that looks at all links clicks the one that unsubscribes, too.
+  bool MayBeServer() const;
   /// All clicks of one person, in any order.
   Unsubscription Judge(std::span<const TClick> clicks) const;
 
@@ -27,4 +35,5 @@ private:
   bool CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const;
   std::vector<int32_t> unsubscribing_, others_; // links of the message
   bool byClick_;
+  int32_t now_;
 };

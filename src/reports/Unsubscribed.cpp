@@ -8,9 +8,13 @@
 #include "message/MessageSnapshot.h"
 #include "reports/Hits.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
 #include "shared/Ini.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <map>
+#include <set>
+#include <tuple>
 
 namespace {
 
@@ -24,22 +28,52 @@ std::vector<std::string> PathsOf(const TUnsubscribeRules &rules, const std::stri
   return paths;
 }
 
-void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people) {
+/// Files name people by address or key.
+std::string KeyOf(const std::string &who) { return IsKeyOfPerson(who) ? who : lowercaseStringToMd5(TrimView(who)); }
+
+std::set<std::string> KeysOf(const std::vector<std::string> &people) {
+  std::set<std::string> keys;
+  for (const std::string &who : people) keys.insert(KeyOf(who));
+  return keys;
+}
+
+/// What was said of them before gives way to what is known now.
+void DropOutdated(TUnsettledPeople &unsettled, const TUnsubscribed &people, const std::string &message) {
+  const std::set<std::string> certain = KeysOf(people.Certain), doubtful = KeysOf(people.Doubtful);
+  std::erase_if(unsettled, [&](const TUnsettledPerson &person) {
+    if (person.Claim != TClaim::Early && person.Claim != TClaim::Doubtful) return false;
+    const std::string key = KeyOf(person.Who);
+    return certain.contains(key) ||
+           (person.Claim == TClaim::Early && person.Message == message && doubtful.contains(key));
+  });
+}
+
+/// Into each of these lists, unless it stands there already. Who was asked about isn't doubtful any more.
+void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &people, TClaim claim,
+                  const std::vector<std::string> &paths, const std::string &message) {
+  std::set<std::tuple<std::string, std::string, std::string>> known;
+  for (const TUnsettledPerson &person : unsettled)
+    if (person.Claim == claim || (person.Claim == TClaim::Dismissed && claim == TClaim::Doubtful))
+      known.emplace(KeyOf(person.Who), person.List, person.Message);
+  for (const std::string &who : people)
+    for (const std::string &path : paths)
+      if (known.emplace(KeyOf(who), FileNameOf(path), message).second)
+        unsettled.push_back({.Who = who, .List = FileNameOf(path), .Claim = claim, .Message = message});
+}
+
+/// `message`: by which they have said so.
+void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
+                       const std::string &message) {
   if (people.IsEmpty()) return;
   std::vector<std::string> addresses, keys;
   for (const std::string &who : people.Certain) (IsKeyOfPerson(who) ? keys : addresses).push_back(who);
   const std::vector<std::string> paths = PathsOf(rules, places.Blacklists);
   for (const std::string &path : paths) AddToBlacklist(path, addresses);
   ChangeUnsettled(places.Blacklists, [&](TUnsettledPeople &unsettled) {
-    const auto add = [&](const std::vector<std::string> &who, bool isDoubtful) {
-      for (const std::string &person : who)
-        for (const std::string &path : paths)
-          if (const TUnsettledPerson one{person, FileNameOf(path), isDoubtful};
-              std::ranges::find(unsettled, one) == unsettled.end())
-            unsettled.push_back(one);
-    };
-    add(keys, false);
-    add(people.Doubtful, true);
+    DropOutdated(unsettled, people, message);
+    AddUnsettled(unsettled, keys, TClaim::Certain, paths, "");
+    AddUnsettled(unsettled, people.Doubtful, TClaim::Doubtful, paths, message);
+    AddUnsettled(unsettled, people.Early, TClaim::Early, paths, message);
   });
   if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
 }
@@ -47,8 +81,8 @@ void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &place
 } // namespace
 
 void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
-  if (said != Unsubscription::None && !who.empty())
-    (said == Unsubscription::Certain ? Certain : Doubtful).push_back(who);
+  if (said == Unsubscription::None || who.empty()) return;
+  (said == Unsubscription::Certain ? Certain : said == Unsubscription::Early ? Early : Doubtful).push_back(who);
 }
 
 TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links) {
@@ -89,16 +123,17 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
 }
 
 void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {
-  PutIntoBlacklists(UnsubscribeRulesOf(campaignFolder), places, people);
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  PutIntoBlacklists(UnsubscribeRulesOf(campaignFolder), places, people, settings.ReadString("Tracking", "IDCMP"));
 }
 
 int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
-                         const TFormerMessage &message) {
-  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks, rules.ByClick);
+                         const TFormerMessage &message, int32_t now) {
+  const TUnsubscribeClicks unsubscribing(message.Unsubscribing, message.OtherLinks, rules.ByClick, now);
   std::vector<std::string_view> lines;
   while (!delivered.empty()) lines.push_back(TakeLine(delivered));
   TUnsubscribed people;
   TakeStrangers(lines, unsubscribing, people);
-  PutIntoBlacklists(rules, places, people);
+  PutIntoBlacklists(rules, places, people, message.Id);
   return static_cast<int>(people.Certain.size());
 }

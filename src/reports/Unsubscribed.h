@@ -11,9 +11,9 @@
 
 /// Addresses, or keys of people who aren't in the list.
 struct TUnsubscribed {
-  std::vector<std::string> Certain, Doubtful;
+  std::vector<std::string> Certain, Doubtful, Early;
   void Add(const std::string &who, Unsubscription said);
-  bool IsEmpty() const { return Certain.empty() && Doubtful.empty(); }
+  bool IsEmpty() const { return Certain.empty() && Doubtful.empty() && Early.empty(); }
 };
 
 /// What a campaign does with who unsubscribes.
@@ -30,10 +30,10 @@ TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const 
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
                    TUnsubscribed &people);
 
-/// What people have said by the links of a message that the campaign has given up: nothing else of its hits counts.
-/// Returns how many have unsubscribed. Throws ETovarelle; it can be done again.
+/// What people have said by the links of a message: nothing else of its hits counts. Returns how many have unsubscribed.
+/// `now` as in TUnsubscribeClicks. Throws ETovarelle; it can be done again.
 int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
-                         const TFormerMessage &message);
+                         const TFormerMessage &message, int32_t now = std::numeric_limits<int32_t>::max());
 
 /// Into each of the campaign's blacklists of addresses; what can't go there yet waits beside them (see
 /// deliverability/lists/UnsettledPeople.h). Throws ETovarelle; it can be done again.

@@ -5,6 +5,10 @@
 #include "shared/Urls.h"
 #include <sstream>
 
+namespace {
+constexpr const char *FormType = "application/x-www-form-urlencoded";
+} // namespace
+
 void THttpRoutingPlatform::Address(THttpParams &params, const std::string &path, std::stop_token stop) const {
   AddressRoutingServer(params, "http://" + server_.Host + ":" + server_.Port + path, server_.Secret);
   params.Timeout = server_.TimeOut;
@@ -27,15 +31,13 @@ bool THttpRoutingPlatform::Submit(const TRoutingSubmission &submission, const TO
   return MultiPartPostHttp(params, step) == 200;
 }
 
-RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::string &id, const TJobFields &fields,
-                                         std::stop_token stop) const {
-  std::string form;
-  for (const auto &[name, value] : fields) form += (form.empty() ? "" : "&") + name + "=" + UrlStr(value);
+RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::string &id, const std::string &body,
+                                         const char *type, std::stop_token stop) const {
   TPostHttpParams params;
   Address(params, path, std::move(stop));
   params.Referrer = "QVPOST";
-  params.Headers = "Content-Type: application/x-www-form-urlencoded\r\n";
-  params.Body = std::make_shared<std::istringstream>(form.empty() ? "id=" + id : form);
+  params.Headers = std::string("Content-Type: ") + type + "\r\n";
+  params.Body = std::make_shared<std::istringstream>(body);
   int step = 0;
   if (PostHttp(params, step) != 200) return RoutingVerdict::NoAnswer;
   const std::string answer = Trim(params.Content);
@@ -49,11 +51,21 @@ RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::str
 }
 
 RoutingVerdict THttpRoutingPlatform::Confirm(const std::string &id, const TJobFields &fields, std::stop_token stop) {
-  return Ask("/confirmUpload?id=" + id, id, fields, std::move(stop));
+  std::string form;
+  for (const auto &[name, value] : fields) form += (form.empty() ? "" : "&") + name + "=" + UrlStr(value);
+  return Ask("/confirmUpload?id=" + id, id, form.empty() ? "id=" + id : form, FormType, std::move(stop));
 }
 
 RoutingVerdict THttpRoutingPlatform::Withdraw(const std::string &id, TakeBack what, std::stop_token stop) {
-  return Ask("/withdrawUpload?id=" + id + (what == TakeBack::NotBegun ? "&all=1" : ""), id, {}, std::move(stop));
+  return Ask("/withdrawUpload?id=" + id + (what == TakeBack::NotBegun ? "&all=1" : ""), id, "id=" + id, FormType,
+             std::move(stop));
+}
+
+RoutingVerdict THttpRoutingPlatform::LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
+                                              std::stop_token stop) {
+  std::string lines;
+  for (const std::string &address : addresses) lines += address + "\r\n";
+  return Ask("/leaveOut?id=" + id, id, lines, "text/plain; charset=utf-8", std::move(stop));
 }
 
 TPlatformClock THttpRoutingPlatform::ServerDate(std::stop_token stop) {

@@ -4,6 +4,7 @@
 //   POST /confirmUpload?id=  the fields once more; the answer is "<id> : Upload Confirmed", "Session Pending", "Upload
 //                            Refused" or "Upload not found"
 //   POST /withdrawUpload?id= answers with the same words
+//   POST /leaveOut?id=       addresses, one a line; the same words
 #pragma once
 #include "online/HttpClient.h"
 #include "routing/RoutingPlatform.h"
@@ -23,11 +24,13 @@ public:
   bool Submit(const TRoutingSubmission &submission, const TOnProgress &onProgress, std::stop_token stop) override;
   RoutingVerdict Confirm(const std::string &id, const TJobFields &fields, std::stop_token stop) override;
   RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) override;
+  RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
+                          std::stop_token stop) override;
   TPlatformClock ServerDate(std::stop_token stop) override;
 
 private:
   void Address(THttpParams &params, const std::string &path, std::stop_token stop) const;
-  RoutingVerdict Ask(const std::string &path, const std::string &id, const TJobFields &fields,
+  RoutingVerdict Ask(const std::string &path, const std::string &id, const std::string &body, const char *type,
                      std::stop_token stop) const;
   const TRoutingServerAddress server_;
 };

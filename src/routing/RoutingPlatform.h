@@ -52,5 +52,8 @@ public:
     NotBegun     // all that hasn't begun to leave: the person wants to stop it
   };
   virtual RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) = 0;
+  /// These people don't get the session any more. Confirmed when that is sure: once it has begun, some may have got it.
+  virtual RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
+                                  std::stop_token stop) = 0;
   virtual TPlatformClock ServerDate(std::stop_token stop) = 0;
 };

@@ -33,7 +33,7 @@ void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) 
   const TIni delayed(ReadFileIfExists(campaignFolder + CampaignFile::DelayedSessions).value_or(""));
   for (const std::string &id : delayed.Sections())
     delayed_.push_back({id, delayed.ReadString(id, "authID"), DecodeDateISO8601(delayed.ReadString(id, "senddate")),
-                        DecodeDateISO8601(delayed.ReadString(id, "emitdate"))});
+                        DecodeDateISO8601(delayed.ReadString(id, "emitdate")), delayed.ReadString(id, "message")});
 }
 
 void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) const {
@@ -50,7 +50,8 @@ void TRoutingRecords::SaveDelayedRoutingIds(const std::string &campaignFolder) c
   std::string text;
   for (const TDelayedRoutingID &session : delayed_)
     text += "[" + session.Id + "]\r\nsenddate=" + EncodeDateISO8601(session.SendDate) +
-            "\r\nemitdate=" + EncodeDateISO8601(session.EmitDate) + "\r\nauthID=" + session.AuthId + "\r\n\r\n";
+            "\r\nemitdate=" + EncodeDateISO8601(session.EmitDate) + "\r\nauthID=" + session.AuthId +
+            "\r\nmessage=" + session.Message + "\r\n\r\n";
   const std::string path = campaignFolder + CampaignFile::DelayedSessions;
   text.empty() ? DeleteFile(path) : WriteFile(path, text);
 }
@@ -69,9 +70,10 @@ void TRoutingRecords::AddFinished(TFinishedRoutingID session) {
   if (!IsFinishedID(session.Id)) finished_.push_back(std::move(session));
 }
 
-void TRoutingRecords::AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate) {
+void TRoutingRecords::AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate,
+                                          const std::string &message) {
   DeleteDelayedRoutingID(id);
-  delayed_.push_back({id, "", sendDate, emitDate});
+  delayed_.push_back({id, "", sendDate, emitDate, message});
 }
 
 TDelayedRoutingID *TRoutingRecords::GetDelayedRoutingID(std::string_view id) {

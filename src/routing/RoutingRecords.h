@@ -14,6 +14,7 @@
 //     senddate=20261226T080000   local time, as the next
 //     emitdate=20261225T100000
 //     authID=...
+//     message=...                of what people will read, see DigestOfMessage
 #pragma once
 #include "shared/Dates.h"
 #include <cstdint>
@@ -39,6 +40,7 @@ struct TFinishedRoutingID {
 struct TDelayedRoutingID {
   std::string Id, AuthId;
   TDateTime SendDate, EmitDate;
+  std::string Message = {};
 };
 
 class TRoutingRecords {
@@ -52,7 +54,8 @@ public:
   const TFinishedRoutingID *IsFinishedID(std::string_view id) const;
   void AddFinished(TFinishedRoutingID session);
 
-  void AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate);
+  void AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate,
+                           const std::string &message = "");
   TDelayedRoutingID *GetDelayedRoutingID(std::string_view id);
   const TDelayedRoutingID *GetDelayedRoutingID(std::string_view id) const;
   /// False when there was none.

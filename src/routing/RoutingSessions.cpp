@@ -348,14 +348,14 @@ std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform(const TAccountAnswe
   return std::make_shared<THttpRoutingPlatform>(std::move(server));
 }
 
-void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bool isTest) {
+void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bool isTest, const std::string &message) {
   session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.Routing.Ids = CleanUpRoutIDs(settings.Routing.Ids + ";" + id);
     if (isTest) settings.Routing.TestIds = CleanUpRoutIDs(settings.Routing.TestIds + ";" + id);
     settings.Routing.LastIdDate = InterfaceDateTime(TDateTime::Now());
   });
   if (!scheduled) return;
-  records_.AddDelayedRoutingID(id, scheduled, TDateTime::Now());
+  records_.AddDelayedRoutingID(id, scheduled, TDateTime::Now(), message);
   SaveDelayed();
 }
 
@@ -366,10 +366,33 @@ void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
 
 void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
   if (TSessionPeople::InDoubt(session_.Campaign.Folder).empty()) return onEnd();
-  if (Platform()) return AskForVerdicts(std::move(onEnd));
+  FindPlatform([this, onEnd = std::move(onEnd)](const std::shared_ptr<TRoutingPlatform> &platform) {
+    platform ? AskForVerdicts(onEnd) : onEnd();
+  });
+}
+
+void TRoutingSessions::FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then) {
+  if (const auto platform = Platform()) return then(platform);
   // The account knows where the platform is.
-  resolving_ = tracking_.CheckRegister(
-      {}, [this, onEnd = std::move(onEnd)](const TTrackingAnswer &) { Platform() ? AskForVerdicts(onEnd) : onEnd(); });
+  resolving_ =
+      tracking_.CheckRegister({}, [this, then = std::move(then)](const TTrackingAnswer &) { then(Platform()); });
+}
+
+void TRoutingSessions::Withdrawn(const std::string &id) {
+  Try([&] { Follow({.Id = id, .State = RoutingState::Stopped, .Reason = cancelledByUser}); });
+  emit Changed();
+}
+
+bool TRoutingSessions::LeftOut(const std::string &id, const std::vector<std::string> &addresses) {
+  bool isDone = false;
+  Try([&] {
+    if (!(isDone = Free(addresses))) return;
+    TSessionPeople(session_.Campaign.Folder, id).Remove(addresses);
+    CountSent(-static_cast<int>(addresses.size()));
+    WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
+  });
+  if (isDone) emit Changed();
+  return isDone;
 }
 
 void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {

@@ -71,12 +71,22 @@ public:
   /// Tests bring their own.
   std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
   bool HasScheduled() const { return !records_.Delayed().empty(); }
-  void AddSession(const std::string &id, TDateTime scheduled, bool isTest = false);
+  /// `message`: what a scheduled one holds.
+  void AddSession(const std::string &id, TDateTime scheduled, bool isTest = false, const std::string &message = "");
   /// It never came about.
   void DeleteFromRoutIDs(const std::string &id);
   /// Asks the platform what became of uploads that it never confirmed, and frees the people of those that it won't
   /// deliver. `onEnd` comes always, at once when there are none.
   void ResolveUploads(std::function<void()> onEnd);
+
+  // While a session waits for its time at the platform
+  const std::vector<TDelayedRoutingID> &Waiting() const { return records_.Delayed(); }
+  /// None when the account service doesn't name it.
+  void FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
+  /// Nobody gets the session: its people are free again.
+  void Withdrawn(const std::string &id);
+  /// These don't get it. False when that has to be told later.
+  bool LeftOut(const std::string &id, const std::vector<std::string> &addresses);
 
 signals:
   /// Anything of Items or IsModerated.

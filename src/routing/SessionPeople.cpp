@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cctype>
 #include <filesystem>
+#include <unordered_set>
 
 namespace {
 
@@ -52,6 +53,14 @@ void TSessionPeople::Confirm() const {
 void TSessionPeople::Delete() const {
   DeleteFile(inDoubt_);
   DeleteFile(confirmed_);
+}
+
+void TSessionPeople::Remove(std::span<const std::string> addresses) const {
+  const std::unordered_set<std::string> gone(addresses.begin(), addresses.end());
+  std::string text;
+  for (const std::string &address : Read())
+    if (!gone.contains(address)) text += address + "\r\n";
+  WriteFile(AreInDoubt() ? inDoubt_ : confirmed_, text);
 }
 
 std::vector<std::string> TSessionPeople::InDoubt(const std::string &campaignFolder) {

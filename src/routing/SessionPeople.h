@@ -27,6 +27,8 @@ public:
   /// The platform has them. Throws EFileError.
   void Confirm() const;
   void Delete() const;
+  /// These don't belong to it any more. Throws EFileError.
+  void Remove(std::span<const std::string> addresses) const;
 
   /// Ids of sessions that the platform never confirmed.
   static std::vector<std::string> InDoubt(const std::string &campaignFolder);

@@ -1,5 +1,6 @@
 #include "sending/MailRun.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/ReceivedJournal.h"
@@ -9,7 +10,6 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <climits>
-#include <ctime>
 
 namespace {
 
@@ -21,13 +21,6 @@ constexpr size_t AnnouncedGroup = 100;
 
 /// Somebody who tries their settings waits for the answer.
 constexpr std::chrono::milliseconds TestRetryPause{400};
-
-/// A clock that goes on while the machine sleeps, and that nobody sets.
-std::chrono::nanoseconds TimeSinceStart() {
-  timespec now{};
-  clock_gettime(CLOCK_BOOTTIME, &now);
-  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
 
 std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\""; }
 
@@ -117,7 +110,7 @@ std::string TMailRun::Work() {
   if (announcing_.valid()) announcing_.wait();
   for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
   if (tried_) tried_->Save();
-  if (journal_) unwritten_ = journal_->Unwritten();
+  if (journal_) reached_ = journal_->People();
   journal_.reset();
   return status;
 }
@@ -126,7 +119,7 @@ void TMailRun::Begin() {
   if (!plan_.IsTest) {
     journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
-    if (plan_.ReadLists) listedSince_ = plan_.ReadLists();
+    lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
   }
   people_ = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
   for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) {
@@ -167,7 +160,7 @@ void TMailRun::AnnounceNext() {
 }
 
 bool TMailRun::IsListedNow(const std::string &address) const {
-  return !MayBeWrittenTo(address, listedSince_.get(), plan_.Tests);
+  return lists_ && !MayBeWrittenTo(address, lists_->Now().get(), plan_.Tests);
 }
 
 /// The next person with an address. False when nobody is left, or enough were taken.
@@ -319,7 +312,7 @@ void TMailRun::SendLater() {
 }
 
 void TMailRun::Log(const TLetter &letter, std::string_view result) {
-  if (!plan_.WriteJournal) return;
+  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
   const std::string subject = subject_->text.Render(&letter.Recipient);
   WriteLog(plan_.CampaignFolder + CampaignFile::Journal, Quoted(letter.Address) + "," +
                                                              Quoted(Replace(subject, "\"", "'")) + "," +
@@ -355,7 +348,6 @@ bool TMailRun::Rest(std::optional<std::chrono::seconds> length) {
     if (!length) pauseAsked_ = false; // asked for during a pause of the program: the person's comes after it
     progress_.ResumeTime = {};
   }
-  if (!plan_.IsTest && plan_.ReadLists && !stopped_)
-    if (auto lists = plan_.ReadLists()) listedSince_ = std::move(lists);
+  if (lists_ && !stopped_) lists_->ReadAgain();
   return !stopped_;
 }

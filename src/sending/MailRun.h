@@ -12,6 +12,7 @@
 // what the files know of the people who were reached by then.
 #pragma once
 #include "data/DataList.h"
+#include "sending/ListsOfRun.h"
 #include "sending/NoticeCopy.h"
 #include "sending/RecipientWalk.h"
 #include "sending/SendRun.h"
@@ -39,6 +40,7 @@ struct TMailPlan {
   std::shared_ptr<const TRowlists> Lists;
   /// Reads their files again: people may have landed there since. For any thread; null when they can't be read.
   std::function<std::shared_ptr<const TRowlists>()> ReadLists;
+  std::chrono::milliseconds ListsInterval{30'000}; // between two readings
   bool IsTest = false;
   TSmtpSetup Smtp;
   std::string ProtocolLog; // empty: none
@@ -115,8 +117,8 @@ private:
   TBuiltMessage message_;
   TDataList people_;
   std::unique_ptr<TTriedPeople> tried_;
-  std::optional<TRecipientWalk> walk_, scout_;   // the second goes the same way, ahead of the first
-  std::shared_ptr<const TRowlists> listedSince_; // read after the walks began
+  std::optional<TRecipientWalk> walk_, scout_; // the second goes the same way, ahead of the first
+  std::unique_ptr<TListsOfRun> lists_;         // none for a test
   int scouted_ = 0, taken_ = 0, announced_ = 0;
   std::vector<std::string> ahead_; // being announced while others are written to
   std::future<void> announcing_;

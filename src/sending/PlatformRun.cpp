@@ -51,6 +51,7 @@ std::string TPlatformRun::Work() {
   } catch (const std::exception &error) {
     status = error.what();
   }
+  if (journal_) reached_ = journal_->People();
   journal_.reset();
   ShowPercent(-1);
   try {
@@ -112,7 +113,7 @@ bool TPlatformRun::TakeBack() {
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {
-  if (!plan_.WriteJournal) return;
+  if (!plan_.WriteJournal || !DirectoryExists(plan_.CampaignFolder)) return; // nobody makes it anew
   const auto quoted = [](std::string_view text) { return "\"" + Replace(text, "\"", "'") + "\""; };
   ::WriteLog(plan_.CampaignFolder + CampaignFile::Journal, quoted(addresses_.front() + " ... " + addresses_.back()) +
                                                                "," + quoted(SubjectOf(plan_.Message)) + "," +

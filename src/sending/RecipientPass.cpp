@@ -1,5 +1,6 @@
 #include "sending/RecipientPass.h"
 #include "base/Errors.h"
+#include "campaign/RowAddress.h"
 #include "message/MergeFields.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -179,13 +180,9 @@ TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProg
 
 void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean) {
   TDataList &list = campaign.Recipients;
-  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
   list.BeginUpdate();
-  for (const auto &[id, address] : result.Addresses) {
-    const TRow row(list, id);
-    row.SetField(email, address);
-    row.SetField(md5, KeyOfAddress(address, list));
-  }
+  for (const auto &[id, address] : result.Addresses)
+    SetAddress(campaign.Reached, list, TRow(list, id), address, PersonOfRow::Same);
   for (const auto &[id, state] : result.States)
     if (state == SentState::NotSent) campaign.Reached.SetState(TRow(list, id), state);
     else campaign.Reached.Bar(TRow(list, id), state);

@@ -295,8 +295,8 @@ bool TSendChecks::CheckLists() {
   return true;
 }
 
-bool TSendChecks::CheckRows() {
-  TCampaign &campaign = session_.Campaign;
+TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
+  const TCampaign &campaign = session_.Campaign;
   const TRecipientPassRequest request{.List = campaign.Recipients,
                                       .Message = order_.Message,
                                       .Tests = order_.Tests,
@@ -310,8 +310,14 @@ bool TSendChecks::CheckRows() {
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;
-  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true,
+  session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), canStop,
                                [&](TProgress &progress) { result = CheckRecipients(request, progress); });
+  return result;
+}
+
+bool TSendChecks::CheckRows() {
+  TCampaign &campaign = session_.Campaign;
+  const TRecipientPassResult result = LookAtRows(true);
   faults_ = result.Faults;
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
@@ -319,6 +325,33 @@ bool TSendChecks::CheckRows() {
   if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
   ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
+}
+
+std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
+  TCampaign &campaign = session_.Campaign;
+  order_ = order;
+  if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
+  order_.Message.Columns = campaign.MessageColumns();
+  const TRecipientPassResult result = LookAtRows(false);
+  ApplyRecipientPass(campaign, result, true);
+
+  order_.People = campaign.Recipients;
+  const int email = order_.People.GetFieldByContent(ContentKind::Email);
+  std::vector<std::string> leftOut;
+  order_.People.SetFlagOfAll(RowFlag::ToDelete, false);
+  for (const auto *rows : {&result.HeaderFaults, &result.TooManySeparators, &result.TooLongData})
+    for (const TRowId id : *rows)
+      if (const TRow row(order_.People, id); row && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete)) {
+        row.SetFlag(RowFlag::ToDelete, true);
+        leftOut.emplace_back(row.GetField(email));
+      }
+  order_.People.Rows().PackToDelete();
+
+  TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);
+  order_.Numbers.TotalDest = CountDest(walk, campaign.Preferences.MaxCount);
+  order_.Message.RecipientCount = order_.Numbers.TotalDest;
+  order = std::exchange(order_, {});
+  return leftOut;
 }
 
 bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {

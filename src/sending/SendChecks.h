@@ -26,6 +26,9 @@ public:
   using TOnEnd = std::function<void(std::optional<TSendOrder> order)>;
   /// Answers once, at once or later.
   void Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd);
+  /// The list may have changed since they have ended: whoever came into it is checked too, and nobody is asked. Gives those
+  /// whose values would spoil their message: they are left out.
+  std::vector<std::string> TakePeople(TSendOrder &order);
   /// Whom they have left out, or found reached already.
   const TRowFaults &Faults() const { return faults_; }
 
@@ -48,6 +51,7 @@ private:
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();
   bool CheckRows();
+  TRecipientPassResult LookAtRows(bool canStop);
   bool JudgeRows(const TRecipientPassResult &result);
   bool AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion);
   bool CountPeople();

@@ -74,6 +74,16 @@ class TSendRooms : public TRowlistSource {
 public:
   /// Stores the campaign; the example is stored under a name of its own. False when the person gave up.
   virtual bool SaveCampaign() = 0;
+  enum class Others {
+    Settled,  // the campaign has what others have done to it
+    Decided,  // by a person: another version, or another campaign, may be open now
+    Undecided // nothing may be sent
+  };
+  /// Takes over what others have done to the campaign, and asks about what only a person can decide.
+  virtual Others LookAtOthers() { return Others::Settled; }
+  /// Stores what the send has written into the campaign, and nothing else of it. What people have to know when its folder
+  /// wasn't there any more; else empty.
+  virtual std::string StoreSending(bool hasReachedPeople) { return (void)hasReachedPeople, ""; }
   /// Reads the files of the blacklists, bounces and complaints again, on any thread.
   virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
   /// Renews recipients that come from a database. False when that failed.

@@ -63,8 +63,8 @@ public:
   /// What came to tell since the last call, for the history.
   std::vector<std::string> TakeHistory();
 
-  /// Addresses that were reached and that the disk didn't take, once Run has returned.
-  const std::vector<std::string> &Unwritten() const { return unwritten_; }
+  /// Addresses that were reached, once Run has returned. The journal knows them too, unless it has gone with its folder.
+  const std::vector<std::string> &Reached() const { return reached_; }
 
   /// The same for people who weren't reached.
   const std::vector<TUnreached> &Unreached() const { return unreached_; }
@@ -78,7 +78,7 @@ protected:
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 
-  std::vector<std::string> unwritten_;
+  std::vector<std::string> reached_;
   std::vector<TUnreached> unreached_;
   std::atomic<bool> stopped_ = false;
 

@@ -27,7 +27,8 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking) {
+      report_(session, tracking), waiting_(session, routing, rooms) {
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     if (stage_ != SendStage::Idle) return;
@@ -77,7 +78,7 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.IsTest = test;
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
-  if (!MayStart(test)) return GiveUp();
+  if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
 
@@ -127,7 +128,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
       return GiveUp();
     }
     routingId_ = session_.Account.RoutID;
-    routing_.AddSession(routingId_, Scheduled(), order_.IsTest());
+    routing_.AddSession(routingId_, Scheduled(), order_.IsTest(), DigestOfMessage(session_));
     rooms_.KeepRoutingIds();
   }
   BeginFirstSending();
@@ -212,7 +213,11 @@ void TSendSession::TryLogin() {
 void TSendSession::WaitForTime() {
   SetStage(SendStage::Waiting);
   History(Loc("qsSendScheduledStart"));
-  RememberPlannedSend(session_.Settings, {session_.Campaign.Folder, Scheduled()});
+  const TCampaign &campaign = session_.Campaign;
+  if (!order_.IsTest())
+    RememberPlannedSend(session_.Settings, {campaign.Folder, Scheduled(), campaign.Preferences.CampaignId});
+  plannedMessage_ = DigestOfMessage(session_);
+  plannedSender_ = campaign.Preferences.Smtp;
   TryLogin();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
@@ -224,12 +229,45 @@ void TSendSession::WaitForTime() {
     }
     clock_.stop();
     view_.TimeLeft.clear();
-    if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
-    ForgetPlannedSend(session_.Settings);
-    History(Loc("qsSendScheduledEnd"));
-    StartRun();
+    LeaveAsPlanned();
   });
   clock_.start(ClockInterval);
+}
+
+/// Hours have passed, and perhaps nobody is there. People whom others have put into the list come along, and nobody is
+/// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
+void TSendSession::LeaveAsPlanned() {
+  const TCampaign &campaign = session_.Campaign;
+  const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
+  if (!isDecided || (campaign.Place() && campaign.Place()->IsGone())) return EndRun(Loc("qsSendScheduledAborted"));
+  if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
+      campaign.Preferences.Smtp != plannedSender_) {
+    const bool leaves = MayLeaveChanged();
+    EndRun(Loc(leaves ? "qsSendPlannedAnew" : "qsSendScheduledAborted"), false);
+    if (leaves)
+      QTimer::singleShot(0, this, [this] { DoSendCampaign(false); }); // the other text is checked as any other
+    return;
+  }
+  if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+  if (!order_.IsTest())
+    if (const std::vector<std::string> leftOut = checks_.TakePeople(order_); !leftOut.empty())
+      report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
+  if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
+  History(Loc("qsSendScheduledEnd"));
+  StartRun();
+}
+
+/// It stays planned until somebody answers.
+bool TSendSession::MayLeaveChanged() {
+  const std::string time = DateAndTimeInWords(Scheduled());
+  return session_.Ask
+             .Ask({.text = LocFormat("qsSendPlannedChanged", session_.Campaign.Name(), time),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .buttons = Buttons::YesNo,
+                   .picture = Picture::Question,
+                   .buttonCaptions = "YesBut=qsSendPlannedChangedYes\r\nNoBut=qsSendPlannedChangedNo",
+                   .defaultButton = Modal::No})
+             .button == Modal::Yes;
 }
 
 TMailPlan TSendSession::Plan() const {
@@ -242,6 +280,7 @@ TMailPlan TSendSession::Plan() const {
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;
+  plan.ListsInterval = ListsInterval;
   if (const auto read = rooms_.ListReader())
     plan.ReadLists = [read] {
       const TRowlistsAnswer answer = read();
@@ -398,27 +437,34 @@ void TSendSession::Abort() {
   }
 }
 
-void TSendSession::EndRun(const std::string &status) {
+/// The plan of another campaign stays.
+void TSendSession::ForgetPlan() {
+  const TCampaign &campaign = session_.Campaign;
+  const auto planned = FindPlannedSend(session_.Settings);
+  if (!planned || order_.IsTest()) return;
+  if (planned->CampaignFolder == campaign.Folder || planned->CampaignId == campaign.Preferences.CampaignId)
+    ForgetPlannedSend(session_.Settings);
+}
+
+void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  ForgetPlannedSend(session_.Settings);
-  std::vector<std::string> unwritten;
-  if (run_) {
-    ShowRun();
-    unwritten = run_->Unwritten();
-  }
+  ForgetPlan();
+  if (run_) ShowRun();
   EndPlatformRun();
-  if (!order_.IsTest()) recipients_.EmailsDbMerge(unwritten);
+  const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
+  if (!order_.IsTest()) recipients_.EmailsDbMerge(reached);
   EndFirstSending();
   report_.WriteSummary(order_, run_.get(), status);
   emit HistoryChanged();
-  rooms_.SaveCampaign();
+  const std::string otherPlace = rooms_.StoreSending(!reached.empty());
   report_.Post(order_, run_.get(), status);
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   run_.reset();
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
-  if (status != "OK") Refuse(status);
+  if (!otherPlace.empty()) Refuse(otherPlace);
+  else if (tells && status != "OK") Refuse(status);
 }
 
 void TSendSession::EndPlatformRun() {

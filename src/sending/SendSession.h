@@ -15,9 +15,11 @@
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
 #include "sending/MailRun.h"
+#include "sending/PlannedSend.h"
 #include "sending/SendChecks.h"
 #include "sending/SendRegistration.h"
 #include "sending/SendReport.h"
+#include "sending/WaitingSessions.h"
 #include <QObject>
 #include <QTimer>
 #include <memory>
@@ -47,6 +49,8 @@ public:
   TSendDialogs *Dialogs = &nobody_;
   /// Servers get time to recover; those of tests need none.
   std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
+  /// How often a run looks who has said no meanwhile.
+  std::chrono::milliseconds ListsInterval{30'000};
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});
@@ -92,6 +96,8 @@ private:
   void Registered(bool ok, const std::string &error);
   void Begin();
   void WaitForTime();
+  void LeaveAsPlanned();
+  bool MayLeaveChanged();
   void TryLogin();
   bool MayLeaveLate();
   void BeginFirstSending();
@@ -105,7 +111,8 @@ private:
   void EndPlatformRun();
   TMailPlan Plan() const;
   void ShowRun();
-  void EndRun(const std::string &status);
+  void EndRun(const std::string &status, bool tells = true);
+  void ForgetPlan();
   void History(std::string_view line);
   void SetStage(SendStage stage);
   void GiveUp() { Finish(""); }
@@ -122,12 +129,15 @@ private:
   TSendChecks checks_;
   TSendRegistration registration_;
   TSendReport report_;
+  TWaitingSessions waiting_;
 
   SendStage stage_ = SendStage::Idle;
   TSendView view_;
   TSendOrder order_; // while the session isn't Idle or Checking
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
+  std::string plannedMessage_; // its digest when the send began to wait
+  TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform
   std::optional<int> reachedBefore_; // people, when the campaign was never sent before
   TJobHandle job_, login_;

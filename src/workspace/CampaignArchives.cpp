@@ -7,7 +7,7 @@
 #include "campaign/OpenFolder.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
-#include "reports/GoneCampaigns.h"
+#include "reports/SentMessages.h"
 #include "shared/ButtonTexts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"

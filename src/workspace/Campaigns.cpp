@@ -11,8 +11,8 @@
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
-#include "reports/GoneCampaigns.h"
 #include "reports/ResultsMerge.h"
+#include "reports/SentMessages.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
@@ -606,12 +606,28 @@ void TCampaigns::RunLong(const std::string &caption, const std::string &campaign
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 
+/// The share may not be there yet.
+void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
+  const TQuestion question{
+      .text = LocFormat("qsPlannedSendLost", LastFolder(planned.CampaignFolder), DateAndTimeInWords(planned.Time)),
+      .caption = Loc("qsDialogCaptionAttention"),
+      .buttons = Buttons::YesNo,
+      .picture = Picture::Question,
+      .buttonCaptions = "YesBut=qsPlannedSendLostYes\r\nNoBut=qsPlannedSendLostNo"};
+  const TAnswer answer = w_.Ask.Ask(question);
+  if (answer.button == Modal::No && !answer.closed) ForgetPlannedSend(w_.Settings);
+}
+
 void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
   if (!planned) return;
-  ForgetPlannedSend(w_.Settings);
-  const std::string &folder = planned->CampaignFolder;
-  if (!DirectoryExists(folder)) return;
+  std::string folder = planned->CampaignFolder;
+  if (!DirectoryExists(folder)) {
+    TCampaignPreferences ids;
+    ids.CampaignId = planned->CampaignId;
+    folder = CampaignWithIds(ids, w_.Folders.Campaigns, folder);
+  }
+  if (folder.empty()) return AskAboutLostPlan(*planned);
   const bool hasPassed = planned->Time <= TDateTime::Now();
   const TQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",
                                              LastFolder(folder), DateAndTimeInWords(planned->Time)),
@@ -621,7 +637,9 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
                            .buttonCaptions = hasPassed ? "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend"
                                                        : "YesBut=qsPlanSend\r\nNoBut=qsDontPlanSend",
                            .defaultButton = Modal::No};
-  if (w_.Ask.Ask(question).button != Modal::Yes) return;
+  const TAnswer answer = w_.Ask.Ask(question);
+  if (answer.closed) return; // the next start asks again, as after all that fails from here on
+  if (answer.button != Modal::Yes) return ForgetPlannedSend(w_.Settings);
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
   if (onBegin) onBegin();
   w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);

@@ -11,6 +11,7 @@ class TProgress;
 class TRowView;
 class TWorkspace;
 struct TNameRequest;
+struct TPlannedSend;
 
 class TCampaigns {
 public:
@@ -76,6 +77,7 @@ public:
   void HandOver(const std::vector<std::string> &lines);
 
 private:
+  void AskAboutLostPlan(const TPlannedSend &planned);
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);

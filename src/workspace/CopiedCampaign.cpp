@@ -51,8 +51,13 @@ std::string OtherWithItsIds(const std::string &folder, const std::string &campai
   TCampaignPreferences preferences;
   preferences.CampaignId = ini.ReadString("Others", "CampaignID");
   preferences.Tracking.Id = ini.ReadString("Tracking", "IDCMP");
+  return CampaignWithIds(preferences, campaignsFolder, excluded);
+}
+
+std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &campaignsFolder,
+                            const std::string &excluded) {
   for (const TSubFolder &entry : GetFolders(campaignsFolder))
-    if (const std::string other = campaignsFolder + entry.name + "/"; other != excluded && HasIdsOf(other, preferences))
+    if (const std::string other = campaignsFolder + entry.name + "/"; other != excluded && HasIdsOf(other, ids))
       return other;
   return "";
 }

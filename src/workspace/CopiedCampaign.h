@@ -8,6 +8,9 @@
 std::string OriginalOf(const TCampaignDocument &document, const std::string &campaignsFolder);
 /// Another campaign of the folder that bears the ids of the one in `folder`, but not the `excluded` one; empty without.
 std::string OtherWithItsIds(const std::string &folder, const std::string &campaignsFolder, const std::string &excluded);
+/// Another campaign of the folder with these ids, say after it was renamed; empty without one.
+std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &campaignsFolder,
+                            const std::string &excluded);
 /// The copy becomes a campaign that the services don't know. Whoever was reached stays known: the copy may be there to
 /// go on with it. The caller gives it an id.
 void SeparateFromOriginal(TCampaignDocument &document);

@@ -23,6 +23,8 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/StoredSending.h"
+#include "workspace/WhoSaysNo.h"
 
 namespace {
 
@@ -47,17 +49,23 @@ struct TWorkspace::TRooms {
 
     bool SaveCampaign() override { return w_.Campaigns.SaveCampaign(); }
 
-    TRowlistsAnswer CreateRowlists(bool refreshSql) override {
-      if (refreshSql) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None); // a send follows
-      return w_.Blacklists.CreateRowlists(refreshSql);
+    Others LookAtOthers() override {
+      using Found = TCampaignWatch::Found;
+      const Found found = w_.Watch.Look();
+      return found == Found::Undecided ? Others::Undecided : found == Found::Asked ? Others::Decided : Others::Settled;
+    }
+
+    std::string StoreSending(bool hasReachedPeople) override { return ::StoreSending(w_, hasReachedPeople); }
+
+    TRowlistsAnswer CreateRowlists(bool forSend) override {
+      if (forSend) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
+      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) HearWhoSaysNo(w_);
+      return w_.Blacklists.CreateRowlists(forSend);
     }
 
     bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients(); }
 
-    std::function<TRowlistsAnswer()> ListReader() override {
-      const TBlacklistPool &pool = w_.Blacklists.Pool;
-      return [folder = pool.Folder(), selection = pool.Selection()] { return ReadRowlists(folder, selection); };
-    }
+    std::function<TRowlistsAnswer()> ListReader() override { return ReaderOfLists(w_); }
 
     std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists) override {

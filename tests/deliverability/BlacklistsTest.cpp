@@ -105,12 +105,40 @@ TEST_F(Blacklists, ListsThatAreGoneAreNotReplacedByEmptyOnesUnasked) {
   EXPECT_THAT(Names(), ElementsAre("+Blocked addresses", "+Blocked domains"));
 }
 
+TEST_F(Blacklists, AnotherFolderFreesNobodyWithoutAWord) {
+  Open();
+  lists.Load();
+  AddToBlacklist(folder + "DefaultEmails.dbe", {"ann@x.example"}); // the first one ever, blocked in this session
+  Bounce("lost@x.example\t\t\t20240101");
+  const std::string other = disk / "other/";
+  ForcePath(other);
+  WriteFile(other + "DefaultEmails.dbe", ""); // an empty list is one
+  AddToBlacklist(other + "DefaultEmails.dbe", {"bob@x.example"});
+  session.Folders.Blacklists = other;
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_NE(lists.CreateRowlists(true).Error, "") << "first it must be clear who is blocked";
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(folder), HasSubstr(other), HasSubstr(": 2.")));
+  ask.Answer(Modal::Yes);
+  const auto answer = lists.CreateRowlists(true);
+  EXPECT_EQ(answer.Error, "");
+  EXPECT_TRUE(answer.Lists->IsInBlackList("ann@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBlackList("bob@x.example"));
+  EXPECT_TRUE(answer.Lists->IsInBounceList("lost@x.example"));
+  const size_t asked = ask.Asked.size();
+  session.Folders.Blacklists = folder;
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("bob@x.example"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(": 1."));
+  QCoreApplication::processEvents();
+  EXPECT_EQ(ask.Asked.size(), asked + 1) << "asked once";
+}
+
 TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
   Open();
   lists.Load();
   session.Campaign.Recipients.LoadFromText("Email\r\nbob@x.example\r\n");
   ChangeUnsettled(folder, [](TUnsettledPeople &people) {
-    people = {{"ann@x.example", ListName::DefaultEmails, true},
+    people = {{"ann@x.example", ListName::DefaultEmails, TClaim::Doubtful},
               {lowercaseStringToMd5("bob@x.example"), ListName::DefaultEmails}};
   });
   ask.Answer(TAnswer{.closed = true});

@@ -138,6 +138,29 @@ TEST_F(Launch, AMorningBringsWhatHappenedSince) {
   RecordProperty("milliseconds", static_cast<int>(milliseconds));
 }
 
+/// "To: customers@firm.example" stands in each message: its mails come back with that address, too.
+TEST_F(Launch, WhoCouldntBeReachedIsBlockedAndNotTheAddressThatAllMessagesHave) {
+  LetServiceBe("http://127.0.0.1:1");
+  Make("Campaign");
+  const TPopPeer mail;
+  mail.AddMail("1", "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n"
+                    "Content-Type: multipart/report; boundary=b\r\n\r\n"
+                    "--b\r\nContent-Type: text/plain\r\n\r\nFailed.\r\n"
+                    "--b\r\nContent-Type: message/delivery-status\r\n\r\nReporting-MTA: dns; x.example\r\n\r\n"
+                    "Final-Recipient: rfc822; r2@example.com\r\nAction: failed\r\n"
+                    "--b\r\nContent-Type: message/rfc822\r\n\r\nTo: customers@firm.example\r\n\r\nHi\r\n--b--\r\n");
+  TPOPSites sites;
+  TPOPSite &site = sites.AddSite();
+  site.HostName = "127.0.0.1";
+  site.HostPort = static_cast<uint16_t>(mail.Port());
+  site.UserName = "me";
+  site.SetClearPassword("secret");
+  sites.Save(workspace->Folders.ApplicationData() + TPOPSites::FileName);
+  Run();
+  EXPECT_THAT(ReadFile(workspace->Folders.Blacklists + ListName::Bounces),
+              AllOf(HasSubstr("r2@example.com"), Not(HasSubstr("firm.example"))));
+}
+
 TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
   TRawServer silent([](TRawServer::TConnection &connection, const std::string &) { connection.WaitForEnd(); });
   LetServiceBe("http://127.0.0.1:" + std::to_string(silent.Port()));
@@ -232,6 +255,9 @@ TEST_F(Launch, ListsFromDatabasesAreRenewedBesideTheWindow) {
       ask.RunWithProgress("", false, [](TProgress &) {});
       ask.Tell("No such table");
       return -1;
+    }
+    std::function<void()> Renewal(const std::vector<std::string> &) const override {
+      return [] {};
     }
     void SetAutoUpdate(const std::string &, const TAutoUpdateListInfos &) override {}
   } lists;

@@ -72,7 +72,9 @@ TEST_F(Backups, RestoringTellsWhoWouldBeWrittenToAgain) {
   const std::string backup = BackUpLists(folder);
   AddToBlacklist(folder + ListName::DefaultEmails, {"c@x.example", "d@x.example", "e@x.example"});
   AddToBlacklist(folder + "Later.dbe", {"D@x.example"});
-  ChangeUnsettled(folder, [](TUnsettledPeople &people) { people = {{"f@x.example", "DefaultEmails.dbe", true}}; });
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    people = {{"f@x.example", "DefaultEmails.dbe", TClaim::Doubtful}};
+  });
   EXPECT_EQ(CountFreed(folder, backup), 2) << "one stays in a list that the copy doesn't know";
   RestoreLists(folder, backup);
   EXPECT_THAT(Entries(), ElementsAre("a@x.example", "b@x.example"));

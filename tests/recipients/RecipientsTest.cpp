@@ -94,6 +94,13 @@ TEST_F(Recipients, AnotherAddressIsSentToAndTheOldOneIsNotForgotten) {
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1"));
 }
 
+/// The platform has taken note of a row without an address: its flag is nobody's.
+TEST_F(Recipients, ARowThatWasNobodyIsSentToOnceItHasAnAddress) {
+  Open("Email\tEnvoyé\tNom\r\na@x.example\t1\tA\r\n\t1\tB\r\n");
+  Type(1, "Email", "b@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", ""));
+}
+
 TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
   Open("Email\tEnvoyé\tNom\r\na@x.example\t1\tA\r\nb@x.example\t\tB\r\n");
   const std::string cut = List().Get(0).Getline();
@@ -202,7 +209,7 @@ TEST_F(Recipients, ASessionEndsWithItsPeopleInTheSavedList) {
   }
   EXPECT_THAT(ReadFile(received), HasSubstr("c@x.example")) << "and may go on";
   std::filesystem::remove(received);
-  EXPECT_TRUE(recipients.EmailsDbMerge(unwritten));
+  EXPECT_TRUE(recipients.EmailsDbMerge(unwritten)) << "the run knows it all the same";
   EXPECT_FALSE(campaign.IsDirty());
   Open(ReadFile(listFile));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1"));

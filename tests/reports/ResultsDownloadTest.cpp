@@ -134,6 +134,26 @@ TEST_F(ResultsDownload, OfAMessageThatWasGivenUpOnlyUnsubscriptionsCount) {
   EXPECT_THAT(LoadUnsettled(request.Places.Blacklists), ElementsAre(Field(&TUnsettledPerson::Who, RecipientKey(1))));
 }
 
+/// A campaign that was in the archive is known there, too.
+TEST_F(ResultsDownload, WhoUnsubscribesByTheCampaignIsCountedOnce) {
+  ForcePath(request.Places.Blacklists);
+  WriteFile(request.Places.Blacklists + BesideLists::SentMessages,
+            request.CampaignId + "\t0\t1\t7\t\r\nother\t0\t1\t7\t\r\n");
+  TScriptedService service;
+  TRawServer unsubscribed(TRawServer::Ok(""));
+  TCheats cheats;
+  cheats.Activated = true;
+  cheats.Addresses["~qvservice"] = service.Address() + "/qv/account";
+  cheats.Addresses["~qvserviceUpdate"] = service.Address() + "/qv/statistics";
+  cheats.Addresses["~unsubscribed"] = unsubscribed.Address("/unsubscribed");
+  cheats.ApplyCheatsHosts();
+  request.WithOthers = true;
+  EXPECT_EQ(Run().Code, DownloadCode::Done);
+  ASSERT_EQ(unsubscribed.Requests().size(), 1u);
+  EXPECT_THAT(unsubscribed.Requests().front(),
+              AllOf(HasSubstr("other\t0\t7"), Not(HasSubstr(request.CampaignId + "\t"))));
+}
+
 TEST_F(ResultsDownload, MergesWhatAnInterruptedRunHasLeftWithoutTheService) {
   WriteFile(request.CampaignFolder + ResultsFile::Delivered, "202412240830\t" + RecipientKey(1) + "\t-1\r\n");
   TScriptedService service;

@@ -11,7 +11,7 @@
 class TScriptedPlatform : public TRoutingPlatform {
 public:
   std::deque<RoutingVerdict> Verdicts; // of Confirm, one after the other; then NoAnswer
-  RoutingVerdict OnWithdraw = RoutingVerdict::NoAnswer;
+  RoutingVerdict OnWithdraw = RoutingVerdict::NoAnswer, OnLeaveOut = RoutingVerdict::NoAnswer;
   std::function<void(const std::string &call)> OnCall;
   TPlatformClock Clock;
 
@@ -36,6 +36,12 @@ public:
   RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token) override {
     Note((what == TakeBack::NotBegun ? "stop " : "ask ") + id);
     return OnWithdraw;
+  }
+  RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses, std::stop_token) override {
+    std::string call = "leave out of " + id + ":";
+    for (const std::string &address : addresses) call += " " + address;
+    Note(call);
+    return OnLeaveOut;
   }
   TPlatformClock ServerDate(std::stop_token) override { return Clock; }
 

@@ -11,6 +11,7 @@
 #include <gmock/gmock.h>
 #include <set>
 #include <sys/resource.h>
+#include <thread>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -139,6 +140,23 @@ TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
   EXPECT_EQ(run.Progress().Counts.Listed, 1);
 }
 
+TEST_F(MailRun, WhoSaysNoDuringARunIsLeftOut) {
+  TMailPlan plan = Plan(40);
+  plan.ListsInterval = 20ms;
+  server.OnMessage = [](const TMailServer::TMail &) { return std::this_thread::sleep_for(10ms), ""; };
+  std::atomic<int> readings = 0;
+  plan.ReadLists = [&]() -> std::shared_ptr<const TRowlists> {
+    if (++readings % 2 == 0) return nullptr; // a disk that isn't there now frees nobody
+    auto lists = std::make_shared<TRowlists>();
+    if (!server.Mails().empty()) lists->AddEntry("a39@x.example");
+    return lists;
+  };
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Reached(), testing::AllOf(SizeIs(39), testing::Not(testing::Contains("a39@x.example"))));
+  EXPECT_GT(readings, 4);
+}
+
 TEST_F(MailRun, TheMakersCopyLeavesOnlyWhereItHasAnAddress) {
   TMailPlan plan = Plan(2);
   plan.Notice = {"count@maker.example", "somebody@maker.example"};
@@ -226,7 +244,7 @@ TEST_F(MailRun, AFullDiskStopsBeforeTheMessageLeaves) {
   EXPECT_THAT(status, HasSubstr("Recipients/"));
   const std::vector<std::string> reached = server.Reached();
   EXPECT_LT(reached.size(), 300U);
-  std::multiset<std::string> known = Journal();
-  known.insert(run.Unwritten().begin(), run.Unwritten().end());
+  const std::multiset<std::string> known = Journal();
+  EXPECT_EQ(known.size(), reached.size());
   for (const std::string &address : reached) EXPECT_EQ(known.count(address), 1U) << address;
 }

@@ -89,6 +89,23 @@ TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
   EXPECT_EQ(Confirm("1-2"), "Upload not found");
 }
 
+TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
+  const std::string archive = Archive("Hello {Name}", people);
+  const auto send = [&](bool leavesOut) {
+    const std::string id = Announce();
+    ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 3)), 200);
+    EXPECT_EQ(Confirm(id), "Session Pending");
+    const auto leaveOut = [&](const char *address) { return Ask(service, "/leaveOut?id=" + id, address); };
+    if (leavesOut) EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
+    EXPECT_TRUE(Ends(id));
+    EXPECT_EQ(leaveOut("a@x.example"), id + " : Session Not Pending") << "he has got it";
+  };
+  send(true);
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
+  send(false);
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "a@x.example", "b@x.example"));
+}
+
 TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   WriteFile(folder / "no.zip", "nonsense");
   const std::string good = Archive("Hello", people);

@@ -192,12 +192,13 @@ bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddre
   return true;
 }
 
-/// Messages may all be written to one address, with their recipients in the envelope alone: the copy names that
-/// address, and the report whom it couldn't reach.
+/// Messages may all be written to one address, with their recipients in the envelope alone: the copy names that address,
+/// which may have got a test, and the report whom it couldn't reach.
 static void PreferRecipient(TParsedMsg &msg, const TIsRecipient &isRecipient, std::string &address) {
-  if (!isRecipient || isRecipient(address)) return;
-  for (std::string &reported : ReportedRecipients(msg))
-    if (isRecipient(reported)) return void(address = std::move(reported));
+  if (!isRecipient) return;
+  std::vector<std::string> reported = ReportedRecipients(msg);
+  if (std::ranges::any_of(reported, [&](const std::string &each) { return EqualNoCase(each, address); })) return;
+  if (const auto known = std::ranges::find_if(reported, isRecipient); known != reported.end()) address = *known;
 }
 
 TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &isRecipient) {

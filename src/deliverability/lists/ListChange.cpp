@@ -10,7 +10,7 @@
 
 namespace {
 /// One for all lists: a change takes well under a second, and some change several of them.
-std::mutex changingLists;
+std::recursive_mutex changingLists;
 } // namespace
 
 void LoadList(TDataList &list, const std::string &path) {

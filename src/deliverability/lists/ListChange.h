@@ -18,7 +18,7 @@ void LoadList(TDataList &list, const std::string &path);
 /// `change` must not call ChangeList.
 void ChangeList(const std::string &path, const std::function<bool(TDataList &list)> &change);
 
-/// For who replaces whole files of lists in the folder. `work` must not call ChangeList.
+/// For who does more than one such change, or writes what stands beside the lists: nobody else does meanwhile.
 void WhileNoListChanges(const std::string &folder, const std::function<void()> &work);
 
 /// Adds the addresses, or domains, that a blacklist doesn't hold yet, and makes the file when it is missing: for who

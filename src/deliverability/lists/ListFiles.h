@@ -22,6 +22,12 @@ struct ListName {
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
 };
 
+/// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h and reports/SentMessages.h.
+struct BesideLists {
+  static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed",
+                              *SentMessages = "SentMessages.txt";
+};
+
 /// Where a bounce or complaint comes from when it is no campaign.
 struct ListSource {
   static constexpr std::string_view Pop = "¤POP¤", MessageFiles = "¤EML¤", Outlook = "¤OTLK¤", File = "¤FILE¤",

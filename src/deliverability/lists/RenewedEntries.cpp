@@ -2,10 +2,11 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListFiles.h"
 #include "shared/Strings.h"
 
 namespace {
-std::string FileOf(const std::string &listPath) { return listPath + ".renewed"; }
+std::string FileOf(const std::string &listPath) { return listPath + BesideLists::Renewed; }
 } // namespace
 
 std::vector<std::string> RenewedEntries(const std::string &listPath) {

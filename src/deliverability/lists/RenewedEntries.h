@@ -1,5 +1,6 @@
 // The entries that a blacklist has from a database and from nowhere else: a renewal may take those away again, and no others.
-// They stand beside the list.
+// They stand beside the list, and are changed with it (WhileNoListChanges): whoever unsubscribes meanwhile strikes himself
+// off.
 #pragma once
 #include <string>
 #include <vector>

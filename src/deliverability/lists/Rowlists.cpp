@@ -48,20 +48,23 @@ bool TRowlists::IsInBounceList(std::string_view address) const { return bounces_
 bool TRowlists::IsInAbusesList(std::string_view address) const { return abuses_.Has(address); }
 
 /// Who has unsubscribed and isn't in a blacklist yet.
-static void AddUnsettled(TRowlists &lists, const std::string &folder, const std::vector<std::string> &blacklists) {
+static void AddUnsettled(TRowlists &lists, const std::string &folder, const std::vector<std::string> &blacklists,
+                         Doubtful doubtful) {
   const auto isTicked = [&](const std::string &name) {
     return std::ranges::any_of(blacklists,
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
   };
-  for (const auto &[who, list, isDoubtful] : LoadUnsettled(folder)) {
-    if (isDoubtful || !isTicked(list)) continue;
-    if (IsKeyOfPerson(who)) lists.AddKey(who);
-    else lists.AddEntry(who);
+  for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
+    const bool isFree =
+        person.Claim == TClaim::Dismissed || (person.Claim == TClaim::Doubtful && doubtful == Doubtful::MayBeWrittenTo);
+    if (isFree || !isTicked(person.List)) continue;
+    if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
+    else lists.AddEntry(person.Who);
   }
 }
 
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
-                             const TEditedRows &edited) {
+                             const TEditedRows &edited, Doubtful doubtful) {
   const auto lists = std::make_shared<TRowlists>();
   std::string unreadable, missing;
   const auto add = [&](const std::string &path) {
@@ -79,7 +82,7 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
     add(path);
   }
   try {
-    AddUnsettled(*lists, blacklistsFolder, blacklists);
+    AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful);
   } catch (const ETovarelle &error) {
     AddName(unreadable, "Unsubscribed", error.what());
   }

@@ -47,13 +47,16 @@ struct TRowlistsAnswer {
 class TRowlistSource {
 public:
   virtual ~TRowlistSource() = default;
-  /// As things stand on the screen, saved or not. Lists that come from databases are renewed when asked to. While
-  /// somebody holds an answer, the same lists are handed out again. On the interface thread.
-  virtual TRowlistsAnswer CreateRowlists(bool refreshSql) = 0;
+  /// As things stand on the screen, saved or not; lists that come from databases are renewed. While somebody holds an
+  /// answer, the same lists are handed out again, but not for a send: that gets the newest, and what is open is asked
+  /// first. On the interface thread.
+  virtual TRowlistsAnswer CreateRowlists(bool forSend) = 0;
 };
 
+/// People who may have unsubscribed and of whom nobody has been asked yet (see UnsettledPeople.h).
+enum class Doubtful { MayBeWrittenTo, Wait };
 /// The same from the files alone: `blacklists` are paths. For any thread. `edited` gives the rows of a list that is open
 /// already, or null.
 using TEditedRows = std::function<const TDataList *(const std::string &path)>;
 TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
-                             const TEditedRows &edited = {});
+                             const TEditedRows &edited = {}, Doubtful doubtful = Doubtful::MayBeWrittenTo);

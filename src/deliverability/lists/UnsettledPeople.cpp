@@ -9,23 +9,25 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace {
 
-constexpr const char *fileName = UnsettledFile, *workstationFile = "hfeml1.dat";
-constexpr std::string_view doubt = "?";
+constexpr const char *fileName = BesideLists::Unsettled, *workstationFile = "hfeml1.dat";
+constexpr std::ptrdiff_t mostDismissed = 2000; // the latest
 constexpr size_t keyLength = 22;
 
 std::mutex changing;
 
+bool IsSettled(const TUnsettledPerson &person) { return person.Claim == TClaim::Certain && !IsKeyOfPerson(person.Who); }
+
 /// Into their lists first: whatever happens then, nobody is lost.
-void MoveIntoLists(const std::string &folder, TUnsettledPeople &people,
-                   const std::function<bool(const TUnsettledPerson &)> &isSettled) {
+void MoveIntoLists(const std::string &folder, TUnsettledPeople &people) {
   std::map<std::string, std::vector<std::string>> lists;
   for (const TUnsettledPerson &person : people)
-    if (isSettled(person)) lists[person.List].push_back(person.Who);
+    if (IsSettled(person)) lists[person.List].push_back(person.Who);
   for (const auto &[name, addresses] : lists) AddToBlacklist(folder + name, addresses);
-  std::erase_if(people, isSettled);
+  std::erase_if(people, IsSettled);
 }
 
 } // namespace
@@ -37,8 +39,11 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
   const auto text = ReadFileIfExists(blacklistsFolder + fileName);
   for (const std::string &line : StringToList(Replace(text.value_or(""), "\r", ""), '\n')) {
     const std::vector<std::string> fields = StringToList(line, '\t');
-    if (fields.size() >= 2 && !fields[0].empty() && IsBlacklistName(fields[1]))
-      people.push_back({fields[0], fields[1], fields.size() > 2 && fields[2] == doubt});
+    if (fields.size() < 2 || fields[0].empty() || !IsBlacklistName(fields[1])) continue;
+    people.push_back({.Who = fields[0],
+                      .List = fields[1],
+                      .Claim = fields.size() > 2 && !fields[2].empty() ? TClaim{fields[2][0]} : TClaim::Certain,
+                      .Message = fields.size() > 3 ? fields[3] : ""});
   }
   return people;
 }
@@ -51,8 +56,11 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   change(people);
   if (people == before) return;
   std::string text;
-  for (const auto &[who, list, isDoubtful] : people)
-    text += who + "\t" + list + (isDoubtful ? "\t" + std::string(doubt) : "") + "\r\n";
+  for (const auto &[who, list, claim, message] : people) {
+    text += who + "\t" + list;
+    if (claim != TClaim::Certain) ((text += "\t") += static_cast<char>(claim)) += "\t" + message;
+    text += "\r\n";
+  }
   if (text.empty()) DeleteFile(blacklistsFolder + fileName);
   else WriteFile(blacklistsFolder + fileName, text);
 }
@@ -70,8 +78,7 @@ void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &each
     for (TUnsettledPerson &person : people)
       if (const auto found = addresses.find(person.Who); found != addresses.end() && !found->second.empty())
         person.Who = found->second;
-    MoveIntoLists(blacklistsFolder, people,
-                  [](const TUnsettledPerson &person) { return !person.IsDoubtful && !IsKeyOfPerson(person.Who); });
+    MoveIntoLists(blacklistsFolder, people);
   });
 }
 
@@ -87,10 +94,21 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
   };
 }
 
+std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder) {
+  std::set<std::string> people;
+  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
+    if (person.Claim == TClaim::Doubtful) people.insert(person.Who);
+  return {people.begin(), people.end()};
+}
+
 void SettleDoubts(const std::string &blacklistsFolder, bool block) {
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
-    if (!block) return void(std::erase_if(people, [](const TUnsettledPerson &person) { return person.IsDoubtful; }));
-    for (TUnsettledPerson &person : people) person.IsDoubtful = false;
-    MoveIntoLists(blacklistsFolder, people, [](const TUnsettledPerson &person) { return !IsKeyOfPerson(person.Who); });
+    for (TUnsettledPerson &person : people)
+      if (person.Claim == TClaim::Doubtful) person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
+    auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);
+    std::erase_if(people, [&](const TUnsettledPerson &person) {
+      return person.Claim == TClaim::Dismissed && (person.Message.empty() || dismissed-- > mostDismissed);
+    });
+    MoveIntoLists(blacklistsFolder, people);
   });
 }

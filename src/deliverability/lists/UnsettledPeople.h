@@ -2,24 +2,31 @@
 // nobody knows here, or a program of their mail server may have clicked for them.
 //
 // "Unsubscribed.txt" of the blacklists folder, a line for each person and blacklist, with tabs between:
-//   address or key, name of the blacklist, "?" when the person at the screen must be asked before anybody is blocked
+//   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said
 //
 // Who is known by the key alone is blocked all the same, and gets into the blacklist when the address turns up.
 #pragma once
+#include "deliverability/lists/ListFiles.h"
 #include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+/// That a person has unsubscribed is ...
+enum class TClaim : char {
+  Certain = 0,
+  Doubtful = '?',  // the person at the screen must be asked before anybody is blocked
+  Dismissed = '-', // wrong, as he has answered; the same clicks are heard of again with the campaign's results
+  Early = '~'      // known in some minutes, when all clicks are there; he is blocked until then
+};
+
 struct TUnsettledPerson {
   std::string Who, List;
-  bool IsDoubtful = false;
+  TClaim Claim = TClaim::Certain;
+  std::string Message = {}; // of what isn't certain
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
-
-/// Its name in the blacklists folder.
-constexpr const char *UnsettledFile = "Unsubscribed.txt";
 
 /// Keys have 22 characters and no "@".
 bool IsKeyOfPerson(std::string_view who);
@@ -33,5 +40,7 @@ using TEachAddress = std::function<void(const std::function<void(std::string_vie
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
-/// The answer about the doubtful ones.
+/// Each of whom the person at the screen has to be asked, once.
+std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder);
+/// The answer about them.
 void SettleDoubts(const std::string &blacklistsFolder, bool block);

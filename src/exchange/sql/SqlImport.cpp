@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "exchange/sql/SqlTalk.h"
@@ -12,6 +13,7 @@
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <chrono>
 
 namespace {
 
@@ -21,6 +23,146 @@ std::string DigestOf(const TAutoUpdateListInfos &infos) {
   // A file gives the line ends back in another form.
   return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
 }
+
+void Approve(const std::string &applicationData, const TAutoUpdateListInfos &infos) {
+  TOptionsFile(applicationData).Change([&](TIni &options) { options.WriteBool(Approved, DigestOf(infos), true); });
+}
+
+/// A request that came with somebody else's campaign is shown before it runs here for the first time.
+bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask) {
+  if (TOptionsFile(applicationData).Read().ReadBool(Approved, DigestOf(infos))) return true;
+  const TQuestion question{.text = LocFormat("qsSQLForeignRequest", infos.Connection) + "||" + infos.Request,
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No};
+  if (ask.Ask(question).button != Modal::Yes) return false;
+  Approve(applicationData, infos);
+  return true;
+}
+
+std::optional<TImportedList> Fetch(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask) {
+  std::string error;
+  bool isAsked = false; // the server
+  try {
+    const TSqlConnections connections(applicationData);
+    const TSqlSettings *settings = connections.Find(infos.Connection);
+    if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
+    if (!MayRun(applicationData, infos, ask)) return std::nullopt;
+    TImportedList imported;
+    isAsked = true;
+    ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
+      imported = ReadSqlList({.Connection = *settings, .Table = infos.Table, .Request = infos.Request}, &progress);
+    });
+    return imported;
+  } catch (const EAbort &) {
+    return std::nullopt;
+  } catch (const ETovarelle &failure) {
+    error = failure.what();
+  }
+  ask.Tell(isAsked ? LocFormat("qsSQLReadError", infos.Table) + "||" + error : error, Picture::Error);
+  return std::nullopt;
+}
+
+// The lists of the blacklists folder: "Options.Ini" [AutoUpdList<n>]
+
+std::vector<TAutoUpdateListInfos> StoredLists(const std::string &applicationData) {
+  std::vector<TAutoUpdateListInfos> lists;
+  const TIni options = TOptionsFile(applicationData).Read();
+  for (const std::string &section : options.Sections()) {
+    if (!BeginsNoCase(section, "AutoUpdList")) continue;
+    lists.push_back({.List = options.ReadString(section, "List"),
+                     .Connection = options.ReadString(section, "Connection"),
+                     .Table = options.ReadString(section, "Table"),
+                     .Request = RequestOfStored(options.ReadString(section, "Request")),
+                     .Mapping = ReadMappingString(options.ReadString(section, "Mapping")),
+                     .Completion = options.ReadBool(section, "Completion")});
+  }
+  return lists;
+}
+
+std::optional<TAutoUpdateListInfos> StoredFor(const std::string &applicationData, const std::string &path) {
+  for (const TAutoUpdateListInfos &infos : StoredLists(applicationData))
+    if (EqualNoCase(infos.List, FileNameOf(path))) return infos;
+  return std::nullopt;
+}
+
+/// Nobody stands in the table any more. False when people stay blocked all the same.
+bool MayEmpty(const std::string &path, TAsk &ask) {
+  const std::vector<std::string> before = RenewedEntries(path);
+  if (before.empty()) return true;
+  const TQuestion question{.text = LocFormat("qsListNowEmpty", NameOfList(path), static_cast<int>(before.size())),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsListNowEmptyClear\r\nNoBut=qsListNowEmptyKeep",
+                           .defaultButton = Modal::No,
+                           .destroys = true};
+  const TAnswer answer = ask.Ask(question);
+  if (answer.button == Modal::No && !answer.closed) // from now on they are the person's own
+    WhileNoListChanges(FolderOf(path), [&] { SetRenewedEntries(path, {}); });
+  return answer.button == Modal::Yes;
+}
+
+/// The number of entries that came.
+int TakeEntries(const std::string &path, const std::vector<std::string> &entries, bool completes) {
+  TEditedList list;
+  list.Open(path);
+  const TBounceColumns columns = list.Columns();
+  if (!completes) {
+    TEntrySet old;
+    for (const std::string &entry : RenewedEntries(path)) old.Add(entry);
+    list.DeleteAll([&](const TRow &row) {
+      return old.Has(row.GetField(list.EntryColumn())) && !(list.HasSources() && IsRoutingRow(row, columns));
+    });
+  }
+  std::vector<std::string> added;
+  const int count = list.Import(entries, &added);
+  SetRenewedEntries(path, added);
+  list.Save();
+  return count;
+}
+
+int Renew(const std::string &applicationData, const std::string &path, TAsk &ask) {
+  const std::optional<TAutoUpdateListInfos> infos = StoredFor(applicationData, path);
+  const std::optional<TImportedList> read = infos ? Fetch(applicationData, *infos, ask) : std::nullopt;
+  if (!read) return -1;
+  try {
+    const ListKind kind = KindOfList(path);
+    const std::vector<std::string> entries = EntriesOf(read->List, kind).Entries;
+    const bool isEmpty = read->List.GetCount() == 0;
+    if (entries.empty() && !isEmpty) // other columns than before
+      throw ETovarelle(NameOfList(path) + ": " +
+                       Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"));
+    if (isEmpty && !infos->Completion && !MayEmpty(path, ask)) return 0;
+    int count = 0;
+    WhileNoListChanges(FolderOf(path), [&] { count = TakeEntries(path, entries, infos->Completion); });
+    return count;
+  } catch (const ETovarelle &error) {
+    ask.Tell(error.what(), Picture::Error);
+    return -1;
+  }
+}
+
+/// Says no to everything, and gives up on a server that needs too long.
+class TNobody : public TAsk {
+public:
+  TAnswer Ask(const TQuestion &) override { return {.closed = true}; }
+  TTextAnswer AskText(const TTextQuestion &question) override { return {.value = question.value}; }
+  std::optional<int> AskChoice(const TChoiceQuestion &) override { return std::nullopt; }
+  std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
+  bool AskCredentials(TCredentials &) override { return false; }
+  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
+    struct : TProgress {
+      using TClock = std::chrono::steady_clock;
+      const TClock::time_point End = TClock::now() + std::chrono::seconds(30);
+      bool Step(int64_t, int64_t) override { return TClock::now() < End; }
+      void Say(std::string_view) override {}
+    } progress;
+    work(progress);
+  }
+};
 
 } // namespace
 
@@ -72,47 +214,7 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   return imported;
 }
 
-void TSqlImports::Approve(const TAutoUpdateListInfos &infos) {
-  TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
-    options.WriteBool(Approved, DigestOf(infos), true);
-  });
-}
-
-bool TSqlImports::MayRun(const TAutoUpdateListInfos &infos, TAsk &ask) {
-  if (TOptionsFile(session_.Folders.ApplicationData()).Read().ReadBool(Approved, DigestOf(infos))) return true;
-  const TQuestion question{.text = LocFormat("qsSQLForeignRequest", infos.Connection) + "||" + infos.Request,
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No};
-  if (ask.Ask(question).button != Modal::Yes) return false;
-  Approve(infos);
-  return true;
-}
-
-std::optional<TImportedList> TSqlImports::Fetch(const TAutoUpdateListInfos &infos, TAsk &ask) {
-  std::string error;
-  bool isAsked = false; // the server
-  try {
-    const TSqlConnections connections(session_.Folders.ApplicationData());
-    const TSqlSettings *settings = connections.Find(infos.Connection);
-    if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
-    if (!MayRun(infos, ask)) return std::nullopt;
-    TImportedList imported;
-    isAsked = true;
-    ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
-      imported = ReadSqlList({.Connection = *settings, .Table = infos.Table, .Request = infos.Request}, &progress);
-    });
-    return imported;
-  } catch (const EAbort &) {
-    return std::nullopt;
-  } catch (const ETovarelle &failure) {
-    error = failure.what();
-  }
-  ask.Tell(isAsked ? LocFormat("qsSQLReadError", infos.Table) + "||" + error : error, Picture::Error);
-  return std::nullopt;
-}
+void TSqlImports::Approve(const TAutoUpdateListInfos &infos) { ::Approve(session_.Folders.ApplicationData(), infos); }
 
 bool TSqlImports::CanUpdateNow() const {
   return session_.Campaign.IsOpen() && session_.Campaign.Preferences.AutoUpdate.IsPresent() && CanImportExportSQL();
@@ -120,7 +222,8 @@ bool TSqlImports::CanUpdateNow() const {
 
 bool TSqlImports::UpdateRecipients() {
   if (!session_.Campaign.Preferences.AutoUpdate.IsPresent()) return true;
-  const std::optional<TImportedList> imported = Fetch(session_.Campaign.Preferences.AutoUpdate, session_.Ask);
+  const std::optional<TImportedList> imported =
+      Fetch(session_.Folders.ApplicationData(), session_.Campaign.Preferences.AutoUpdate, session_.Ask);
   if (!imported) return false;
   try {
     recipients_.Refresh(imported->List);
@@ -143,37 +246,21 @@ void TSqlImports::StopUpdating() {
   session_.Campaign.SetDirty(true);
 }
 
-// The lists of the blacklists folder: "Options.Ini" [AutoUpdList<n>]
-
-std::vector<TAutoUpdateListInfos> TSqlImports::Stored() const {
-  std::vector<TAutoUpdateListInfos> lists;
-  const TIni options = TOptionsFile(session_.Folders.ApplicationData()).Read();
-  for (const std::string &section : options.Sections()) {
-    if (!BeginsNoCase(section, "AutoUpdList")) continue;
-    lists.push_back({.List = options.ReadString(section, "List"),
-                     .Connection = options.ReadString(section, "Connection"),
-                     .Table = options.ReadString(section, "Table"),
-                     .Request = RequestOfStored(options.ReadString(section, "Request")),
-                     .Mapping = ReadMappingString(options.ReadString(section, "Mapping")),
-                     .Completion = options.ReadBool(section, "Completion")});
-  }
-  return lists;
-}
+// The lists of the blacklists folder
 
 std::optional<TAutoUpdateListInfos> TSqlImports::AutoUpdateOf(const std::string &path) const {
-  for (const TAutoUpdateListInfos &infos : Stored())
-    if (EqualNoCase(infos.List, FileNameOf(path))) return infos;
-  return std::nullopt;
+  return StoredFor(session_.Folders.ApplicationData(), path);
 }
 
 std::vector<TSqlLists::TRenewed> TSqlImports::AutoUpdateLists() const {
   std::vector<TRenewed> lists;
-  for (const TAutoUpdateListInfos &infos : Stored()) lists.push_back({infos.List, infos.Connection});
+  for (const TAutoUpdateListInfos &infos : StoredLists(session_.Folders.ApplicationData()))
+    lists.push_back({infos.List, infos.Connection});
   return lists;
 }
 
 void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) {
-  std::vector<TAutoUpdateListInfos> lists = Stored();
+  std::vector<TAutoUpdateListInfos> lists = StoredLists(session_.Folders.ApplicationData());
   const std::string name = FileNameOf(path);
   std::erase_if(lists, [&](const TAutoUpdateListInfos &other) { return EqualNoCase(other.List, name); });
   if (infos.IsPresent()) {
@@ -197,29 +284,12 @@ void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListIn
 }
 
 int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {
-  const std::optional<TAutoUpdateListInfos> infos = AutoUpdateOf(path);
-  const std::optional<TImportedList> read = infos ? Fetch(*infos, ask) : std::nullopt;
-  if (!read) return -1;
-  try {
-    TEditedList list;
-    list.Open(path);
-    const std::vector<std::string> entries = EntriesOf(read->List, list.Kind()).Entries;
-    if (entries.empty()) throw ETovarelle(Loc("qsNulResultImport")); // a list is never replaced by nothing
-    const TBounceColumns columns = list.Columns();
-    if (!infos->Completion) {
-      TEntrySet old;
-      for (const std::string &entry : RenewedEntries(path)) old.Add(entry);
-      list.DeleteAll([&](const TRow &row) {
-        return old.Has(row.GetField(list.EntryColumn())) && !(list.HasSources() && IsRoutingRow(row, columns));
-      });
-    }
-    std::vector<std::string> added;
-    const int count = list.Import(entries, &added);
-    SetRenewedEntries(path, added); // first: who unsubscribes from here on strikes himself off
-    list.Save();
-    return count;
-  } catch (const ETovarelle &error) {
-    ask.Tell(error.what(), Picture::Error);
-    return -1;
-  }
+  return Renew(session_.Folders.ApplicationData(), path, ask);
+}
+
+std::function<void()> TSqlImports::Renewal(const std::vector<std::string> &paths) const {
+  return [paths, data = session_.Folders.ApplicationData()] {
+    TNobody nobody;
+    for (const std::string &path : paths) Renew(data, path, nobody);
+  };
 }

@@ -38,14 +38,10 @@ public:
   std::vector<TRenewed> AutoUpdateLists() const override;
   std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &path) const override;
   int SqlImportUpdate(const std::string &path, TAsk &ask) override;
+  std::function<void()> Renewal(const std::vector<std::string> &paths) const override;
   void SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) override;
 
 private:
-  /// A request that came with somebody else's campaign is shown before it runs here for the first time.
-  bool MayRun(const TAutoUpdateListInfos &infos, TAsk &ask);
-  std::optional<TImportedList> Fetch(const TAutoUpdateListInfos &infos, TAsk &ask);
-  std::vector<TAutoUpdateListInfos> Stored() const;
-
   TSession &session_;
   TRecipients &recipients_;
 };

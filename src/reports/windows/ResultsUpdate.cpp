@@ -51,8 +51,8 @@ bool ReadMergedResults(TWorkspace &workspace) { return workspace.Watch.Look() !=
 
 void DownloadResults(TWorkspace &workspace) {
   if (!PrepareCampaign(workspace, "qsDownloadOldCmpVer")) return;
-  if (!WhyNoResults(workspace).empty()) return;      // it was saved as another one
-  if (!workspace.Blacklists.Pool.HasLists()) return; // who unsubscribes has to stand somewhere
+  if (!WhyNoResults(workspace).empty()) return;                // it was saved as another one
+  if (!workspace.Blacklists.Pool.WhyNoLists().empty()) return; // who unsubscribes has to stand somewhere
   TDownloadTrackingResult result;
   {
     const TFlagged importing(workspace.Flags, AppFlag::Importing); // nobody else watches or writes the files

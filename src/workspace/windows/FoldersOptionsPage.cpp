@@ -1,6 +1,7 @@
 #include "workspace/windows/FoldersOptionsPage.h"
 #include "base/Paths.h"
 #include "contents/ConditionalContents.h"
+#include "deliverability/Blacklists.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "ui/FileDialogs.h"
@@ -70,9 +71,11 @@ bool TFoldersOptionsPage::Check() {
 }
 
 void TFoldersOptionsPage::Apply() {
-  const std::string references = workspace_.Folders.Sub, archives = workspace_.Folders.Archives;
+  const std::string references = workspace_.Folders.Sub, archives = workspace_.Folders.Archives,
+                    blacklists = workspace_.Folders.Blacklists;
   for (const auto &[folder, edit] : fields_) workspace_.Folders.*folder = FolderIn(*edit);
   if (workspace_.Folders.Sub != references) workspace_.Contents.LoadReferences();
   workspace_.Folders.MemAllFolders(workspace_.Settings);
+  if (workspace_.Folders.Blacklists != blacklists) workspace_.Blacklists.Load(); // which asks who stays blocked
   if (workspace_.Folders.Archives != archives) TCampaignArchives(workspace_).CopyOnChangeArchiveFolder(archives);
 }

@@ -102,7 +102,7 @@ TEST(InterruptedCampaign, AnAddressThatTheDiskDoesntTakeStopsTheSend) {
     mishap = Mishap::Error;
     callsLeft = call;
     EXPECT_THROW(journal.EmailsDbWrite({&lost, 1}), EFileError);
-    EXPECT_EQ(journal.Unwritten(), std::vector{lost});
+    EXPECT_EQ(journal.People(), std::vector{good});
     EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\n");
     journal.EmailsDbWrite({&lost, 1});
     EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\nb@x.example\r\n");

@@ -29,7 +29,7 @@ int FromEnvironment(const char *name, int otherwise) {
 }
 
 class ChanceSteps : public TWindowTest {
-protected:
+public:
   ChanceSteps() : random(static_cast<unsigned>(FromEnvironment("CHANCE_SEED", 64))) {
     FillStore(*this);
     const std::string file = workspace.Folders.Crm + TCRM::FileName;
@@ -115,7 +115,9 @@ protected:
     if (Draw(3)) return;
     ClickCell(grid->GetFirstRow() + Draw(grid->GetLastRow() - grid->GetFirstRow() + 1), LastName, {}, Qt::RightButton);
     if (QWidget *menu = QApplication::activePopupWidget()) menu->close();
-    if (before.size() > 1) EXPECT_EQ(Selected(), before) << "a right click on one of them";
+    if (before.size() > 1) {
+      EXPECT_EQ(Selected(), before) << "a right click on one of them";
+    }
   }
 
   void Sort() { ClickHeader(std::array{Email, LastName, City, static_cast<int>(ContactField::Group)}[Draw(4)]); }
@@ -217,7 +219,9 @@ protected:
       ASSERT_TRUE(WaitUntil([&] { return isDone && !QApplication::activeModalWidget(); }, 5000));
     }
     Settle();
-    if (people.size() > 1) EXPECT_EQ(Selected(), people) << "they stay selected";
+    if (people.size() > 1) {
+      EXPECT_EQ(Selected(), people) << "they stay selected";
+    }
     for (const auto &[address, town] : rows) {
       TStatement known = copy->Prepare("SELECT 1 FROM CONTACT WHERE Email = ?");
       if (!known.Run(address))

@@ -144,7 +144,9 @@ TEST_F(Lists, WhatSeveralProgramsAddIsAllThere) {
       for (int i = 0; i < entries; ++i) {
         const std::string who = std::to_string(program * entries + i) + "@x.example";
         AddToBlacklist(path, {who});
-        ChangeUnsettled(folder.Path(), [&](TUnsettledPeople &people) { people.push_back({who, "New.dbe", true}); });
+        ChangeUnsettled(folder.Path(), [&](TUnsettledPeople &people) {
+          people.push_back({who, "New.dbe", TClaim::Doubtful});
+        });
       }
     } catch (const ETovarelle &) {
       _exit(1);

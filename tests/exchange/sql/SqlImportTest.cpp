@@ -170,11 +170,38 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   const std::string kept = ReadFile(path);
   EXPECT_THAT(kept, AllOf(HasSubstr("old@x.example"), HasSubstr("c@x.example"), HasSubstr("d@x.example")));
 
-  server->Run("UPDATE shop.stop SET note = '||'");
-  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1) << "nobody is left";
   server->Run("DROP TABLE shop.stop");
   EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1);
   EXPECT_EQ(ReadFile(path), kept);
+}
+
+TEST_F(SqlImport, AnEmptyTableIsAnEmptyBlocklistAndAskedAboutOnce) {
+  server->Run("CREATE TABLE shop.nobody (email VARCHAR(40))");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  const std::string path = session.Disk / "Nobody.dbe";
+  WriteFile(path, "own@x.example\r\n");
+  const std::optional<TImportedList> list = imports.Import(Choice("SELECT email FROM nobody", true));
+  ASSERT_TRUE(list);
+  imports.SetAutoUpdate(path, list->Refresh);
+  session.Person.Asked.clear();
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 0);
+  EXPECT_TRUE(session.Person.Asked.empty()) << "it was empty before";
+
+  for (const int answer : {Modal::No, Modal::Yes}) {
+    const std::string who = answer == Modal::No ? "kept@x.example" : "gone@x.example";
+    server->Run("INSERT INTO shop.nobody VALUES ('" + who + "')");
+    EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
+    server->Run("DELETE FROM shop.nobody");
+    imports.Renewal({path})(); // nobody is there to be asked: everybody stays
+    EXPECT_THAT(ReadFile(path), HasSubstr(who));
+    session.Person.Answer(answer);
+    for (int time = 0; time < 2; ++time) EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 0);
+    EXPECT_EQ(session.Person.Asked.size(), 1u);
+    session.Person.Asked.clear();
+  }
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("own@x.example"), HasSubstr("kept@"), testing::Not(HasSubstr("gone@"))));
 }
 
 TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {

@@ -1,6 +1,8 @@
 // Whole campaigns that the real service delivers, compared with what this program sends itself.
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/lists/ListChange.h"
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
 #include "recipients/Recipients.h"
@@ -10,6 +12,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <map>
 #include <random>
@@ -200,6 +203,61 @@ TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWritt
   for (const std::string &address : server.Reached()) EXPECT_TRUE(different.insert(address).second) << address;
   EXPECT_EQ(different.size(), people);
   EXPECT_FALSE(isLeftInDoubt() || DirectoryExists(SessionWorkFolder(Folder())));
+}
+
+/// Somebody renames the folder while the campaign travels to the platform.
+TEST_F(PlatformSend, ARenamedCampaignKnowsWhomThePlatformReaches) {
+  constexpr int people = 2000;
+  MakeList(people);
+  UseRouting(true);
+  const std::string other = disk / "CampaignPath/Summer/";
+  QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
+    if (DirectoryExists(Folder()) && !TSessionPeople::InDoubt(Folder()).empty())
+      std::filesystem::rename(Folder(), other);
+  });
+  Send();
+  EXPECT_EQ(campaign().Folder, other) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_EQ(Send(), "") << "nobody is left";
+  WaitForEnd();
+  EXPECT_THAT(server.Reached(), SizeIs(people));
+  EXPECT_EQ(campaign().Preferences.SendCount, people);
+}
+
+TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
+  MakeList(4);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 45)), "OK") << testing::PrintToString(ask.Asked);
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(1), Address(3)});
+  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"1", "", "1", ""}; }, 40'000));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("\t" + Address(1)));
+  ASSERT_TRUE(WaitUntil([&] { return server.Mails().size() == 2; }, 60'000));
+  WaitForEnd();
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
+TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "the same message asks nothing";
+  const auto change = [&](const char *subject, int answer) {
+    campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = subject; });
+    ask.Answer(answer);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("before your changes")) << testing::PrintToString(ask.Asked);
+  };
+  change("Corrected", Modal::No);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "asked once";
+  std::optional<std::string> status;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+  change("Corrected again", Modal::Yes);
+  ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }));
+  EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_EQ(workspace->RoutingSessions.Waiting().size(), 1u);
+  EXPECT_GT(workspace->RoutingSessions.Waiting().front().SendDate, IncMinute(TDateTime::Now(), 60));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_EQ(campaign().Preferences.SendCount, 2);
 }
 
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {

@@ -6,8 +6,8 @@
 #include "deliverability/lists/Rowlists.h"
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
-#include "reports/GoneCampaigns.h"
 #include "reports/ResultsDownload.h"
+#include "reports/SentMessages.h"
 #include "reports/statistics/TrackingReport.h"
 #include "session/AnotherMessage.h"
 #include "shared/FileTrees.h"
@@ -188,7 +188,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
       std::optional<int> count;
       const TJobHandle job =
           workspace->Jobs.Start<int>([request = RequestToService(*workspace, workspace->Tracking)](
-                                         TJob &running, int &people) { people = HearGone(running, request); },
+                                         TJob &, int &people) { people = AskWhoUnsubscribed(request).Unsubscribed; },
                                      {.OnEnd = [&](const int &people) { count = people; }});
       ASSERT_TRUE(WaitUntil([&] { return count.has_value(); }));
       EXPECT_EQ(count, heard) << name;

@@ -70,9 +70,9 @@ TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
     if (stage == SendStage::Registering) order = Text(workspace->Sending.Order());
     if (stage != SendStage::Waiting) return;
-    // Whatever reaches the campaign while the send waits for its hour, nobody has checked it.
-    campaign().Content.SetText("Draft");
-    list().AddLine("late@x.example\tLate");
+    // Whoever reaches the list while the send waits for its hour is checked too.
+    for (const char *late : {"a1@x.example\tN1", "a4@x.example\tN4", "nobody\tN5", "A2@x.example\tN2"})
+      list().AddLine(late);
   });
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 1)), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(order, "Message: Hello {Name}\nSubject: News for {Name}\nTo: a0@x.example\nTo: a2@x.example\n"
@@ -83,7 +83,8 @@ TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
     EXPECT_THAT(mail.Text, AllOf(HasSubstr("Subject: News for " + name), HasSubstr("Hello " + name)));
     left += "To: " + mail.Recipients.at(0) + "\n";
   }
-  EXPECT_THAT(order, HasSubstr("\n" + left + "People")) << "everybody of the order, and nobody else";
+  EXPECT_THAT(order, HasSubstr("\n" + left.substr(0, left.find("To: a4")) + "People")) << "everybody of the order";
+  EXPECT_THAT(left, testing::EndsWith("To: a3@x.example\nTo: a4@x.example\n"));
 }
 
 TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
@@ -537,6 +538,18 @@ TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   const std::vector<std::string> all = server.Reached();
   EXPECT_EQ(all.size(), people);
   EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);
+}
+
+TEST_F(SendSession, WhoWasReachedAndComesBackInAnotherSpellingIsNobodyToWriteTo) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows({list().Get(0)}));
+  const TRow row = workspace->Recipients.InsertPerson({});
+  workspace->Recipients.SetCell(row, list().GetFieldByContent(ContentKind::Email), "mailto:" + Address(0));
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsSendCanceledNoDest")) << "the checks count nobody";
+  EXPECT_THAT(SentFlags(), Each("1"));
 }
 
 struct TDoubtfulEnd {

@@ -1,0 +1,24 @@
+#include "campaign/RowAddress.h"
+#include "shared/Strings.h"
+#include <string>
+
+void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row, std::string_view address,
+                PersonOfRow person) {
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const std::string former(row.GetField(md5)), key = TrimView(address).empty() ? "" : KeyOfAddress(address, list);
+  const bool isWrittenOtherwise = address != row.GetField(email), isSame = person == PersonOfRow::Same;
+  // When another program changed the address of a row that was sent to, the key tells who was reached.
+  const bool staysKnown = isSame && former != key && IsSent(row, sent) && IsKeyOfAddress(former) &&
+                          former != KeyOfAddress(row.GetField(email), list);
+  if (isWrittenOtherwise) row.SetField(email, address);
+  if (former != key && !staysKnown) {
+    const SentState barred = isSame && reached.IsBarred(row) ? ReadSentState(row.GetField(sent)) : SentState::NotSent;
+    reached.Remember(row);
+    if (barred != SentState::NotSent || (!isSame && (isWrittenOtherwise || !former.empty()))) row.SetField(sent, "");
+    row.SetField(md5, key);
+    if (barred != SentState::NotSent) reached.Bar(row, barred);
+  }
+  reached.Remember(row);
+  reached.Restore(row);
+}

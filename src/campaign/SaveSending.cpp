@@ -1,0 +1,42 @@
+#include "campaign/SaveSending.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/SaveIt.h"
+
+namespace {
+
+/// The keys that TSeenFiles::SendingIn reads. The others are as somebody has saved them.
+std::string SettingsWithSending(const TCampaignDocument &campaign) {
+  const TCampaignPreferences &settings = campaign.Preferences;
+  TIni ini = TIni::FromFile(campaign.Folder + CampaignFile::Preferences);
+  ini.WriteInteger("History", "SendCount", settings.SendCount);
+  ini.WriteInteger("History", "SessionCount", settings.SessionCount);
+  ini.WriteString("Others", "StartSendCmp", settings.StartSendCmp);
+  ini.WriteString("Others", "StartSendZone", settings.StartSendZone);
+  ini.WriteString("Routing", "IDs", settings.Routing.Ids);
+  ini.WriteString("Routing", "TestIDs", settings.Routing.TestIds);
+  ini.WriteString("Routing", "LastID_Date", settings.Routing.LastIdDate);
+  return ini.Text();
+}
+
+} // namespace
+
+bool SaveSending(TCampaignDocument &campaign, TAsk &ask) {
+  for (;;) {
+    try {
+      const TFolderLock lock(campaign.Folder); // not while a person is asked
+      campaign.TakeOverSending();
+      TFileSet files(campaign.Folder);
+      files.Put(CampaignFile::Preferences, SettingsWithSending(campaign));
+      files.Put(CampaignFile::History, campaign.History.ToText());
+      files.Commit();
+      campaign.Seen.Sending = TSeenFiles::SendingIn(campaign.Folder);
+      return true;
+    } catch (const EFileError &error) {
+      if (!AskToWriteAgain(ask, error.Path(), error)) return false;
+    }
+  }
+}

@@ -1,0 +1,90 @@
+#include "deliverability/lists/ListsElsewhere.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/RoutingBounces.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <functional>
+
+namespace {
+
+void ForEachEntry(const std::string &path, const std::function<void(std::string_view)> &take) {
+  TDataList list;
+  LoadList(list, path);
+  const int column = LookUpColumn(list, KindOfList(path));
+  if (column < 0) return;
+  for (const TRow row : list.Rows()) take(row.GetField(column));
+}
+
+/// One row for each address and source.
+void AddBounces(const std::string &from, const std::string &to) {
+  TDataList source;
+  LoadList(source, from);
+  ChangeList(to, [&](TDataList &list) {
+    const TBounceColumns theirs(source), own(list);
+    const auto keyOf = [](const TRow &row, const TBounceColumns &columns) {
+      return std::string(TrimView(row.GetField(columns.Email))) + "\t" + std::string(row.GetField(columns.Source));
+    };
+    TEntrySet known;
+    for (const TRow row : list.Rows()) known.Add(keyOf(row, own));
+    bool isNew = false;
+    for (const TRow row : source.Rows()) {
+      if (!known.Add(keyOf(row, theirs))) continue;
+      const TRow added = list.AddLine("");
+      for (const auto column :
+           {&TBounceColumns::Email, &TBounceColumns::Source, &TBounceColumns::Cause, &TBounceColumns::Date})
+        added.SetField(own.*column, row.GetField(theirs.*column));
+      isNew = true;
+    }
+    return isNew;
+  });
+}
+
+void AddList(const std::string &from, const std::string &to) {
+  const ListKind kind = KindOfList(from);
+  if (kind == ListKind::Bounces || kind == ListKind::Abuses) return AddBounces(from, to);
+  std::vector<std::string> entries;
+  ForEachEntry(from, [&](std::string_view entry) { entries.emplace_back(entry); });
+  AddToBlacklist(to, entries);
+}
+
+} // namespace
+
+std::vector<std::string> ListsIn(const std::string &folder) {
+  std::vector<std::string> lists;
+  for (const ListKind kind : {ListKind::Emails, ListKind::Domains, ListKind::Bounces, ListKind::Abuses})
+    std::ranges::move(GetFiles(folder, "*" + std::string(ExtensionOfList(kind))), std::back_inserter(lists));
+  return lists;
+}
+
+int CountMissing(const std::vector<std::string> &lists, const std::vector<std::string> &others) {
+  TEntrySet known, missing;
+  for (const std::string &path : others) ForEachEntry(path, [&](std::string_view entry) { known.Add(entry); });
+  for (const std::string &path : lists)
+    ForEachEntry(path, [&](std::string_view entry) {
+      if (!known.Has(entry)) missing.Add(entry);
+    });
+  return missing.Count();
+}
+
+void TakeListsAlong(const std::string &from, const std::string &to) {
+  ForcePath(to);
+  WhileNoListChanges(to, [&] {
+    // What stands beside the lists says more about them.
+    std::vector<std::string> files = ListsIn(from);
+    for (const std::string &mask : {std::string("*") + BesideLists::Renewed, std::string(BesideLists::SentMessages)})
+      std::ranges::move(GetFiles(from, mask), std::back_inserter(files));
+    for (const std::string &path : files)
+      if (const std::string target = to + FileNameOf(path); FileSize(target) <= 0) CopyFile(path, target);
+    for (const std::string &path : ListsIn(from)) AddList(path, to + FileNameOf(path));
+  });
+  const TUnsettledPeople before = LoadUnsettled(from);
+  ChangeUnsettled(to, [&](TUnsettledPeople &people) {
+    for (const TUnsettledPerson &person : before)
+      if (std::ranges::find(people, person) == people.end()) people.push_back(person);
+  });
+}

@@ -1,0 +1,288 @@
+#include "recipients/IncomingLists.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
+#include "campaign/RowAddress.h"
+#include "data/ColumnNames.h"
+#include "data/ColumnPairs.h"
+#include "recipients/GreetingColumn.h"
+#include "recipients/ListImport.h"
+#include "recipients/Placeholders.h"
+#include "recipients/RecipientRules.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <unordered_map>
+
+namespace {
+
+constexpr int LongList = 50'000; // shorter ones take a moment only
+
+/// The index of the column in which most of the first rows have an address.
+int MostAddresses(const TDataList &list, const std::vector<int> &columns) {
+  std::vector<int> counts;
+  for (const int column : columns) {
+    counts.push_back(0);
+    for (int row = 0; row < std::min(list.GetCount(), 100); ++row)
+      counts.back() += IsEmail(CorrectEmail(list.Get(row).GetField(column)));
+  }
+  return static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
+}
+
+/// The first ones in full: people see whether they mean the same person.
+std::string TextOfCorrected(const std::vector<std::string> &corrected) {
+  constexpr size_t shown = 10;
+  std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
+  for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
+  return corrected.size() > shown ? text + "|..." : text;
+}
+
+} // namespace
+
+void TIncomingLists::RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work) {
+  if (rows < LongList) return work(nullptr);
+  ask_.RunWithProgress(Loc(caption), true, [&](TProgress &progress) { work(&progress); });
+}
+
+std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
+  const std::vector<int> columns = PlaceholderColumns(list);
+  if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmail(list.Get(0).GetField(columns[0]))))
+    return columns[0]; // nothing but addresses
+  if (!Dialogs || columns.empty()) return std::nullopt;
+  std::vector<std::string> captions;
+  for (const int column : columns) captions.push_back(list.getFieldCaption(column));
+  const std::optional<int> chosen = Dialogs->AskEmailColumn(captions, MostAddresses(list, columns));
+  return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
+}
+
+bool TIncomingLists::IsTracked() const {
+  return campaign_.Content.TrackingActive && !campaign_.Preferences.Tracking.Id.empty();
+}
+
+bool TIncomingLists::MayForgetTracking() {
+  if (!List().GetCount() || !IsTracked()) return true;
+  const TQuestion question{.text = Loc("qsConfirmRAZTracking"),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No,
+                           .destroys = true};
+  return ask_.Ask(question).button == Modal::Yes;
+}
+
+int TIncomingLists::SrcSelectText(const std::string &path) {
+  if (!MayForgetTracking()) return -1;
+  std::optional<TImportedList> imported = ReadListFile(path, campaign_.Preferences.LastImportFile, ask_);
+  return imported ? ReplaceWith(std::move(*imported)) : -1;
+}
+
+int TIncomingLists::ImportText(const std::string &text) {
+  if (!MayForgetTracking()) return -1;
+  try {
+    return ReplaceWith(RecipientsTextImport(text, Loc("qsClipboard")));
+  } catch (const ETovarelle &error) {
+    TellImport(error.what(), Picture::Error);
+    return -1;
+  }
+}
+
+TIncomingLists::ImportMode TIncomingLists::AddorReplaceDests() {
+  if (!List().GetCount()) return ImportMode::Replace;
+  const int button = ask_.Ask({.text = Loc("qsReplaceOrAddDests"),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .buttons = Buttons::YesNoCancel,
+                               .picture = Picture::Question,
+                               .buttonCaptions = "YesBut=qsComplete\r\nNoBut=qsReplace"})
+                         .button;
+  if (button == Modal::Yes) return ImportMode::Complete;
+  return button == Modal::No && MayForgetTracking() ? ImportMode::Replace : ImportMode::Cancel;
+}
+
+void TIncomingLists::TellImport(const std::string &text, int picture) {
+  ask_.Ask({.text = text, .caption = Loc("qsImportCaption"), .picture = picture});
+}
+
+int TIncomingLists::ReplaceWith(TImportedList imported) {
+  std::vector<std::string> lost = campaign_.Captions(), corrected;
+  TEquivNames names;
+  try {
+    if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
+    ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
+    if (!Replace(imported.List, corrected, names)) return -1;
+  } catch (const EAbort &) {
+    return -1;
+  } catch (const ETovarelle &error) {
+    TellImport(error.what(), Picture::Error);
+    return -1;
+  }
+  RememberSource(imported, names, false);
+  emit DestFileChanged();
+  std::string result = LocFormat("qsResultImportText", List().GetCount());
+  if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
+  if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
+  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
+  if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
+  std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
+  if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
+    result += "||" + LocFormat("qsMessageUsesCol", used);
+  if (const int sent = campaign_.SentCount()) result += "||" + LocFormat("qsImportSentRows", sent);
+  TellImport(result, Picture::Information);
+  return List().GetCount();
+}
+
+int TIncomingLists::Complete(TImportedList imported) {
+  TDataList &source = imported.List;
+  TEquivNames names;
+  std::vector<std::string> corrected;
+  try {
+    if (!source.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
+    source.SetCodePage(List().GetCodePage());
+    ReleaseForeignCaptions(source, campaign_.Content.Links);
+    names = NormaliseColumns(source, campaign_.Content.Links,
+                             [this](const TDataList &other) { return AskEmailColumn(other); });
+    RunLong("qsCorrectingAddresses", source.GetCount(),
+            [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
+  } catch (const EAbort &) {
+    return -1;
+  } catch (const ETovarelle &error) {
+    TellImport(error.what(), Picture::Error);
+    return -1;
+  }
+  TColumnPairs pairs(List(), source);
+  pairs.NeedsAddress = imported.NeedsAddress;
+  if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
+  Append(source, pairs);
+  InitEnumsGreetingColumn(List());
+  for (TEquivName &name : names) { // the column that it fills
+    const int from = source.Fields().FindByCaption(name.Modified);
+    name.Modified.clear();
+    for (const TColumnPairs::TPair &pair : pairs.Pairs())
+      if (pair.Source == from && pair.Target != TColumnPairs::New) name.Modified = List().getFieldCaption(pair.Target);
+  }
+  RememberSource(imported, names, true);
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
+  std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
+  if (!corrected.empty()) result += (result.empty() ? "" : "||") + TextOfCorrected(corrected);
+  if (!result.empty()) TellImport(result, Picture::Information);
+  return source.GetCount();
+}
+
+/// `names` are those of the source's columns and of the list's.
+void TIncomingLists::RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes) {
+  TAutoUpdateListInfos infos = imported.Refresh;
+  if (infos.IsPresent()) {
+    infos.List = FileNameOf(List().GetFileName());
+    infos.Completion = completes;
+    for (const auto &[initial, modified] : names)
+      if (!initial.empty() && !modified.empty()) infos.Mapping.push_back({initial, modified});
+  }
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.LastImportFile = imported.Source;
+    settings.AutoUpdate = infos;
+  });
+}
+
+void TIncomingLists::Refresh(const TDataList &source) {
+  const TAutoUpdateListInfos &infos = campaign_.Preferences.AutoUpdate;
+  const TDataList old = List();
+  const int email = old.GetFieldByContent(ContentKind::Email), md5 = old.GetFieldByContent(ContentKind::Md5);
+  constexpr int notMapped = -2; // -1: a column without any value doesn't come in
+  std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), notMapped);
+  for (const auto &[from, to] : infos.Mapping)
+    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !IsOwnColumn(old.Fields()[field]))
+      sources[static_cast<size_t>(field)] = source.Fields().FindByCaption(from);
+  if (email < 0 || sources[static_cast<size_t>(email)] < 0 || !source.GetCount())
+    throw ETovarelle(Loc("qsNulResultImport"));
+  campaign_.Reached.Remember(old);
+  TDataList renewed = old;
+  RunLong("qsCorrectingAddresses", source.GetCount(), [&](TProgress *) {
+    std::unordered_map<std::string_view, int> people; // by key
+    for (int i = 0; i < old.GetCount(); ++i) people.emplace(old.Get(i).GetField(md5), i);
+    std::vector<bool> met(static_cast<size_t>(old.GetCount()));
+    renewed.Clear();
+    renewed.SetSplit('\t');
+    std::string line;
+    for (const TRow row : source.Rows()) {
+      const std::string address = CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
+      const std::string key = address.empty() ? "" : KeyOfAddress(address, old);
+      const auto found = key.empty() ? people.end() : people.find(key);
+      const TRow known = found == people.end() ? TRow() : old.Get(found->second);
+      if (known) met[static_cast<size_t>(found->second)] = true;
+      line.clear();
+      for (int field = 0; field < old.GetfieldCount(); ++field) {
+        const int from = sources[static_cast<size_t>(field)];
+        if (field) line += '\t';
+        if (field == email) line += address;
+        else if (from != notMapped) line += row.GetField(from);
+        else if (known) line += known.GetField(field);
+      }
+      SetAddress(campaign_.Reached, renewed, renewed.AddLine(line), address, PersonOfRow::Same);
+    }
+    for (int i = 0; infos.Completion && i < old.GetCount(); ++i)
+      if (!met[static_cast<size_t>(i)]) renewed.AddLine(old.Get(i).TabLine());
+    campaign_.Reached.Restore(renewed);
+  });
+  static_cast<TCustomDataList &>(List()) = renewed;
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
+}
+
+/// Who has received the campaign, in whatever list, has done so here too.
+void TIncomingLists::Append(const TDataList &source, TColumnPairs &pairs) {
+  TDataList &list = List();
+  list.BeginUpdate();
+  const char separator = list.GetSplit();
+  list.SetSplit('\t');
+  const std::vector<int> sources = pairs.MakeColumns(list);
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::string line;
+  for (const TRow row : source.Rows()) {
+    const std::string address = email < 0 ? "" : CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
+    line.clear();
+    for (int field = 0; field < list.GetfieldCount(); ++field) {
+      if (field) line += '\t';
+      line += field == email ? address : row.GetField(sources[static_cast<size_t>(field)]);
+    }
+    const TRow added = list.AddLine(line);
+    if (!address.empty() && !IsEmail(address)) added.SetFlag(RowFlag::Marked, true);
+    SetAddress(campaign_.Reached, list, added, address, PersonOfRow::Same);
+  }
+  list.SetSplit(separator);
+  list.EndUpdate();
+}
+
+bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names) {
+  list.SetCodePage(List().GetCodePage());
+  names =
+      NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
+  RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
+    CorrectAddresses(list, progress, &changed);
+    ShareSentFlags(list);
+  });
+  MarkUnusableAddresses(list);
+  if (!KeepReached(list)) return false;
+  InitEnumsGreetingColumn(list);
+  list.SetSplit('\t');
+  static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
+  campaign_.Reached.Remember(List());
+  campaign_.SetDirty(true);
+  return true;
+}
+
+/// Who has received the campaign may be in the new list without its saying so.
+bool TIncomingLists::KeepReached(TDataList &list) {
+  campaign_.Reached.Remember(List());
+  const int forgotten = campaign_.Reached.CountForgotten(list);
+  if (!forgotten) return true;
+  const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .buttons = Buttons::YesNoCancel,
+                                   .picture = Picture::Question,
+                                   .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo",
+                                   .defaultButton = Modal::Yes});
+  if (answer.button == Modal::Yes) campaign_.Reached.Restore(list);
+  else if (answer.button == Modal::No) campaign_.Reached.Clear();
+  return answer.button == Modal::Yes || answer.button == Modal::No;
+}

@@ -1,0 +1,66 @@
+// Lists that come into the campaign: from a file, a database, the contacts or the clipboard. They take the place of the
+// campaign's own list, are added to it, or bring the same people with other values. Whoever was reached stays reached,
+// whichever list he comes with.
+//
+// TRecipients is one of these, with all that people do to single rows.
+#pragma once
+#include "campaign/Campaign.h"
+#include "recipients/ColumnRules.h"
+#include "recipients/RecipientDialogs.h"
+#include "shared/Ask.h"
+#include <QObject>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+class TColumnPairs;
+struct TImportedList;
+
+class TIncomingLists : public QObject {
+  Q_OBJECT
+public:
+  TIncomingLists(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {}
+  TDataList &List() const { return campaign_.Recipients; }
+
+  /// Set by the window that has these dialogs; without them nobody is asked.
+  TRecipientDialogs *Dialogs = nullptr;
+
+  /// What becomes of this list when another comes in. An empty one asks nothing.
+  enum class ImportMode { Replace, Complete, Cancel };
+  ImportMode AddorReplaceDests();
+  /// The other list takes the place of this one. The number of recipients, -1 when nothing was imported.
+  int ReplaceWith(TImportedList imported);
+  /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when
+  /// nothing was imported.
+  int Complete(TImportedList imported);
+  /// The same people again, from the database that `AutoUpdate` of the campaign names. Who is known by address keeps
+  /// what the program knows of them. Asks nothing; throws ETovarelle, and the list stays as it was.
+  void Refresh(const TDataList &source);
+  /// Replaces, too. Asks for the file when none is given.
+  int SrcSelectText(const std::string &path = "");
+  /// The same for a text that was pasted.
+  int ImportText(const std::string &text);
+
+signals:
+  /// The list is another one now, or its columns have other names.
+  void DestFileChanged();
+
+protected:
+  void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
+  bool IsTracked() const;
+
+  TCampaign &campaign_;
+  TAsk &ask_;
+
+private:
+  std::optional<int> AskEmailColumn(const TDataList &list) const;
+  /// False when the person gave up, and then this list stays.
+  bool Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names);
+  bool MayForgetTracking();
+  /// Says that nobody came in, or why.
+  void TellImport(const std::string &text, int picture);
+  void Append(const TDataList &source, TColumnPairs &pairs);
+  void RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes);
+  bool KeepReached(TDataList &list);
+};

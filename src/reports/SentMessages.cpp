@@ -1,0 +1,196 @@
+#include "reports/SentMessages.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "campaign/CampaignFiles.h"
+#include "deliverability/lists/ListFiles.h"
+#include "reports/Hits.h"
+#include "reports/LinkCounters.h"
+#include "reports/Unsubscribed.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <ctime>
+#include <unordered_map>
+
+namespace {
+
+constexpr const char *fileName = BesideLists::SentMessages, *formerName = "GoneCampaigns.txt";
+constexpr size_t most = 5000; // the latest
+
+struct TSentMessage {
+  TFormerMessage Message;
+  std::string LastHit = "0";
+  TUnsubscribeRules Rules;
+};
+using TSentMessages = std::vector<TSentMessage>;
+
+std::string Joined(const std::vector<int32_t> &links) {
+  std::string text;
+  for (const int32_t link : links) text += (text.empty() ? "" : ",") + std::to_string(link);
+  return text;
+}
+
+std::vector<int32_t> ReadLinks(std::string_view text) {
+  std::vector<int32_t> links;
+  for (const std::string &link : ParseTokens(text, ",")) links.push_back(static_cast<int32_t>(converttoint(link)));
+  return links;
+}
+
+TSentMessages Load(const std::string &folder) {
+  TSentMessages messages;
+  const char *name = FileExists(folder + fileName) ? fileName : formerName;
+  const std::string text = Replace(ReadFileIfExists(folder + name).value_or(""), "\r", "");
+  for (const std::string &line : StringToList(text, '\n')) {
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields.size() < 5 || fields[0].empty()) continue;
+    messages.push_back({.Message = {fields[0], ReadLinks(fields[3]), ReadLinks(fields[4])},
+                        .LastHit = fields[1],
+                        .Rules = {{fields.begin() + 5, fields.end()}, fields[2] == "1"}});
+  }
+  return messages;
+}
+
+std::string LineOf(const TSentMessage &sent) {
+  std::string line = sent.Message.Id + "\t" + sent.LastHit + "\t" + (sent.Rules.ByClick ? "1" : "0") + "\t" +
+                     Joined(sent.Message.Unsubscribing) + "\t" + Joined(sent.Message.OtherLinks);
+  for (const std::string &list : sent.Rules.Blacklists) line += "\t" + TrimCtrlChars(list);
+  return line + "\r\n";
+}
+
+/// Programs that share the folder change it at the same time.
+void Change(const std::string &folder, const std::function<bool(TSentMessages &messages)> &change) {
+  const TFolderLock lock(folder);
+  TSentMessages messages = Load(folder);
+  if (!change(messages)) return;
+  std::string text;
+  for (size_t i = messages.size() > most ? messages.size() - most : 0; i < messages.size(); ++i)
+    text += LineOf(messages[i]);
+  WriteFile(folder + fileName, text);
+}
+
+TSentMessages MessagesOf(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
+  const std::string id = settings.ReadString("Tracking", "IDCMP"),
+                    former = settings.ReadString("Tracking", "FormerIDs");
+  if (id.empty() && former.empty()) return {};
+  const TLinkCounters links(TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Included)));
+  const TUnsubscribeRules rules = UnsubscribeRulesOf(campaignFolder);
+  TSentMessages messages;
+  for (const TFormerMessage &message : ReadFormerMessages(AddFormerMessage(former, id, links.Items())))
+    messages.push_back({.Message = message, .Rules = rules});
+  return messages;
+}
+
+/// The service's answer.
+std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const TSentMessages &messages,
+                THeard &heard) {
+  const std::string address = LocUrl("~unsubscribed");
+  if (address.empty() || messages.empty()) return "";
+  TRequestHttpParams params;
+  params.Stop = std::move(stop);
+  params.SetAddress(ParseURL(address));
+  params.IsGet = false;
+  for (const auto &[message, lastHit, rules] : messages)
+    params.PostData += message.Id + "\t" + lastHit + "\t" + Joined(message.Unsubscribing) + "\r\n";
+  params.Timeout = request.TimeOut;
+  params.Proxy = request.Proxy;
+  params.ServiceSecret = request.Secret;
+  const int status = RequestHttp(params, request.Silent.get());
+  if (status == 200 && !params.Filtered) return params.Content;
+  heard.NoAnswer = params.Filtered ? Loc(params.Content)
+                   : status == 403 ? Loc("qsServiceSecretUnknown")
+                                   : params.ErrorText;
+  if (heard.NoAnswer.empty()) heard.NoAnswer = "Status = " + std::to_string(status);
+  return "";
+}
+
+/// Takes one message with its hits off the answer: "id TAB number of the last hit", then hits, which have more fields.
+struct TNews {
+  std::string Id, LastHit;
+  std::string_view Hits;
+};
+std::optional<TNews> TakeNews(std::string_view &answer) {
+  const std::vector<std::string> head = StringToList(Trim(answer.substr(0, answer.find('\n'))), '\t');
+  if (answer.empty() || head.size() != 2) return {}; // a page of somebody in between
+  answer.remove_prefix(std::min(answer.find('\n'), answer.size() - 1) + 1);
+  size_t end = 0;
+  while (end < answer.size()) {
+    const std::string_view line = answer.substr(end, answer.find('\n', end) - end);
+    if (std::ranges::count(line, '\t') < 2) break;
+    end = std::min(end + line.size() + 1, answer.size());
+  }
+  const TNews news{head[0], head[1], answer.substr(0, end)};
+  answer.remove_prefix(end);
+  return news;
+}
+
+/// False while a mail server may still be clicking the other links.
+bool IsOver(const TSentMessage &sent, std::string_view hits, int32_t now) {
+  if (!TUnsubscribeClicks(sent.Message.Unsubscribing, sent.Message.OtherLinks, sent.Rules.ByClick).MayBeServer())
+    return true;
+  int32_t latest = 0;
+  while (!hits.empty())
+    if (const auto hit = ReadDeliveredHit(TakeLine(hits))) latest = std::max(latest, hit->Minute);
+  return latest < now - TUnsubscribeClicks::AtOnce;
+}
+
+} // namespace
+
+void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder) {
+  TSentMessages present;
+  for (const std::string &folder : campaignFolders) std::ranges::move(MessagesOf(folder), std::back_inserter(present));
+  if (present.empty()) return;
+  Change(blacklistsFolder, [&](TSentMessages &messages) {
+    std::unordered_map<std::string, size_t> places;
+    for (size_t i = 0; i < messages.size(); ++i) places.emplace(messages[i].Message.Id, i);
+    bool isNew = false;
+    for (TSentMessage &message : present) {
+      const auto [known, isAdded] = places.emplace(message.Message.Id, messages.size());
+      if (isAdded) {
+        messages.push_back(std::move(message));
+      } else {
+        TSentMessage &former = messages[known->second];
+        message.LastHit = former.LastHit;
+        if (LineOf(former) == LineOf(message)) continue;
+        former = std::move(message);
+      }
+      isNew = true;
+    }
+    return isNew;
+  });
+}
+
+void RememberGone(const std::string &campaignFolder, const TMergePlaces &places) {
+  HearUnsubscribed(campaignFolder, places);
+  RememberMessages({&campaignFolder, 1}, places.Blacklists);
+}
+
+THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token stop) {
+  const std::string &folder = request.Places.Blacklists;
+  TSentMessages asked = Load(folder);
+  std::erase_if(asked, [&](const TSentMessage &sent) {
+    return sent.Message.Id == request.CampaignId ||
+           std::ranges::find(request.Former, sent.Message.Id, &TFormerMessage::Id) != request.Former.end();
+  });
+  THeard heard;
+  const std::string answer = Ask(request, std::move(stop), asked, heard);
+  std::unordered_map<std::string, std::string> lastHits; // by message
+  const auto now = static_cast<int32_t>(std::time(nullptr) / 60);
+  auto sent = asked.cbegin();
+  for (std::string_view rest = answer; const std::optional<TNews> news = TakeNews(rest);) {
+    sent = std::find_if(sent, asked.cend(), [&](const TSentMessage &each) { return each.Message.Id == news->Id; });
+    if (sent == asked.cend()) break;
+    if (news->Hits.empty()) continue;
+    heard.Unsubscribed += MergeUnsubscriptions(sent->Rules, request.Places, news->Hits, sent->Message, now);
+    if (IsOver(*sent, news->Hits, now)) lastHits[news->Id] = news->LastHit; // else they come once more
+  }
+  if (lastHits.empty()) return heard;
+  Change(folder, [&](TSentMessages &messages) {
+    for (TSentMessage &sent : messages)
+      if (const auto last = lastHits.find(sent.Message.Id); last != lastHits.end()) sent.LastHit = last->second;
+    return true;
+  });
+  return heard;
+}

@@ -1,0 +1,26 @@
+// Messages by which people may unsubscribe: of all campaigns that share the blacklists, on whatever computer they lie, also of
+// those that were deleted or archived. Their mails are read for years, and whoever unsubscribes by one gets nothing more: one
+// question to the service, before each send and every now and then, tells what is new in all of them.
+//
+// "SentMessages.txt" of the blacklists folder, a line for each message, with tabs between: its id at the service, the
+// number of the last hit that was heard, "1" where a mere click unsubscribes, the links that unsubscribe, the others (","
+// between links), and the names of the campaign's blacklists.
+#pragma once
+#include "reports/ResultsDownload.h"
+#include <span>
+#include <stop_token>
+#include <string>
+
+/// The messages of these campaigns, as their files have them. Throws EFileError.
+void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder);
+/// To be called before the folder goes; its results are left as they are. Who has unsubscribed already gets into the
+/// blacklists now. Throws ETovarelle; then the campaign should stay.
+void RememberGone(const std::string &campaignFolder, const TMergePlaces &places);
+
+struct THeard {
+  int Unsubscribed = 0;      // people, since the last time
+  std::string NoAnswer = {}; // why the service said nothing: they are heard the next time
+};
+/// Puts those who have unsubscribed since the last time into their blacklists. Whatever concerns the request's own campaign is
+/// left to its download. Blocks. Throws ETovarelle when a blacklist can't be written.
+THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token stop = {});

@@ -1,0 +1,80 @@
+#include "workspace/StoredSending.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/SaveSending.h"
+#include "recipients/Placeholders.h"
+#include "routing/SessionPeople.h"
+#include "shared/Loc.h"
+#include "workspace/CampaignNames.h"
+#include "workspace/CampaignWatch.h"
+#include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
+#include "workspace/Workspace.h"
+
+namespace {
+
+/// Empty when it is nowhere.
+std::string PlaceNow(const TWorkspace &workspace) {
+  const TCampaign &campaign = workspace.Campaign;
+  const std::string moved = campaign.Place()->MovedTo();
+  return moved.empty() ? CampaignWithIds(campaign.Preferences, workspace.Folders.Campaigns, campaign.Folder) : moved;
+}
+
+/// The run has heard from the platform that it delivers, and has counted that; its note lay in the folder that is gone.
+void ConfirmSession(const TCampaign &campaign, const std::string &place) {
+  const std::string &ids = campaign.Preferences.Routing.Ids;
+  const std::string latest = ids.substr(ids.rfind(';') + 1); // npos + 1 is 0
+  if (campaign.Preferences.SendCount > campaign.Seen.Sending.SendCount && IsRoutingId(latest))
+    TSessionPeople(place, latest).Confirm();
+}
+
+/// The campaign in `place` may have another message or other people by now: it learns only what the send has done.
+bool JoinSending(TWorkspace &workspace, const std::string &place) {
+  const TCampaign &campaign = workspace.Campaign;
+  TCampaignDocument stored;
+  stored.References = campaign.References;
+  stored.Load(place);
+  PrepareRecipients(stored);
+  stored.Reached.AddText(campaign.Reached.Text({}));
+  stored.Reached.Restore(stored.Recipients);
+  TCampaignDocument sending = campaign.Copy();
+  sending.Folder = place;
+  ConfirmSession(campaign, place);
+  return stored.SaveRecipients(workspace.Ask) && SaveSending(sending, workspace.Ask);
+}
+
+/// All that the open campaign holds, in a folder of its own.
+bool SaveAnew(TWorkspace &workspace, const std::string &folder) {
+  TCampaignDocument document = workspace.Campaign.Copy();
+  MakeCampaignFolders(folder);
+  document.ChangeRootFolder(folder);
+  return document.Save(folder, workspace.Ask);
+}
+
+} // namespace
+
+std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
+  TCampaign &campaign = workspace.Campaign;
+  if (!campaign.Place() || !campaign.Place()->IsGone()) {
+    const bool isListSaved = !campaign.Recipients.IsDirty();
+    if (SaveSending(campaign, workspace.Ask) && isListSaved) campaign.SetDirty(false);
+    return "";
+  }
+  const std::string name = campaign.Name(), place = PlaceNow(workspace);
+  if (place.empty() && !hasReachedPeople) return LocFormat("qsSendFolderGone", name);
+  const std::string folder =
+      !place.empty()
+          ? place
+          : workspace.Folders.Campaigns +
+                ProposeCampaignName({.Numbered = true, .OpenCampaign = campaign.Folder}, workspace.Folders) + "/";
+  try {
+    const bool isStored = place.empty() ? SaveAnew(workspace, folder) : JoinSending(workspace, place);
+    if (isStored && workspace.Campaigns.Open(folder, place.empty()))
+      return LocFormat(place.empty() ? "qsSentFolderDeleted" : "qsSentFolderMoved", name, LastFolder(folder));
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(error.what(), Picture::Error);
+  }
+  campaign.SetDirty(true); // it still knows everybody, and asks before it goes
+  return LocFormat("qsSendFolderGone", name);
+}

@@ -1,0 +1,70 @@
+#include "workspace/WhoSaysNo.h"
+#include "base/Errors.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/Collections.h"
+#include "exchange/sql/SqlImport.h"
+#include "reports/SentMessages.h"
+#include "shared/Loc.h"
+#include "workspace/Workspace.h"
+
+namespace {
+
+constexpr int longestSilence = 10'000; // milliseconds that a run may be held up
+
+/// What the service is asked.
+struct TServiceNews {
+  TDownloadTrackingJob Unsubscribed;
+  std::optional<TAbusesRequest> Complaints; // the platform knows them
+
+  TServiceNews(const TWorkspace &workspace, int patience)
+      : Unsubscribed(RequestToService(workspace, workspace.Tracking)) {
+    Unsubscribed.TimeOut = std::min(Unsubscribed.TimeOut, patience);
+    if (!workspace.Blacklists.HasPlatform()) return;
+    Complaints = workspace.Collections.AbusesRequest();
+    Complaints->TimeOut = Unsubscribed.TimeOut;
+  }
+
+  /// Why there is no answer; empty when there is one.
+  std::string Ask(std::stop_token stop) const {
+    TDownloadTrackingJob unsubscribed = Unsubscribed;
+    unsubscribed.Silent = std::make_shared<TSilentServers>(); // once, and anew the next time
+    const THeard heard = AskWhoUnsubscribed(unsubscribed, stop);
+    if (!Complaints || !heard.NoAnswer.empty()) return heard.NoAnswer;
+    TAbusesRequest complaints = *Complaints;
+    complaints.Silent = unsubscribed.Silent;
+    return AskForAbuses(complaints, stop).Error;
+  }
+};
+
+} // namespace
+
+void HearWhoSaysNo(TWorkspace &workspace) {
+  const TServiceNews service(workspace, workspace.Options.TimeOut_Com);
+  std::string noAnswer;
+  workspace.Ask.RunWithProgress(Loc("qsAskingUnsubscribed"), true, [&](TProgress &progress) {
+    noAnswer = service.Ask(progress.Stop());
+    if (progress.Stop().stop_requested()) throw EAbort();
+  });
+  if (noAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
+  const TQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
+                           .caption = Loc("qsDialogCaptionAttention"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsSendAnyway\r\nNoBut=qsCancel",
+                           .defaultButton = Modal::No};
+  if (workspace.Ask.Ask(question).button != Modal::Yes) throw EAbort();
+}
+
+std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
+  const TBlacklistPool &pool = workspace.Blacklists.Pool;
+  RememberMessages({&workspace.Campaign.Folder, 1}, pool.Folder());
+  return [folder = pool.Folder(), selection = pool.Selection(), service = TServiceNews(workspace, longestSilence),
+          renew = workspace.SqlImports.Renewal(workspace.Blacklists.RenewedInUse())] {
+    try {
+      service.Ask({});
+      renew();
+    } catch (const ETovarelle &) { // the lists say what is known without them
+    }
+    return ReadRowlists(folder, selection, {}, Doubtful::Wait);
+  };
+}

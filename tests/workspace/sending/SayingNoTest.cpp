@@ -1,0 +1,248 @@
+// A day in a minute: two programs that share campaigns and lists, the service, a mailbox and a database send eight campaigns
+// to 400 people: at once, planned, and by the platform. 300 of them say no at a chance moment, each in a way of his own. From
+// then on they get nothing whose sending begins later than it takes to hear them. SEED=number repeats a day.
+#include "base/Files.h"
+#include "deliverability/PopSites.h"
+#include "exchange/sql/DatabaseServer.h"
+#include "exchange/sql/SqlImport.h"
+#include "online/HttpClient.h"
+#include "peers/Peers.h"
+#include "session/TrackingSettings.h"
+#include "shared/Database.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include "workspace/sending/SendFixture.h"
+#include <map>
+#include <numeric>
+#include <random>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using TClock = std::chrono::steady_clock;
+constexpr int people = 400, saying = 300;
+/// Instead of half a minute and a minute. Machines that run tests are busy.
+constexpr std::chrono::milliseconds interval = 1000ms, heardWithin = 4000ms;
+
+bool IsOfPlatform(int campaign) { return campaign == 2 || campaign == 6; }
+
+/// Of a mail: where the link with this word leads.
+std::string LinkIn(const std::string &mail, const std::string &word) {
+  std::string text;
+  for (size_t i = 0; i < mail.size(); ++i) {
+    if (mail.compare(i, 3, "=\r\n") == 0) i += 2;
+    else if (mail[i] != '=' || !std::isxdigit(mail[i + 1]) || !std::isxdigit(mail[i + 2])) text += mail[i];
+    else text += static_cast<char>(std::stoi(mail.substr(i + 1, 2), nullptr, 16)), i += 2;
+  }
+  const size_t end = text.find(">" + word + "</a>"), begin = text.rfind("href=", end) + 6;
+  return end == text.npos ? "" : Replace(text.substr(begin, text.find(text[begin - 1], begin) - begin), "&amp;", "&");
+}
+
+} // namespace
+
+class SayingNo : public SendSession {
+protected:
+  enum class Way { Link, Bounce, Complaint, Phone };
+
+  SayingNo() {
+    service.LetIn(disk / "data/");
+    for (const char *key : {"qvserviceNewSession", "qvupdatedownload", "qvserviceUpdate"})
+      services.Addresses["~" + std::string(key)] = service.ProgramsUrl() + "/qv/none";
+    services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
+    services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
+    services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
+    services.ApplyCheatsHosts();
+    WriteFile(disk / "data/Cheats.ini", "");
+    services.DeInitCheats(disk / "data/");
+    TPOPSites sites;
+    TPOPSite &site = sites.AddSite();
+    site.HostName = "127.0.0.1";
+    site.HostPort = static_cast<uint16_t>(mailbox.Port());
+    site.UserName = "me";
+    site.SetClearPassword("secret");
+    sites.Save(disk / "data/" + TPOPSites::FileName);
+    TSqlConnections connections(disk / "data/");
+    connections.Put(database.Settings());
+    connections.Save();
+    for (const char *table : {"customers", "stop"})
+      database.Run("CREATE TABLE shop." + std::string(table) + " (email VARCHAR(40))");
+    std::string values;
+    for (int i = 0; i < people; ++i) values += (i ? ",('" : "('") + Address(i) + "')";
+    database.Run("INSERT INTO shop.customers VALUES " + values);
+    server.OnData = [this](const TMailServer::TMail &mail) {
+      const std::lock_guard lock(mutex);
+      for (const std::string &address : mail.Recipients) begun[address] = TClock::now();
+      return "";
+    };
+    server.OnMessage = [this](const TMailServer::TMail &mail) {
+      std::this_thread::sleep_for(8ms);
+      const size_t subject = mail.Text.find("Subject: News ");
+      const std::lock_guard lock(mutex);
+      for (const std::string &address : mail.Recipients)
+        left.emplace(address, TMessage{mail.Text[subject + 14] - '0', begun[address]});
+      return "";
+    };
+  }
+
+  TImportedList FromDatabase(const std::string &table) {
+    return workspace->SqlImports
+        .Import({.Connection = database.Settings(),
+                 .Table = table,
+                 .Request = "SELECT email FROM " + table,
+                 .Refresh = true})
+        .value();
+  }
+  void Make(int number, bool fromDatabase, bool byPlatform, UnsubscribeKind kind) {
+    const std::string folder = disk / ("CampaignPath/C" + std::to_string(number) + "/");
+    campaign().SetDirty(false);
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(folder));
+    if (fromDatabase) ASSERT_EQ(workspace->Recipients.ReplaceWith(FromDatabase("customers")), people);
+    else MakeList(people);
+    campaign().Content.SetText("News");
+    campaign().Content.SetSource("<html><body><a href='http://127.0.0.1:9/offer'>offer</a> "
+                                 "<a href='http://127.0.0.1:9/bye'>bye</a></body></html>");
+    campaign().Content.Change([&](TMessageRecords &message) {
+      message.TrackingActive = true;
+      message.Links.UnsubscribeTrackedLink("http://127.0.0.1:9/bye", true);
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News " + std::to_string(number);
+    });
+    campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+      preferences.PauseCount = 0;
+      preferences.Routing.Use = byPlatform;
+      preferences.Blacklists = {"DefaultEmails.dbe", "DefaultDomains.dbd", "Phone.dbe"};
+    });
+    TTrackingSettings(*workspace).SetTrackingUSBKind(kind);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  }
+  std::unique_ptr<TChildProcess> StartProgram(const std::string &name, const std::string &day) {
+    const std::string home = disk / (name + "/");
+    CopyTree(disk / "data/", home + "data");
+    WriteFile(home + "day", day);
+    TSettings own(home + ".config/Tovarelle/Settings.ini");
+    own.Write("\\Paths", "AppData", home + "data/");
+    const std::string program = std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/office_program";
+    return std::make_unique<TChildProcess>(
+        std::vector<std::string>{"env", "HOME=" + home, "XDG_CONFIG_HOME=" + home + ".config",
+                                 "LISTS_INTERVAL=" + std::to_string(interval.count()), program, home + "day"},
+        home + "output");
+  }
+
+  /// False when he has no mail yet.
+  bool Unsubscribe(const std::string &who) {
+    std::string link;
+    for (const TMailServer::TMail &mail : server.Mails())
+      if (mail.Recipients.front() == who) link = LinkIn(mail.Text, "bye");
+    if (link.empty()) return false;
+    TRequestHttpParams request;
+    request.SetAddress(ParseURL(link));
+    request.IsGet = request.FollowRedirects = false;
+    const int status = RequestHttp(request);
+    EXPECT_TRUE(status == 200 || status == 302) << status << " " << link;
+    return true;
+  }
+  void SayNo(const std::string &who, Way way) {
+    switch (way) {
+    case Way::Bounce:
+      return mailbox.AddMail(who,
+                             "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n\r\n<" +
+                                 who + ">: host mx.example.com said: 550 5.1.1 User unknown\r\n");
+    case Way::Complaint:
+      TDatabase(service.Data() + "Service.db")
+          .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1',?,'20260101','1')")
+          .Run(who);
+      break;
+    case Way::Phone: database.Run("INSERT INTO shop.stop VALUES ('" + who + "')"); break;
+    case Way::Link: Unsubscribe(who);
+    }
+    heard[who] = TClock::now();
+  }
+  /// Mail is heard when somebody has collected it.
+  void LookForBounces() {
+    const std::string list = ReadFileIfExists(disk / ("BlacklistPath/" + std::string(ListName::Bounces))).value_or("");
+    for (const auto &[who, way] : said)
+      if (way == Way::Bounce && !heard.contains(who) && list.find(who + "\t") != list.npos) heard[who] = TClock::now();
+  }
+
+  TServicePeer service{0, "[Mail]\nServer=localhost:" + std::to_string(server.Port()) + "\nRetrySeconds=1"};
+  TDatabaseServer database;
+  TPopPeer mailbox;
+  std::mutex mutex;
+  struct TMessage {
+    int Campaign;
+    TClock::time_point Begin;
+  };
+  std::map<std::string, TClock::time_point> begun; // the latest message, by recipient
+  std::multimap<std::string, TMessage> left;
+  std::map<std::string, Way> said;
+  std::map<std::string, TClock::time_point> heard;
+};
+
+TEST_F(SayingNo, IsHeardWhicheverComputerSends) {
+  const char *given = std::getenv("SEED");
+  const auto seed = given ? std::strtoul(given, nullptr, 10) : std::random_device()();
+  SCOPED_TRACE("SEED=" + std::to_string(seed));
+  std::mt19937 random(static_cast<std::mt19937::result_type>(seed));
+
+  const std::string stop = disk / "BlacklistPath/Phone.dbe";
+  WriteFile(stop, "");
+  workspace->SqlImports.SetAutoUpdate(stop, FromDatabase("stop").Refresh);
+  for (int number = 1; number <= 8; ++number)
+    ASSERT_NO_FATAL_FAILURE(Make(number, number % 3 == 0, IsOfPlatform(number),
+                                 number % 2 ? UnsubscribeKind::Own : UnsubscribeKind::Service));
+  std::string list = "Email\r\n";
+  for (int i = 0; i < people; ++i) list += Address(i) + "\r\n";
+  WriteFile(disk / "list.txt", list);
+  workspace.reset();
+  const auto first =
+      StartProgram("first", "send C1\ncollect\nresults C1\narchive C5\nsend C3\ncollect\nrestore C5\nsend C5\n"
+                            "collect\nplan C7 3\n");
+  const auto second =
+      StartProgram("second", "wait 1\nsend C2\ncollect\nreplace C4 " + disk.Path() +
+                                 "list.txt\nplan C4 2\ncollect\nsend C6\ncollect\nresults C1\nsend C8\n");
+
+  std::vector<int> order(people);
+  std::iota(order.begin(), order.end(), 0);
+  std::ranges::shuffle(order, random);
+  const auto begin = TClock::now();
+  for (size_t next = 0; first->Running() || second->Running();) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(random() % 150));
+    LookForBounces();
+    if (next == saying) continue;
+    const std::string who = Address(order[next]);
+    const Way way = static_cast<Way>(std::max<int>(random() % 5, 1) - 1); // every second one by a link
+    if (way == Way::Link &&
+        !std::ranges::any_of(server.Mails(), [&](const auto &mail) { return mail.Recipients.front() == who; }))
+      continue; // somebody whom no mail has reached yet
+    ++next;
+    said[who] = way;
+    SayNo(who, way);
+  }
+  for (size_t before = 0; before != server.Mails().size();
+       std::this_thread::sleep_for(2s)) // the platform is still at it
+    before = server.Mails().size();
+  const auto length = std::chrono::duration_cast<std::chrono::seconds>(TClock::now() - begin).count();
+
+  const std::string output = ReadFile(disk / "first/output") + "\n" + ReadFile(disk / "second/output");
+  EXPECT_EQ(said.size(), size_t{saying}) << output;
+  int spared = 0;
+  for (const auto &[who, when] : heard) {
+    const auto [from, to] = left.equal_range(who);
+    spared += 8 - static_cast<int>(std::distance(from, to));
+    for (auto message = from; message != to; ++message) {
+      if (IsOfPlatform(message->second.Campaign)) continue; // it has its list already
+      const std::chrono::duration<double> late = message->second.Begin - when;
+      EXPECT_LE(late, heardWithin) << who << " said no in way " << static_cast<int>(said[who]) << ", and campaign "
+                                   << message->second.Campaign << " came " << late.count() << " s later";
+    }
+  }
+  for (int i = saying; i < people; ++i)
+    EXPECT_EQ(left.count(Address(order[static_cast<size_t>(i)])), 8u) << "who never said no gets all campaigns";
+  std::printf("%lld seconds, %zu messages, %zu people heard, %d messages not sent to them\n",
+              static_cast<long long>(length), left.size(), heard.size(), spared);
+  if (HasFailure()) std::printf("%s\n", output.c_str());
+}

@@ -1,0 +1,164 @@
+// Hours pass while a campaign is being sent or waits for its time, and its folder belongs to others too: they rename it,
+// delete it, save another text or other people. Nobody gets the message twice, nobody is left out, and their work stays.
+#include "campaign/CampaignFiles.h"
+#include "recipients/PastedRows.h"
+#include "sending/PlannedSend.h"
+#include "workspace/sending/SendFixture.h"
+#include <filesystem>
+#include <set>
+#include <thread>
+
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+class SharedCampaign : public SendSession {
+protected:
+  /// Does it once, when so many have the message.
+  void After(size_t mails, std::function<void()> change) {
+    server.OnMessage = [this, mails, change = std::move(change)](const TMailServer::TMail &) {
+      if (server.Mails().size() + 1 == mails) change();
+      return "";
+    };
+  }
+  /// The same in the program's own thread, as people do it.
+  void AfterAsPerson(size_t mails, std::function<void()> change) {
+    server.OnMessage = [](const TMailServer::TMail &) { // so that the progress is told in time
+      std::this_thread::sleep_for(std::chrono::milliseconds(3));
+      return "";
+    };
+    QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged,
+                     [this, mails, change = std::move(change), isDone = false]() mutable {
+                       if (server.Mails().size() >= mails && !std::exchange(isDone, true)) change();
+                     });
+  }
+  void WhenWaiting(std::function<void()> change) {
+    QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [change = std::move(change)](SendStage stage) {
+      if (stage == SendStage::Waiting) change();
+    });
+  }
+  /// Another program has the campaign open too.
+  void AsColleague(const std::function<void(TWorkspace &colleague)> &work) {
+    TWorkspace colleague(settings, ask, dialogs);
+    ASSERT_TRUE(colleague.Campaigns.Open(Folder()));
+    work(colleague);
+    colleague.Campaign.SetDirty(true);
+    ASSERT_TRUE(colleague.Campaigns.SaveCampaign());
+  }
+  void EverybodyHasItOnce(int people) {
+    const std::vector<std::string> reached = server.Reached();
+    EXPECT_THAT(reached, SizeIs(people));
+    EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
+  }
+  std::string Stored(const char *file) const { return ReadFile(Folder() + file); }
+  std::string Other() const { return disk / "CampaignPath/Summer/"; }
+};
+
+TEST_F(SharedCampaign, ARenamedCampaignKnowsWhomTheSendHasReached) {
+  MakeList(300);
+  After(37, [this] { std::filesystem::rename(Folder(), Other()); });
+  EXPECT_NE(Send(), "OK");
+  EXPECT_FALSE(DirectoryExists(Folder())) << "nobody makes it anew";
+  if (DirectoryExists(Folder())) std::system(("find " + Folder()).c_str());
+  EXPECT_EQ(campaign().Folder, Other());
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("\"Summer\"")));
+  const size_t first = server.Mails().size();
+  EXPECT_LT(first, 40u);
+  EXPECT_EQ(campaign().SentCount(), static_cast<int>(first));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EverybodyHasItOnce(300);
+}
+
+TEST_F(SharedCampaign, ADeletedCampaignIsSavedAnewWithThoseWhoHaveIt) {
+  MakeList(300);
+  After(37, [this] { std::filesystem::remove_all(Folder()); });
+  EXPECT_NE(Send(), "OK");
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(std::string(campaign().Folder))) << "the disk knows them";
+  EXPECT_EQ(campaign().SentCount(), static_cast<int>(server.Mails().size()));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EverybodyHasItOnce(300);
+}
+
+TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
+  MakeList(100);
+  AfterAsPerson(30, [this] {
+    AsColleague([](TWorkspace &colleague) {
+      colleague.Campaign.Content.SetText("Corrected, {Name}");
+      colleague.Recipients.SetCell(colleague.Campaign.Recipients.Get(99), 1, "Corrected name");
+    });
+  });
+  const size_t asked = ask.Asked.size();
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_EQ(ask.Asked.size(), asked) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(Stored(CampaignFile::Text), HasSubstr("Corrected"));
+  EXPECT_THAT(Stored(CampaignFile::Recipients), HasSubstr("Corrected name"));
+  EXPECT_THAT(Stored(CampaignFile::History), HasSubstr("100 messages sent"));
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  EXPECT_EQ(campaign().Preferences.SendCount, 100);
+  EXPECT_EQ(Send(), "") << "nobody is left";
+  EverybodyHasItOnce(100);
+}
+
+TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
+  MakeList(4);
+  WhenWaiting([this] {
+    AsColleague([](TWorkspace &colleague) {
+      TDataList &people = colleague.Campaign.Recipients;
+      colleague.Recipients.SetCell(people.Get(0), people.GetFieldByContent(ContentKind::Email), "new@x.example");
+      people.Get(1).SetFlag(RowFlag::ToDelete, true);
+      people.Rows().PackToDelete();
+      colleague.Recipients.InsertLines(-1, {"late@x.example", {people.GetFieldByContent(ContentKind::Email)}});
+    });
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(2), Address(3), "late@x.example", "new@x.example"));
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1", "1"));
+}
+
+TEST_F(SharedCampaign, NoTextLeavesThatIsntTheCampaignsAnyMore) {
+  MakeList(2);
+  WhenWaiting(
+      [this] { AsColleague([](TWorkspace &colleague) { colleague.Campaign.Content.SetText("Corrected, {Name}"); }); });
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), Loc("qsSendScheduledAborted"));
+  EXPECT_THAT(server.Mails(), IsEmpty());
+  EXPECT_THAT(Stored(CampaignFile::Text), HasSubstr("Corrected"));
+
+  const auto again = QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [this](SendStage stage) {
+    if (stage == SendStage::Waiting)
+      AsColleague([](TWorkspace &colleague) { colleague.Campaign.Content.SetText("Corrected twice, {Name}"); });
+  });
+  ask.Answer(Modal::Yes);
+  Send(false, IncSecond(TDateTime::Now(), 2));
+  EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle && server.Mails().size() == 2; }));
+  QObject::disconnect(again);
+  for (const TMailServer::TMail &mail : server.Mails()) EXPECT_THAT(mail.Text, HasSubstr("Corrected twice, N"));
+}
+
+TEST_F(SharedCampaign, APlannedSendIsRememberedUntilSomebodyHasAnswered) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  RememberPlannedSend(settings, {Folder(), IncMinute(TDateTime::Now(), -60), campaign().Preferences.CampaignId});
+  workspace.reset();
+  const std::string elsewhere = disk / "Spring";
+  std::filesystem::rename(Folder(), elsewhere); // the share isn't there yet
+  Start();
+  for (int start = 0; start < 2; ++start) {
+    ask.Answer(Modal::Yes); // ask again
+    workspace->Campaigns.RecallPlannedSend();
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("\"Spring\""));
+  }
+  std::filesystem::rename(elsewhere, Other());
+  ask.Answer(Modal::Yes);
+  workspace->Campaigns.RecallPlannedSend();
+  EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+  EXPECT_EQ(campaign().Folder, Other());
+  EXPECT_FALSE(FindPlannedSend(settings));
+}
