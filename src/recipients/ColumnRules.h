@@ -40,11 +40,7 @@ void NoSpaceInColumns(TDataList &list);
 bool AddSentCol(TDataList &list);
 bool AddMD5Col(TDataList &list);
 bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose = {});
-/// For links whose clicks are counted, or were.
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links);
-/// Empty columns of links that have left the message go, as after a paste that was taken back. Only for a campaign that
-/// nobody has got: else their clicks may still come.
-void DropLinksCols(TDataList &list, const TTrackedLinks &links);
 
 /// Columns of somebody else's list that only sound like the program's own get other names: "2024" is no tracked link,
 /// "Envoyé" with dates or remarks holds no sent flags, "MD5" with other digests no keys.

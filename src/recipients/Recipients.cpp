@@ -7,6 +7,7 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"

@@ -6,7 +6,6 @@
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Html.h"
-#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -169,22 +168,6 @@ bool TextVersionIsCorrect(std::string_view text) {
     if (sample && TrimView(*sample) == typed) return false;
   }
   return true;
-}
-
-std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
-  std::vector<std::string> found;
-  for (const char *language : {"fr", "us", "de", "es"}) {
-    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + language + "/Header.ini");
-    const auto compare = [&](const std::string &value, const char *section, const char *key) {
-      const bool isSample = !value.empty() && Trim(value) == Trim(sample.ReadString(section, key));
-      if (isSample && std::find(found.begin(), found.end(), value) == found.end()) found.push_back(value);
-    };
-    compare(header.FromName, "From", "Name");
-    compare(header.FromMail, "From", "Email");
-    if (usesOrganization) compare(header.Organization, "Others", "Organization");
-    compare(header.Subject, "Others", "Subject");
-  }
-  return found;
 }
 
 bool SMTPParamsEmpty(const TSmtpSetup &smtp) { return TrimView(smtp.Server).empty() && TrimView(smtp.Sender).empty(); }

@@ -11,7 +11,7 @@ struct TSendRefusal {
   std::string Text;
   SendPlace Place = SendPlace::None;
   bool Html = false;
-  const char *Field = ""; // where the caret belongs, by its id on that page; in the message see SelectInMessage
+  const char *Field = ""; // where the caret belongs, by its id on that page
 };
 
 /// Says so, and shows the place.
@@ -27,8 +27,6 @@ std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessage
 
 /// False for the text version of an example campaign, which nobody meant to send.
 bool TextVersionIsCorrect(std::string_view text);
-/// What the sender, his company and the subject still have of an example campaign.
-std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization);
 /// The server of an example, or none at all.
 bool SMTPParamsEmpty(const TSmtpSetup &smtp);
 bool SMTPParamsDemo(const TSmtpSetup &smtp);

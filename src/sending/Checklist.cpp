@@ -4,11 +4,12 @@
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Recipients.h"
-#include "sending/CampaignChecks.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
+#include "shared/Folders.h"
 #include "shared/Html.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/Strings.h"
@@ -103,6 +104,22 @@ bool HasFollowedLinks(const TMessageContent &content) {
 }
 
 } // namespace
+
+std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
+  std::vector<std::string> found;
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + language + "/Header.ini");
+    const auto compare = [&](const std::string &value, const char *section, const char *key) {
+      const bool isSample = !value.empty() && Trim(value) == Trim(sample.ReadString(section, key));
+      if (isSample && std::find(found.begin(), found.end(), value) == found.end()) found.push_back(value);
+    };
+    compare(header.FromName, "From", "Name");
+    compare(header.FromMail, "From", "Email");
+    if (usesOrganization) compare(header.Organization, "Others", "Organization");
+    compare(header.Subject, "Others", "Subject");
+  }
+  return found;
+}
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), header_(session.Campaign.Content.HeaderInfos),

@@ -5,6 +5,7 @@
 #include "session/Session.h"
 #include <string>
 #include <string_view>
+#include <vector>
 
 class TRecipients;
 
@@ -45,6 +46,9 @@ private:
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_;
   const int objects_, embedded_, people_, unsent_, tests_;
 };
+
+/// What the sender, his company and the subject still have of an example campaign.
+std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization);
 
 /// Where a link of the checklist leads: its address names a place to mend something ("header", "testandsend").
 SendPlace PlaceOfLink(std::string_view address);

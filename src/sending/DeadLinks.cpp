@@ -1,6 +1,6 @@
 #include "sending/DeadLinks.h"
 #include "message/WrittenAddresses.h"
-#include "sending/CampaignChecks.h"
+#include "sending/Checklist.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

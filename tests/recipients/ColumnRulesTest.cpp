@@ -1,5 +1,6 @@
 #include "recipients/ColumnRules.h"
 #include "message/ReferenceFiles.h"
+#include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
 
