@@ -10,8 +10,8 @@
 #include "service/LinkTarget.h"
 #include "service/RecipientPages.h"
 #include "service/Store.h"
-#include "service/TrackedAddress.h"
 #include "service/Visit.h"
+#include "shared/TrackedAddress.h"
 
 class TRecipientRoutes {
 public:

@@ -8,6 +8,7 @@
 #include "recipients/Recipients.h"
 #include "routing/SessionTexts.h"
 #include "sending/SendSession.h"
+#include "sending/SentFlags.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "ui/Icons.h"
@@ -21,7 +22,7 @@
 /// The hidden clicks of the support team: everybody counts as reached, or nobody, which may mail a whole list again.
 static void RazSent(TWorkspace &workspace, bool sent) {
   if (!workspace.Campaign.IsOpen() || workspace.Sending.Stage() != SendStage::Idle) return;
-  const TQuestion question{.text = Loc(sent ? "qsConfirmAllSent" : "qsConfirmRAZSecurity"),
+  const TQuestion question{.text = sent ? Loc("qsConfirmAllSent") : QuestionBeforeClear(workspace.Campaign),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,

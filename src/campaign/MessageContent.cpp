@@ -210,13 +210,19 @@ void TMessageContent::UpdateObjectList(const TAddresses &found) {
 }
 
 void TMessageContent::CheckTrackedLinks(const TFound &found) {
+  std::vector<std::string> added;
   for (const auto &address : found.links)
     if (SupportedTrackingProtocol(address) && !Links.Find(address)) {
       // Older versions kept addresses without their escapes: such a link keeps its id.
       if (const std::string older = WebString(address); older != address && !found.links.contains(older))
         records_.Links.ChangeAddress(older, address);
-      if (!Links.Find(address)) records_.Links.AddTrackedLink(address, false);
+      if (!Links.Find(address)) added.push_back(address);
     }
+  // They get their ids as they stand in the page: people know links by these as the first, the second ...
+  std::ranges::stable_sort(added, {}, [this](const std::string &address) {
+    return source_.find(AddressInHtml(address, CorrectHtmlLinksSep));
+  });
+  for (const std::string &address : added) records_.Links.AddTrackedLink(address, false);
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());

@@ -57,5 +57,5 @@ void ImportLinkIntoBase(TCRM &crm, const TCampaignDocument &campaign, int64_t id
   crm.Database().Prepare("DELETE FROM LIEN WHERE IDCa = ?").Run(id);
   TStatement add = crm.Database().Prepare("INSERT OR REPLACE INTO LIEN(IDCa, IDLi, Nom) VALUES(?, ?, ?)");
   for (const TTrackedLink &link : campaign.Content.Links.Items())
-    if (link.Tracked) add.Run(id, int64_t{link.LinkId}, ToCrm(link.Url));
+    if (link.Tracked || link.Hits > 0) add.Run(id, int64_t{link.LinkId}, ToCrm(link.Url));
 }

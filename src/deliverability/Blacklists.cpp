@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
+#include "campaign/FormerMessages.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
@@ -412,30 +413,40 @@ void TBlacklists::DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &
   ReadChangedFiles();
 }
 
-int TBlacklists::GetCampaignNPAICount() const {
+bool TBlacklists::HearsOfComplaints() const {
+  const int column = Abuses.Edited.Columns().Source;
+  for (const TRow row : Abuses.Edited.Rows.Rows())
+    if (const std::string_view source = row.GetField(column);
+        source != ListSource::Manual && source != ListSource::File)
+      return true;
+  return false;
+}
+
+TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, bool byDate) const {
   constexpr int Soon = 14; // days: people don't look into the mailbox each day
   const TCampaign &campaign = session_.Campaign;
   const TDateTime sent = FirstSending(campaign.Preferences);
-  const TBounceColumns columns = Bounces.Edited.Columns();
-  const int entry = Bounces.Edited.EntryColumn();
-  std::set<std::string> people;
-  for (const TRow row : Bounces.Edited.Rows.Rows()) {
-    const std::string_view source = row.GetField(columns.Source);
-    if (source == ListSource::Pop || source == ListSource::MessageFiles || source == ListSource::Outlook) {
-      const TDateTime date = ReadListDate(row.GetField(columns.Date));
-      if (!sent || !date || date < IncDay(sent, -1) || date > IncDay(sent, Soon)) continue;
-    } else if (!EqualNoCase(source, campaign.Preferences.CampaignId)) {
-      continue;
-    }
-    if (std::string key = KeyOfAddress(row.GetField(entry), campaign.Recipients); campaign.Reached.Has(key))
-      people.insert(std::move(key));
-  }
-  return static_cast<int>(people.size());
-}
+  const auto cameSoon = [&](TDateTime date) {
+    return sent && date && date >= IncDay(sent, -1) && date <= IncDay(sent, Soon);
+  };
+  std::set<std::string, std::less<>> messages{campaign.Preferences.Tracking.Id};
+  for (const TFormerMessage &former : ReadFormerMessages(campaign.Preferences.Tracking.FormerIds))
+    messages.insert(former.Id);
 
-int TBlacklists::CountOfCampaign(const TList &list, std::string_view campaignId) const {
-  const int column = list.Edited.Columns().Source;
-  int count = 0;
-  for (const TRow row : list.Edited.Rows.Rows()) count += EqualNoCase(row.GetField(column), campaignId);
-  return count;
+  const TBounceColumns columns = list.Edited.Columns();
+  const int entry = list.Edited.EntryColumn();
+  std::set<std::string> people, byPlatform;
+  for (const TRow row : list.Edited.Rows.Rows()) {
+    const TSourceOfRow source(row.GetField(columns.Source));
+    const bool isPlatform = !source.Name.empty() && EqualNoCase(source.Name, campaign.Preferences.CampaignId);
+    const bool isMeant = isPlatform || (source.Message.empty() ? byDate && source.IsMail() &&
+                                                                     cameSoon(ReadListDate(row.GetField(columns.Date)))
+                                                               : messages.contains(source.Message));
+    if (!isMeant) continue;
+    std::string key = KeyOfAddress(row.GetField(entry), campaign.Recipients);
+    if (!campaign.Reached.Has(key)) continue;
+    if (isPlatform) byPlatform.insert(key);
+    people.insert(std::move(key));
+  }
+  return {static_cast<int>(people.size()), static_cast<int>(byPlatform.size())};
 }

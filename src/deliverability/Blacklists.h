@@ -112,11 +112,17 @@ public:
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
   /// The account includes the routing platform, which knows of bounces and complaints.
   bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
-  /// People whom the open campaign has reached and whose mail came back: the platform names the campaign, mailboxes don't,
-  /// but then it came back soon after the sending.
-  int GetCampaignNPAICount() const;
-  /// Rows of the complaints that name the campaign.
-  int GetCampaignAbusesCount(std::string_view campaignId) const { return CountOfCampaign(Abuses, campaignId); }
+  /// People whom the open campaign has reached, and of whom a list tells something about it.
+  struct TPeopleOfCampaign {
+    int All = 0, ByPlatform = 0;
+  };
+  /// The platform names the campaign, and so does a mail that quotes its message. One that quotes nothing counts when it came
+  /// back soon after the sending.
+  TPeopleOfCampaign GetCampaignNPAICount() const { return CountOfCampaign(Bounces, true); }
+  TPeopleOfCampaign GetCampaignAbusesCount() const { return CountOfCampaign(Abuses, false); }
+
+  /// Somebody reports complaints here at all: without that, none doesn't mean none.
+  bool HearsOfComplaints() const;
 
 signals:
   /// Other rows are shown, or another list.
@@ -130,7 +136,7 @@ private:
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
   void Tell(const std::string &text, int picture);
-  int CountOfCampaign(const TList &list, std::string_view campaignId) const;
+  TPeopleOfCampaign CountOfCampaign(const TList &list, bool byDate) const;
   std::string LineForExport(const TList &list, const TRow &row) const;
 
   TSession &session_;

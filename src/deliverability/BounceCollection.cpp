@@ -5,16 +5,20 @@
 #include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "online/NetworkJobs.h"
 #include "routing/RoutingServer.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
 #include <future>
+#include <map>
 #include <utility>
 
 namespace {
@@ -34,11 +38,55 @@ std::vector<std::string> WhoUnsubscribes(const TReturnedMailResult &mail) {
   return people;
 }
 
+/// What a mail tells of the person it is about.
+struct TMailFinding {
+  TMailedPerson Person;
+  std::string Key; // of whom the quoted message was sent to
+};
+using TMailFindings = std::vector<TMailFinding>;
+
+TMailFinding FindingOf(const TReturnedMailResult &mail) {
+  const std::string today = ListDate();
+  const std::string date = FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(mail.ReceivedAt * 1000)));
+  return {{IsEmail(mail.Address) ? mail.Address : "", mail.Message.Campaign,
+           mail.ReceivedAt > 0 && date < today ? date : today},
+          mail.Message.Recipient};
+}
+
+/// Mail providers hide who complained, or give another address for it. The links of the quoted message name the person by a
+/// key, and this workstation knows to whom it has written. Who stays unknown gets nothing more all the same.
+std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBouncesRequest &request) {
+  std::map<std::string, std::string, std::less<>> hidden; // addresses by key
+  for (const auto &[person, key] : complaints)
+    if (!key.empty() && lowercaseStringToMd5(person.Address) != key) hidden[key] = person.Address;
+  if (!hidden.empty() && !request.ApplicationData.empty())
+    AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
+      const auto found = hidden.find(lowercaseStringToMd5(TrimView(address)));
+      if (found != hidden.end()) found->second = TrimView(address);
+    });
+  std::vector<TMailedPerson> people;
+  TUnsettledPeople unknown;
+  for (const auto &[person, key] : complaints) {
+    const auto found = hidden.find(key);
+    const std::string &address = found == hidden.end() ? person.Address : found->second;
+    if (address.empty()) unknown.push_back({key, ListName::DefaultEmails});
+    else people.push_back({address, person.Message, person.Date});
+  }
+  if (!unknown.empty())
+    ChangeUnsettled(request.BlacklistsFolder, [&](TUnsettledPeople &unsettled) {
+      for (const TUnsettledPerson &person : unknown)
+        if (std::ranges::find(unsettled, person) == unsettled.end()) unsettled.push_back(person);
+    });
+  return people;
+}
+
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
 class TExamination {
 public:
   explicit TExamination(const TMailStore &store) : store_(store) {}
-  std::vector<std::string> Addresses, Unsubscribed;
+  std::vector<TMailedPerson> Bounces;
+  TMailFindings Complaints;
+  std::vector<std::string> Unsubscribed;
   std::vector<int> Done; // numbers of mails that nobody needs any more
   std::string Subject;   // of the last one
   int Count = 0;
@@ -71,10 +119,13 @@ private:
       ++Count;
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
-      if (isBounce) Addresses.push_back(mail.Address);
-      const std::vector<std::string> leaving = isBounce ? std::vector<std::string>() : WhoUnsubscribes(mail);
+      const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
+      const bool isReport = isBounce || isComplaint;
+      if (isBounce) Bounces.push_back(FindingOf(mail).Person);
+      if (isComplaint) Complaints.push_back(FindingOf(mail));
+      const std::vector<std::string> leaving = isReport ? std::vector<std::string>() : WhoUnsubscribes(mail);
       Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
-      if (isBounce || mail.AutoReply || !leaving.empty()) Done.push_back(number);
+      if (isReport || mail.AutoReply || !leaving.empty()) Done.push_back(number);
     }
   }
 
@@ -94,8 +145,8 @@ void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
 
 } // namespace
 
-void CollectMails(TProgress &progress, TMailStore &store, const std::string &blacklistsFolder, std::string_view source,
-                  bool deleteMails, std::vector<std::string> &collected, TBouncesResults &results) {
+void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest &request, std::string_view source,
+                  bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results) {
   TExamination mails(store);
   try {
     Examine(progress, store, mails);
@@ -107,17 +158,20 @@ void CollectMails(TProgress &progress, TMailStore &store, const std::string &bla
   mails.Finish();
   results.Examined += mails.Count;
   // What was found until then counts.
-  if (!mails.Addresses.empty()) AddBounceToList(blacklistsFolder, mails.Addresses, source);
+  const std::string &folder = request.BlacklistsFolder;
+  const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
+  if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
+  if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
   if (!mails.Unsubscribed.empty())
-    results.Unsubscribed += AddToBlacklist(blacklistsFolder + ListName::DefaultEmails, mails.Unsubscribed);
-  results.Found += static_cast<int>(mails.Addresses.size());
-  collected.insert(collected.end(), mails.Addresses.begin(), mails.Addresses.end());
+    results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
+  results.Found += static_cast<int>(mails.Bounces.size());
+  collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
   if (results.Error.empty()) store.Delete(deleteMails ? mails.Done : std::vector<int>());
 }
 
 namespace {
 
-void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<std::string> &collected,
+void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMailedPerson> &collected,
                      TBouncesResults &results) {
   for (const TBounceMailbox &account : request.Accounts) {
     const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
@@ -125,7 +179,7 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<std:
     TPopStore mailbox(account.Setup, job.Stop());
     mailbox.IsRecipient = request.IsRecipient;
     if (request.Silent) mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
-    CollectMails(job, mailbox, request.BlacklistsFolder, ListSource::Pop, account.DeleteIfNPAI, collected, results);
+    CollectMails(job, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);
     if (!results.Error.empty()) return;
   }
 }
@@ -182,23 +236,23 @@ void CollectRouting(TJob &job, const TBouncesRequest &request, TBouncesResults &
 
 void Collect(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {
   if (!request.Routing.Servers.empty()) return CollectRouting(job, request, results);
-  std::vector<std::string> collected;
+  std::vector<TMailedPerson> collected;
   std::string_view source = ListSource::Pop;
   if (request.Outlook.Open) {
     source = ListSource::Outlook;
     TOutlookStore outlook(request.Outlook.Open, request.Outlook.Folders);
     outlook.IsRecipient = request.IsRecipient;
-    CollectMails(job, outlook, request.BlacklistsFolder, source, false, collected, results);
+    CollectMails(job, outlook, request, source, false, collected, results);
   } else if (request.MessageFolder.empty()) {
     CollectAccounts(job, request, collected, results);
   } else {
     source = ListSource::MessageFiles;
     TMessageFolder folder(request.MessageFolder);
     folder.IsRecipient = request.IsRecipient;
-    CollectMails(job, folder, request.BlacklistsFolder, source, request.DeleteFiles, collected, results);
+    CollectMails(job, folder, request, source, request.DeleteFiles, collected, results);
   }
   if (!request.Keep && results.Error.empty())
-    AddBounceToList(request.BlacklistsFolder, collected, source, ReplacedBounces::Collected);
+    AddMailedBounces(request.BlacklistsFolder, collected, source, ReplacedBounces::Collected);
 }
 
 } // namespace

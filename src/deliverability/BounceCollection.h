@@ -1,11 +1,12 @@
 // Collects the people who couldn't be reached into the list of bounces: from mailboxes, from folders of message files,
-// and from the routing platform, which knows them by campaign.
+// and from the routing platform, which knows them by campaign. Mails also tell who has complained, or wants no more.
 //
 // Whatever happens on the way, no bounce is lost: the list is saved before a mail that told of it is deleted, and the
 // rows that a collection replaces go in the same moment in which the new ones come, at the end of a good run.
 #pragma once
 #include "deliverability/MailStore.h"
 #include "deliverability/OutlookSession.h"
+#include "deliverability/lists/CollectedRows.h"
 #include "jobs/Jobs.h"
 #include "online/SilentServers.h"
 #include <memory>
@@ -16,6 +17,7 @@
 struct TBouncesResults {
   int Examined = 0, Found = 0;
   int Unsubscribed = 0;   // people who asked by mail
+  int Complaints = 0;     // new ones that mails told of
   std::string Error = {}; // empty when all went well
 };
 
@@ -26,7 +28,8 @@ struct TBounceMailbox {
 
 struct TBouncesRequest {
   std::string BlacklistsFolder;
-  bool Keep = true; // else the rows of the same kind are replaced
+  std::string ApplicationData = {}; // knows to whom this workstation has written
+  bool Keep = true;                 // else the rows of the same kind are replaced
 
   // One of these is filled
   std::vector<TBounceMailbox> Accounts = {}; // one after the other, up to the first that fails
@@ -52,5 +55,5 @@ struct TBouncesRequest {
 [[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,
                                          TJobCallbacks<TBouncesResults> callbacks);
 /// The same on the thread that calls it. `collected` gets what was found, for the callers of several stores.
-void CollectMails(TProgress &progress, TMailStore &store, const std::string &blacklistsFolder, std::string_view source,
-                  bool deleteMails, std::vector<std::string> &collected, TBouncesResults &results);
+void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest &request, std::string_view source,
+                  bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results);

@@ -11,6 +11,7 @@ namespace {
 
 template <class TRequest> void Complete(TRequest &request, const TSession &session, const TTrackingActions &tracking) {
   const std::string &data = session.Folders.ApplicationData();
+  request.ApplicationData = data;
   request.BlacklistsFolder = session.Folders.Blacklists;
   request.TimeOut = session.Options.TimeOut_Com;
   request.Proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
@@ -75,8 +76,7 @@ bool TCollections::UpdateAbuses(TCallbacks callbacks) {
 
 TAbusesRequest TCollections::AbusesRequest() const {
   const std::string &account = session_.Account.RoutID;
-  TAbusesRequest request{.ApplicationData = session_.Folders.ApplicationData(),
-                         .Account = account.empty() ? "0" : account};
+  TAbusesRequest request{.Account = account.empty() ? "0" : account};
   Complete(request, session_, tracking_);
   return request;
 }
@@ -111,6 +111,7 @@ std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
   std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
                                    : LocFormat("qsBounceReport", results.Examined, results.Found);
   if (results.Unsubscribed > 0) report += "\r\n" + LocFormat("qsUnsubscribedByMail", results.Unsubscribed);
+  if (results.Complaints > 0) report += "\r\n" + LocFormat("qsComplaintsByMail", results.Complaints);
   return WithError(report, "qsBounceReportError", results.Error);
 }
 

@@ -127,7 +127,7 @@ uint32_t TShownRows::NumberOf(std::string_view code) {
 }
 
 TShownRows::TEntry TShownRows::EntryOf(const TRow &row, const TBounceColumns &columns) {
-  const std::string_view source = row.GetField(columns.Source);
+  const std::string_view source = TSourceOfRow(row.GetField(columns.Source)).Name;
   const std::string_view code = causes_ ? CodeOf(row.GetField(columns.Cause), source) : "-";
   uint8_t key = 0;
   while (key < OwnCampaign && !EqualNoCase(source, sourceCodes[key].Source)) ++key;

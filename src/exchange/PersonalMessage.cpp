@@ -7,6 +7,7 @@
 #include "message/HtmlReferences.h"
 #include "message/MsgBuilder.h"
 #include "message/QuotedPrintable.h"
+#include "message/Template.h"
 #include "session/Session.h"
 #include "shared/FileTrees.h"
 #include "shared/Html.h"
@@ -65,6 +66,13 @@ struct TFilled {
 };
 
 } // namespace
+
+std::string TPersonalMessage::Fill(const std::string &address) const {
+  if (row_ < 0) return address;
+  TTemplateContext context(message_);
+  const TFilled filled(fields_, row_);
+  return TTemplate(address, context, TextForm::Plain).Render(&filled.recipient);
+}
 
 std::string TPersonalMessage::Build(TMessageSnapshot message, bool html) const {
   TMsgBuilder::TOptions options;

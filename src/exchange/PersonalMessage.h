@@ -24,6 +24,8 @@ public:
   // With `html` false, or without HTML, each gives the text version.
   // Each throws EMissingFile and EForeignFile, and saving also EFileError.
 
+  /// An address of the message with the recipient's values in its fields.
+  std::string Fill(const std::string &address) const;
   /// The text version, UTF-8.
   std::string Text() const;
   using TPage = TPageFiles;

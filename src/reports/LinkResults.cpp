@@ -1,9 +1,14 @@
 #include "reports/LinkResults.h"
+#include "campaign/CountedLinks.h"
+#include "reports/LinkNames.h"
 #include "session/Session.h"
 #include "session/TrackingSettings.h"
 #include "shared/Loc.h"
+#include <algorithm>
 
 namespace {
+
+constexpr size_t LongestText = 60; // characters
 
 std::string CaptionOf(LinkKind kind, int number) {
   switch (kind) {
@@ -72,27 +77,64 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
                                             const std::string &unsubscribing) {
   std::vector<TLinkResult> results;
   int number = 0;
-  for (const TTrackedLink &link : links.Items()) {
-    const LinkKind kind = KindOf(link);
-    if (kind == LinkKind::Opening ? !openTracking : !link.Tracked) continue;
+  for (const TTrackedLink *link : CountedLinks(links)) {
+    const LinkKind kind = KindOf(*link);
+    if (kind == LinkKind::Opening && !openTracking) continue;
     if (kind != LinkKind::Opening) ++number;
-    results.push_back({.LinkId = link.LinkId,
+    const bool hasAddress = kind == LinkKind::Link || (kind == LinkKind::Unsubscribe && unsubscribing.empty());
+    results.push_back({.LinkId = link->LinkId,
                        .Kind = kind,
                        .Number = kind == LinkKind::Opening ? 0 : number,
                        .Caption = CaptionOf(kind, number),
-                       .Address = AddressOf(kind, link.Url, unsubscribing),
-                       .Hits = link.Hits});
+                       .Address = AddressOf(kind, link->Url, unsubscribing),
+                       .Text = {},
+                       .Short = hasAddress ? link->Url : "",
+                       .Note = {},
+                       .Hits = link->Hits,
+                       .Percent = {}});
   }
   return WithShares(std::move(results));
 }
 
+std::string TLinkResult::Title() const {
+  if (Kind != LinkKind::Link) return Address + Note;
+  return (Text.empty() ? Short : Text + " · " + Short) + Note;
+}
+
+/// Gives the links their names.
+static void NameLinks(std::vector<TLinkResult> &links, const TMessageContent &content) {
+  std::map<int32_t, std::string> texts;
+  for (const auto &[address, text] : TextsOfLinks(content.GetSource()))
+    if (const TTrackedLink *link = content.Links.Find(address)) texts[link->LinkId] = text;
+  std::vector<std::string> addresses;
+  for (const TLinkResult &link : links)
+    if (link.Kind == LinkKind::Link) addresses.push_back(link.Short);
+  const std::vector<std::string> shorter = ShortAddresses(addresses);
+  const std::vector<std::string> &present = content.ContentLinks();
+  for (size_t i = 0; TLinkResult & link : links) {
+    if (link.Kind == LinkKind::Link) {
+      link.Text = CutInMiddle(texts[link.LinkId], LongestText);
+      link.Short = shorter[i++];
+    } else if (!link.Short.empty()) {
+      link.Short = ShortAddresses({link.Short}).front(); // it may lack what all others have
+    }
+    const TTrackedLink *stored = content.Links.FindId(link.LinkId);
+    if (link.Kind == LinkKind::Opening || (stored->Tracked && content.TrackingActive)) continue;
+    const bool isThere = std::ranges::find(present, stored->Url) != present.end();
+    link.Note = " (" + Loc(isThere ? "qsLinkUntracked" : "qsLinkGone") + ")";
+  }
+}
+
 std::vector<TLinkResult> LinksOf(TSession &session) {
   const TMessageContent &content = session.Campaign.Content;
-  if (!content.TrackingActive) return {};
   const TTrackingSettings tracking(session);
-  return UpdateLinksResults(content.Links, content.OpenTracking,
-                            tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())]
-                                                      : "");
+  std::vector<TLinkResult> links = UpdateLinksResults(
+      content.Links, content.OpenTracking,
+      tracking.HasServicePage() ? TTrackingSettings::Kinds()[static_cast<size_t>(tracking.Kind())] : "");
+  std::erase_if(links,
+                [&](const TLinkResult &link) { return !CountsInResults(content, *content.Links.FindId(link.LinkId)); });
+  NameLinks(links, content);
+  return links;
 }
 
 std::vector<TLinkResult> CountPeople(std::vector<TLinkResult> links, const std::map<int32_t, int64_t> &people) {

@@ -16,9 +16,15 @@ struct TLinkResult {
   LinkKind Kind = LinkKind::Link;
   int Number = 0;      // from 1; the opening has none and takes none
   std::string Caption; // "Link # 3", for menus
-  std::string Address; // what the list shows for it
+  std::string Address; // where it leads, or what happens there
+  std::string Text;    // what it says in the message, or its picture's name
+  std::string Short;   // the part of the address that tells it from others; none for a page of the online service
+  std::string Note;    // " (no longer in the message)"
   int Hits = 0;
   std::string Percent; // of all clicks, "25 %"; none for the opening
+
+  /// For lists with one column: all of it.
+  std::string Title() const;
 };
 
 /// What the columns of links show.
@@ -26,11 +32,11 @@ enum class HitColumns : uint8_t { Counts, FirstDates, LastDates };
 /// The caption of the column in which the recipient list holds this of the link.
 std::string ColumnOf(int32_t link, HitColumns choice);
 
-/// The tracked links in their order; the opening only when openings are followed. `unsubscribing` is the kind of page by
+/// The links that count in their order (CountedLinks); the opening only when openings are followed. `unsubscribing` is the kind of page by
 /// which people unsubscribe, when the service shows it.
 std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
                                             const std::string &unsubscribing = "");
-/// Those of the open campaign; none when its links aren't followed.
+/// Those of the open campaign. When its links aren't followed any more, those that people have hit.
 std::vector<TLinkResult> LinksOf(TSession &session);
 
 /// The same with the number of people who hit each link, by its id, in the place of the hits. Without such numbers the list

@@ -11,7 +11,8 @@ std::optional<TRecipientKey> TRowKeys::KeyOf(const TRow &row) const {
   return TRecipientKey::From(KeyOfAddress(row.GetField(email_), list_));
 }
 
-TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without)
+TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without,
+                                 const std::vector<TRecipientKey> &deleted)
     : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
   for (int column = 0; column < list.GetfieldCount(); ++column)
@@ -27,18 +28,21 @@ TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> 
     uint32_t index;
     auto operator<=>(const TKeyedRow &) const = default;
   };
+  constexpr uint32_t NoRow = UINT32_MAX;
   std::vector<TKeyedRow> keyed;
   keyed.reserve(static_cast<size_t>(list.GetCount()));
   const TRowKeys keys(list);
   for (int index = 0; index < list.GetCount(); ++index)
     if (const auto key = keys.KeyOf(list.Get(index)); key && !without.contains(*key))
       keyed.push_back({*key, static_cast<uint32_t>(index)});
+  for (const TRecipientKey &key : deleted)
+    if (!without.contains(key)) keyed.push_back({key, NoRow});
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());
   for (const TKeyedRow &row : keyed) {
     if (people_.empty() || people_.back().Key != row.key)
       people_.push_back({row.key, static_cast<uint32_t>(rows_.size())});
-    rows_.push_back(list.Get(static_cast<int>(row.index)));
+    if (row.index != NoRow) rows_.push_back(list.Get(static_cast<int>(row.index)));
   }
   people_.push_back({{}, static_cast<uint32_t>(rows_.size())});
   MakeTable();
@@ -78,7 +82,7 @@ void TRecipientMarks::Begin(size_t person) {
   }
 }
 
-void TRecipientMarks::Mark(int32_t link) {
+void TRecipientMarks::Mark(int32_t link, bool isReached) {
   const int column = ColumnOf(link);
   if (column < 0) return;
   for (size_t i = 0; i < markedCount_; ++i) {
@@ -88,7 +92,7 @@ void TRecipientMarks::Mark(int32_t link) {
     mark = "1";
     row.Changed = true;
     // Who bounced or complained stays known as such.
-    if (sent_ >= 0 && ReadSentState(row.Fields[static_cast<size_t>(sent_)]) == SentState::NotSent)
+    if (isReached && sent_ >= 0 && ReadSentState(row.Fields[static_cast<size_t>(sent_)]) == SentState::NotSent)
       row.Fields[static_cast<size_t>(sent_)] = SentStateText(SentState::Sent);
     return;
   }

@@ -28,8 +28,9 @@ private:
 class TRecipientMarks {
 public:
   /// The list keeps its order. Until this object goes, nobody else changes it. People with one of the keys `without` are
-  /// as if they weren't in it.
-  explicit TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without = {});
+  /// as if they weren't in it. `deleted` are others who have received the message: they have no rows.
+  explicit TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without = {},
+                           const std::vector<TRecipientKey> &deleted = {});
 
   /// People are numbered in the order of their keys. -1 for somebody who isn't in the list.
   int32_t Find(const TRecipientKey &key) const;
@@ -41,14 +42,17 @@ public:
   }
 
   /// Begin will soon be called for this person.
-  void FetchAhead(size_t person) const { __builtin_prefetch(rows_[people_[person].FirstRow].TabLine().data()); }
+  void FetchAhead(size_t person) const {
+    if (const auto rows = RowsOf(person); !rows.empty()) __builtin_prefetch(rows[0].TabLine().data());
+  }
   /// Marks of one person are gathered between these two.
   void Begin(size_t person);
-  void Mark(int32_t link);
+  /// `isReached`: the hit proves that the person has received the campaign; one on a test message doesn't.
+  void Mark(int32_t link, bool isReached);
   /// Of the person's hits on the link, in all rows. The texts must stay until End.
   void SetDates(int32_t link, std::string_view first, std::string_view last);
   void End();
-  std::string Address() const; // of the person begun
+  std::string Address() const; // of the person begun; empty without a row
 
 private:
   struct TPerson {

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/StoredText.h"
 #include "recipients/ColumnRules.h"
 #include "reports/HitsOfPeople.h"
@@ -29,9 +30,10 @@ constexpr int32_t OpeningCounts = 120, OpeningBefore = 2; // minutes before a cl
 class TResultsMerge {
 public:
   TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
-                std::string_view stored, const std::string &resultsPath, const std::set<TRecipientKey> &keptOut)
-      : marks_(recipients, keptOut), links_(links), unsubscribing_(unsubscribing), stored_(stored),
-        results_(resultsPath) {}
+                std::string_view stored, const std::string &resultsPath, const std::set<TRecipientKey> &keptOut,
+                const std::vector<TRecipientKey> &deleted, int32_t firstSending)
+      : firstSending_(firstSending), marks_(recipients, keptOut, deleted), links_(links), unsubscribing_(unsubscribing),
+        stored_(stored), results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);
@@ -88,7 +90,8 @@ private:
     std::vector<TClick> clicks;
     for (const auto &[hit, stored] : person_)
       if (hit.IsClick()) clicks.push_back({hit.Minute, hit.Link, stored.empty()});
-    Said.Add(marks_.Address(), unsubscribing_.Judge(clicks));
+    const std::string address = marks_.Address();
+    Said.Add(address.empty() ? Replace(person_.front().Hit.Key, " ", "+") : address, unsubscribing_.Judge(clicks));
   }
 
   /// True for a click that unsubscribes.
@@ -110,7 +113,7 @@ private:
 
   void Take(const THit &hit) {
     person_.push_back({hit, {}});
-    marks_.Mark(hit.Link);
+    marks_.Mark(hit.Link, hit.Minute >= firstSending_);
     links_.Add(hit.Link, 1);
     ++Counters.Hits;
     if (hit.Link == TTrackedLinks::OpeningId)
@@ -132,6 +135,7 @@ private:
     results_.Write(text_);
   }
 
+  const int32_t firstSending_; // minute of the hit; what came before were tests
   TRecipientMarks marks_;
   TLinkCounters &links_;
   const TUnsubscribeClicks &unsubscribing_;
@@ -158,6 +162,27 @@ void LoadRecipients(TCampaignDocument &campaign, const std::string &folder) {
   };
   recognise(SentCaption, ContentKind::Sent, FieldType::Bool);
   recognise(Md5Caption, ContentKind::Md5, FieldType::Str);
+}
+
+/// When the first messages left; INT32_MAX while none has.
+int32_t FirstMinute(const TIni &settings) {
+  constexpr int32_t Concluded = 60; // an opening may be put before the click that proves it
+  const TDateTime sent =
+      FirstSending(settings.ReadString("Others", "StartSendCmp"), settings.ReadString("Others", "StartSendZone"));
+  return sent ? static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000) - Concluded : INT32_MAX;
+}
+
+/// People who have received the message and were deleted from the list since.
+std::vector<TRecipientKey> DeletedPeople(const std::string &folder) {
+  const std::string text = ReadFileIfExists(folder + CampaignFile::Reached).value_or("");
+  std::vector<TRecipientKey> people;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view line = TakeLine(rest);
+    const size_t end = std::min(line.find('\t'), line.size());
+    if (line.substr(end) == "\t-") continue; // no message ever went there
+    if (const auto key = TRecipientKey::From(line.substr(0, end))) people.push_back(*key);
+  }
+  return people;
 }
 
 /// Moves what was delivered into the archive, under the time and a free number.
@@ -228,7 +253,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(folder, links.Items());
   const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
   TResultsMerge merge(campaign.Recipients, links, unsubscribing, stored, beside,
-                      KeptOutOfResults(settings, campaign.Recipients));
+                      KeptOutOfResults(settings, campaign.Recipients), DeletedPeople(folder), FirstMinute(settings));
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay

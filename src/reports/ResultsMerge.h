@@ -9,8 +9,9 @@
 //   Tracking/Unsubscribed.txt who is to be put into the blacklists, which lie elsewhere; deleted when they have them
 //   Tracking/Results.last     goes
 //
-// Hits of people who aren't in the list count nowhere, but who has unsubscribed gets nothing more, whether his row is
-// still there or not. Results name people by keys: who isn't in the list is looked up among all that were ever sent to.
+// Whoever has received the message counts with what he did, whether his row is still there or not: so the total of a
+// report and its parts speak of the same people. Hits of all others count nowhere, but who has unsubscribed gets nothing
+// more. Results name people by keys: who isn't in the list is looked up among all that were ever sent to.
 //
 // These calls belong on a worker. Nobody else writes files of the campaign meanwhile: an open one is saved before and
 // read again afterwards.

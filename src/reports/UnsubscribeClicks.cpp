@@ -2,23 +2,22 @@
 #include <algorithm>
 #include <cstdlib>
 
-namespace {
-constexpr size_t FewestLinks = 3; // of a message: less than that people click, too
-} // namespace
-
 bool TUnsubscribeClicks::Unsubscribes(int32_t link) const {
   return std::ranges::find(unsubscribing_, link) != unsubscribing_.end();
 }
 
 bool TUnsubscribeClicks::CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const {
-  return std::ranges::all_of(others_, [&](int32_t link) {
-    return std::ranges::any_of(clicks, [&](const TClick &other) {
-      return other.Link == link && std::abs(other.Minute - click.Minute) <= AtOnce;
-    });
-  });
+  const auto countOf = [&](const std::vector<int32_t> &links) {
+    return static_cast<size_t>(std::ranges::count_if(links, [&](int32_t link) {
+      return std::ranges::any_of(clicks, [&](const TClick &other) {
+        return other.Link == link && std::abs(other.Minute - click.Minute) <= AtOnce;
+      });
+    }));
+  };
+  return countOf(others_) + countOf(former_) >= others_.size();
 }
 
-bool TUnsubscribeClicks::MayBeServer() const { return byClick_ && others_.size() >= FewestLinks; }
+bool TUnsubscribeClicks::MayBeServer() const { return byClick_ && !others_.empty(); }
 
 Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
   Unsubscription said = Unsubscription::None;

@@ -20,10 +20,12 @@ public:
   static constexpr int32_t AtOnce = 2;
 
   /// `byClick`: nobody was asked to confirm it. `now`, a minute: the rest of the latest clicks may still be on its way, so
-  /// it is too early to judge them.
+  /// it is too early to judge them. `former` are links that were corrected since: people have got the message with these,
+  /// too.
   TUnsubscribeClicks(std::vector<int32_t> unsubscribing, std::vector<int32_t> others, bool byClick,
-                     int32_t now = std::numeric_limits<int32_t>::max())
-      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), byClick_(byClick), now_(now) {}
+                     int32_t now = std::numeric_limits<int32_t>::max(), std::vector<int32_t> former = {})
+      : unsubscribing_(std::move(unsubscribing)), others_(std::move(others)), former_(std::move(former)),
+        byClick_(byClick), now_(now) {}
 
   bool Unsubscribes(int32_t link) const;
   /// A mail server that looks at all links clicks the one that unsubscribes, too.
@@ -33,7 +35,7 @@ public:
 
 private:
   bool CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const;
-  std::vector<int32_t> unsubscribing_, others_; // links of the message
+  std::vector<int32_t> unsubscribing_, others_, former_; // links of the message
   bool byClick_;
   int32_t now_;
 };

@@ -86,12 +86,13 @@ void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
 }
 
 TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links) {
-  std::vector<int32_t> unsubscribing, others;
+  std::vector<int32_t> unsubscribing, others, former;
   for (const TTrackedLink &link : links) {
-    if (link.Unsubscribe) unsubscribing.push_back(link.LinkId);
-    else if (link.Tracked && link.LinkId >= 0) others.push_back(link.LinkId);
+    if (link.LinkId < 0) continue;
+    (link.Unsubscribe ? unsubscribing : link.Tracked ? others : former).push_back(link.LinkId);
   }
-  return {std::move(unsubscribing), std::move(others), UnsubscribeRulesOf(campaignFolder).ByClick};
+  return {std::move(unsubscribing), std::move(others), UnsubscribeRulesOf(campaignFolder).ByClick,
+          std::numeric_limits<int32_t>::max(), std::move(former)};
 }
 
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
@@ -120,6 +121,15 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
   // On pages of the service people confirm it.
   rules.ByClick = settings.ReadInteger("Tracking", "USBKind", 0) == static_cast<int>(UnsubscribeKind::Own);
   return rules;
+}
+
+std::vector<TRecipientKey> UnconfirmedPeople(const std::string &message, const std::string &blacklistsFolder) {
+  std::vector<TRecipientKey> people;
+  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
+    if (person.Message == message && (person.Claim == TClaim::Doubtful || person.Claim == TClaim::Dismissed))
+      if (const auto key = TRecipientKey::From(KeyOf(person.Who))) people.push_back(*key);
+  std::ranges::sort(people);
+  return people;
 }
 
 void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {

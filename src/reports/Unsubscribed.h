@@ -2,6 +2,7 @@
 #pragma once
 #include "campaign/FormerMessages.h"
 #include "message/TrackedLinks.h"
+#include "reports/Hits.h"
 #include "reports/ResultsMerge.h"
 #include "reports/UnsubscribeClicks.h"
 #include <span>
@@ -25,6 +26,10 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder);
 
 /// For the campaign's present message.
 TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const std::vector<TTrackedLink> &links);
+
+/// For whom a program seems to have clicked in the message, as far as nobody has said otherwise; in the order of their keys.
+/// Throws EFileError.
+std::vector<TRecipientKey> UnconfirmedPeople(const std::string &message, const std::string &blacklistsFolder);
 
 /// Of these delivered lines only unsubscriptions count.
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,

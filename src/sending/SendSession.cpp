@@ -144,11 +144,12 @@ void TSendSession::Registered(bool ok, const std::string &error) {
   Begin();
 }
 
-/// Before anything leaves: a program that dies meanwhile has sent all the same.
+/// Before anything leaves: a program that dies meanwhile has sent all the same. A date without anybody who was reached is
+/// that of a planned sending that never came about.
 void TSendSession::BeginFirstSending() {
   TCampaign &campaign = session_.Campaign;
   reachedBefore_.reset();
-  if (order_.IsTest() || !campaign.Preferences.StartSendCmp.empty()) return;
+  if (order_.IsTest() || (!campaign.Preferences.StartSendCmp.empty() && campaign.Reached.Count() > 0)) return;
   reachedBefore_ = campaign.Reached.Count();
   campaign.ChangePreferences([this](TCampaignPreferences &settings) { SetFirstSending(settings, order_.Start); });
 }

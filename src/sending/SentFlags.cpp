@@ -2,7 +2,15 @@
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "shared/Loc.h"
 #include <filesystem>
+
+std::string QuestionBeforeClear(const TCampaign &campaign) {
+  const int sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
+  int people = 0; // but for those who have bounced or complained: they get nothing more anyway
+  for (const TRow row : campaign.Recipients.Rows()) people += ReadSentState(row.GetField(sent)) == SentState::Sent;
+  return LocFormat("qsConfirmRAZSecurity", people);
+}
 
 void EmailsDbClear(TCampaign &campaign) {
   // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.

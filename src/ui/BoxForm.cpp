@@ -76,7 +76,7 @@ std::string CaptionKey(std::string_view captions, std::string_view button) {
 
 TBoxForm::TBoxForm(const std::string &form, const std::string &caption, int picture) : TTradForm(form) {
   setWindowTitle(QString::fromStdString(caption.empty() ? ProductTitle() : caption));
-  setWindowFlag(Qt::WindowStaysOnTopHint);
+  if (!parentWidget()) setWindowFlag(Qt::WindowStaysOnTopHint); // else it stays above its own window, not above all
   setWindowFlag(Qt::WindowContextHelpButtonHint, false);
 
   picture_ = new QLabel;

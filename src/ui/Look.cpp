@@ -99,10 +99,17 @@ const char *const PortalPath = "/org/freedesktop/portal/desktop";
 const char *const PortalSettings = "org.freedesktop.portal.Settings";
 const char *const Appearance = "org.freedesktop.appearance";
 
-/// The desktop's preference comes in one variant or in one within another. 1 is dark.
+/// A desktop without the portal, or without a preference, tells by the palette that it gave the application.
+bool IsPaletteDark() {
+  static const bool isDark = QApplication::palette().color(QPalette::Window).lightness() < 128; // before it is ours
+  return isDark;
+}
+
+/// The desktop's preference comes in one variant or in one within another: 1 is dark, 2 light, 0 none.
 bool SaysDark(QVariant value) {
   while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant();
-  return value.toUInt() == 1;
+  const uint preference = value.toUInt();
+  return preference == 1 || (preference != 2 && IsPaletteDark());
 }
 
 /// In lists what is chosen has a soft ground, so that pictures and coloured texts stay readable on it.
@@ -131,8 +138,7 @@ class TDesktopScheme : public QObject {
   Q_OBJECT
 public:
   explicit TDesktopScheme(QObject *parent) : QObject(parent) {
-    // A desktop without the portal tells by the palette that it gave the application.
-    desktopDark_ = QApplication::palette().color(QPalette::Window).lightness() < 128;
+    desktopDark_ = IsPaletteDark();
     auto bus = QDBusConnection::sessionBus();
     if (!bus.isConnected()) return;
     bus.connect(PortalService, PortalPath, PortalSettings, "SettingChanged", this, SLOT(Changed(QDBusMessage)));

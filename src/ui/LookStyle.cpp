@@ -8,6 +8,7 @@
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCalendarWidget>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
@@ -15,6 +16,7 @@
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QProgressBar>
+#include <QRadioButton>
 #include <QSlider>
 #include <QStyleFactory>
 #include <QStyleOption>
@@ -621,6 +623,13 @@ bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
   if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {
     const int key = static_cast<QKeyEvent *>(event)->key();
     if (key == Qt::Key_Return || key == Qt::Key_Enter) return button->click(), true;
+  }
+  // On some desktops Enter would tick a box or choose: everywhere it belongs to the window, which presses its button.
+  if (press && (qobject_cast<QCheckBox *>(object) || qobject_cast<QRadioButton *>(object))) {
+    const int key = static_cast<QKeyEvent *>(event)->key();
+    const auto parent = static_cast<QWidget *>(object)->parentWidget();
+    if (parent && (key == Qt::Key_Return || key == Qt::Key_Enter))
+      return QCoreApplication::sendEvent(parent, event), true;
   }
   return QProxyStyle::eventFilter(object, event);
 }

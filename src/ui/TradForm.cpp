@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
+#include <QMainWindow>
 #include <QPushButton>
 #include <QScreen>
 #include <algorithm>
@@ -24,11 +25,19 @@ void MendKeyboard(const QWidget &form) {
   }
 }
 
+QWidget *MainWindow() {
+  for (QWidget *window : QApplication::topLevelWidgets())
+    if (window->isVisible() && qobject_cast<QMainWindow *>(window)) return window;
+  return nullptr;
+}
+
 } // namespace
 
 QWidget *TTradForm::WindowInUse() {
   QWidget *window = QApplication::activeModalWidget();
   if (!window) window = QApplication::activeWindow();
+  // None while the focus passes from one window to the next, or stays with another program.
+  if (!window) window = MainWindow();
   // One that goes by itself would take the dialog with it.
   while (window && window->property(GoesByItself).toBool()) window = window->parentWidget();
   return window;

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReceivedJournal.h"
 #include "contents/ConditionalContents.h"
@@ -558,7 +559,7 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
   if (IsOneOf(first, {"-TVZOPEN"}) && parameters.size() == 2 && LoadCampaign(parameters[1])) return;
   if (!first.empty() && !first.starts_with('-')) {
     const std::string folder = MakeFilename(first, w_.Folders.ApplicationData());
-    if (DirectoryExists(folder) || ExtensionOf(folder).empty()) {
+    if (DirectoryExists(folder) || ExtensionOf(folder).empty() || IsArchive(folder)) {
       LoadCampaign(folder);
       return;
     }
@@ -572,6 +573,10 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   if (lines.size() == 2 && IsOneOf(lines[0], {"-TVZOPEN"})) {
     LoadCampaign(lines[1]);
+    return;
+  }
+  if (lines.size() == 1 && IsArchive(lines[0])) {
+    LoadCampaign(lines[0]);
     return;
   }
   if (lines.size() == 1 && ExtensionOf(lines[0]) == "mlg") {
@@ -604,6 +609,22 @@ void TCampaigns::RunLong(const std::string &caption, const std::string &campaign
                          const std::function<void(TProgress *)> &work, bool canStop) {
   if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
+}
+
+/// It never came about: results would be counted from its date.
+static void TakeBackDate(const std::string &folder, TDateTime planned, TCampaign &open) {
+  TCampaignPreferences dated;
+  SetFirstSending(dated, planned);
+  const std::string file = folder + CampaignFile::Preferences;
+  TIni ini = TIni::FromFile(file);
+  if (ini.ReadString("Others", "StartSendCmp") != dated.StartSendCmp) return;
+  ini.WriteString("Others", "StartSendCmp", "");
+  ini.WriteString("Others", "StartSendZone", "");
+  ini.SaveTo(file);
+  if (open.Folder != folder) return;
+  const bool wasDirty = open.IsDirty();
+  open.ChangePreferences(ForgetFirstSending);
+  open.SetDirty(wasDirty);
 }
 
 /// The share may not be there yet.
@@ -639,7 +660,14 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
                            .defaultButton = Modal::No};
   const TAnswer answer = w_.Ask.Ask(question);
   if (answer.closed) return; // the next start asks again, as after all that fails from here on
-  if (answer.button != Modal::Yes) return ForgetPlannedSend(w_.Settings);
+  if (answer.button != Modal::Yes) {
+    ForgetPlannedSend(w_.Settings);
+    try {
+      return TakeBackDate(folder, planned->Time, w_.Campaign);
+    } catch (const EFileError &) {
+      return; // the next sending sets its own
+    }
+  }
   if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
   if (onBegin) onBegin();
   w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);

@@ -72,6 +72,41 @@ TEST_F(Blacklists, ACampaignWithoutListsMindsThoseThatEverybodyHas) {
   EXPECT_THAT(ini.Lines("Blacklists"), ElementsAre("0=DefaultDomains.dbd", "1=DefaultEmails.dbe"));
 }
 
+TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
+  Open("[Others]\r\nVersion=3\r\nCampaignID=C1\r\nStartSendCmp=202608031000\r\n[Tracking]\r\nIDCMP=K7\r\nFormerIDs=K5 "
+       "12 3\r\n");
+  TCampaign &campaign = session.Campaign;
+  TDataList &people = campaign.Recipients;
+  for (const auto &[kind, name] :
+       {std::pair(ContentKind::Email, "Email"), {ContentKind::Sent, "Sent"}, {ContentKind::Md5, "MD5"}})
+    people.InsertColumn(-1, FieldType::Str, kind, name);
+  for (const char *name : {"a", "b", "c", "d", "e", "f", "g"}) {
+    const std::string address = std::string(name) + "@x.example";
+    people.AddLine(address + "\t\t" + KeyOfAddress(address, people));
+  }
+  campaign.Reached.RazSent(people, true);
+  lists.Load();
+  for (const char *line : {"a@x.example\t¤POP¤K7\t\t20261231", // whenever it was collected
+                           "a@x.example\tC1\t550\t20260803", "b@x.example\tC1\t550\t20260803",
+                           "c@x.example\t¤EML¤K5\t\t20260803", // the message before this one
+                           "d@x.example\t¤POP¤K8\t\t20260803", // another campaign of that morning
+                           "e@x.example\t¤POP¤\t\t20260805",   // nobody knows of which
+                           "f@x.example\t¤POP¤\t\t20260905", "stranger@x.example\t¤POP¤K7\t\t20260803"})
+    Bounce(line);
+  lists.Reload(lists.Bounces);
+  EXPECT_EQ(lists.GetCampaignNPAICount().All, 4);
+  EXPECT_EQ(lists.GetCampaignNPAICount().ByPlatform, 2);
+  EXPECT_FALSE(lists.HearsOfComplaints());
+  ChangeList(folder + ListName::Abuses, [&](TDataList &rows) {
+    for (const char *line : {"a@x.example\t¤POP¤K7\t\t20260803", "b@x.example\t¤POP¤K8\t\t20260803"})
+      rows.AddLine(line);
+    return true;
+  });
+  lists.Reload(lists.Abuses);
+  EXPECT_TRUE(lists.HearsOfComplaints());
+  EXPECT_EQ(lists.GetCampaignAbusesCount().All, 1);
+}
+
 TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   AddToBlacklist(folder + "Mine.dbe", {"a@x"});
   Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=../../secret.dbe\r\n1=MINE.dbe\r\n2=Lost.dbe\r\n3=Mine.dbe\r\n");

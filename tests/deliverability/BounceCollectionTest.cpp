@@ -3,9 +3,12 @@
 #include "base/Paths.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "engine/hashing/HashFile.h"
 #include "peers/Peers.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include "support/ScriptedAsk.h"
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
@@ -147,6 +150,47 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "zoe@work.example", "otto@c.example"));
+}
+
+TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
+  const auto copyOf = [](const std::string &message, const std::string &to) {
+    return "To: " + to + "\r\nList-Unsubscribe: <http://news.example/h?3&" + message + "&5&" +
+           HTTPEncode(lowercaseStringToMd5("anne@c.example")) + ">\r\n\r\nHello\r\n";
+  };
+  const std::string report = "--b\r\nContent-Type: message/feedback-report\r\n\r\nFeedback-Type: abuse\r\n"
+                             "--b\r\nContent-Type: message/rfc822\r\n\r\n";
+  const auto add = [&](const char *name, const std::string &date, const std::string &message) {
+    WriteFile(disk / "mails/" + name, "Date: " + date + "\r\n" + Bounce("anne@c.example") +
+                                          "------ This is a copy of the message's headers. ------\r\n" +
+                                          (message.empty() ? "" : copyOf(message, "anne@c.example")));
+  };
+  ForcePath(disk / "mails/");
+  AddBounceToList(disk / "lists/", {"anne@c.example"}, ListSource::MessageFiles); // by an earlier version
+  add("1.eml", "Mon, 3 Aug 2026 10:00:00 +0000", "K7");
+  add("2.eml", "Tue, 4 Aug 2026 10:00:00 +0000", "K9");
+  add("3.eml", "Wed, 5 Aug 2026 10:00:00 +0000", "");
+  WriteFile(disk / "mails/4.eml",
+            "From: feedback@c.example\r\nTo: news@shop.example\r\nSubject: Spring\r\nContent-Type: "
+            "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n" +
+                report + copyOf("K9", "undisclosed-recipients:;") + "--b--\r\n");
+  THashFile sentTo;
+  sentTo.InsertStr("anne@c.example");
+  sentTo.SaveToFile(disk / "hfeml1.dat");
+  for (int time = 0; time < 2; ++time) {
+    const TBouncesResults results = Run({.ApplicationData = disk / "", .MessageFolder = disk / "mails/"});
+    EXPECT_EQ(results.Found, 3);
+    EXPECT_EQ(results.Complaints, time == 0 ? 1 : 0);
+    EXPECT_THAT(Rows(),
+                UnorderedElementsAre("anne@c.example|¤EML¤K7|", "anne@c.example|¤EML¤K9|", "anne@c.example|¤EML¤|"));
+  }
+  TDataList list;
+  LoadList(list, disk / "lists/" + ListName::Bounces);
+  for (const TRow row : list.Rows())
+    EXPECT_LE(row.GetField(ListColumn::Date), "20260805") << "when it came back, not when it was collected";
+  LoadList(list, disk / "lists/" + ListName::Abuses);
+  ASSERT_EQ(list.GetCount(), 1);
+  EXPECT_EQ(list.Get(0).GetField(ListColumn::Email), "anne@c.example") << "whom the provider hides";
+  EXPECT_EQ(list.Get(0).GetField(ListColumn::Source), "¤EML¤K9");
 }
 
 TEST_F(BounceCollection, ReplacesOldRowsOnlyAtTheEndOfAGoodRun) {

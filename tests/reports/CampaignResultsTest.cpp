@@ -1,6 +1,7 @@
 #include "reports/CampaignResults.h"
 #include "reports/ClickedCampaign.h"
 #include "reports/HitPlaces.h"
+#include "reports/LinkNames.h"
 #include "reports/LinkResults.h"
 #include "reports/ResultsMerge.h"
 #include "shared/Ciphers.h"
@@ -131,9 +132,28 @@ TEST(LinkResults, NumbersLinksFromOneWithoutTheOpening) {
   std::vector<std::string> rows;
   for (const TLinkResult &link : UpdateLinksResults(links, true))
     rows.push_back(link.Caption + "|" + std::to_string(link.Number) + "|" + link.Percent);
-  EXPECT_THAT(rows, ElementsAre(Loc("qsHitOpenIndex") + "|0|", Loc("qsHitNumIndex") + " 1|1|75%",
-                                Loc("qsHitUnsubscribeIndex") + "|2|25%", Loc("qsHitNumIndex") + " 3|3|0%"));
-  EXPECT_EQ(UpdateLinksResults(links, false).size(), 3u);
+  EXPECT_THAT(rows, ElementsAre(Loc("qsHitOpenIndex") + "|0|", Loc("qsHitNumIndex") + " 1|1|6%",
+                                Loc("qsHitUnsubscribeIndex") + "|2|2%", Loc("qsHitNumIndex") + " 3|3|0%",
+                                Loc("qsHitNumIndex") + " 4|4|93%"))
+      << "the last one had its hits before it was corrected";
+  EXPECT_EQ(UpdateLinksResults(links, false).size(), 4u);
+}
+
+TEST(LinkNames, SayWhatTellsLinksApart) {
+  const auto texts =
+      TextsOfLinks("<a href='http://a.example/'><img src='x/logo.png'></a><a href='http://b.example/'><img alt='Our "
+                   "shop' src='s.png'> <b>Spring</b>\n offer</a><a href='http://b.example/'>again</a>"
+                   "<area href='http://c.example/' alt='Paris'>");
+  EXPECT_THAT(texts, ElementsAre(Pair("http://a.example/", "logo"), Pair("http://b.example/", "Spring offer"),
+                                 Pair("http://c.example/", "Paris")));
+  const std::string campaign = "?utm_source=news&utm_campaign=spring", shop = "https://shop.example/en/";
+  const std::string path(100, 'x');
+  EXPECT_THAT(
+      ShortAddresses({shop + "shoes/red" + campaign, shop + "shoes/blue" + campaign + "&size=8", shop + campaign,
+                      "https://other.example/shop" + campaign, "mailto:me@shop.example", shop + path + campaign}),
+      ElementsAre("shoes/red", "shoes/blue?size=8", "shop.example", "other.example/shop" + campaign,
+                  "mailto:me@shop.example", std::string(30, 'x') + "…" + std::string(29, 'x')));
+  EXPECT_THAT(ShortAddresses({"http://a.example/one"}), ElementsAre("a.example/one"));
 }
 
 TEST(LinkResults, ColumnsFollowTheLinks) {

@@ -15,8 +15,8 @@ public:
               "[General]\r\nTrackedLinksSep=164\r\nTrackedLinksCount=2\r\n[TrackedLinksEntries]\r\n"
               "N0=1¤1¤http://a.example/ä¤0¤5\r\nN1=1¤2¤http://bye.example/¤1¤0\r\n"
               "[Other]\r\nKept=1\r\n");
-    WriteFile(campaign + "Preferences.ini",
-              "[Blacklists]\r\n0=One.dbe\r\n1=Two.dbe\r\n2=..\\Evil.dbe\r\n3=Gone.dbe\r\n");
+    WriteFile(campaign + "Preferences.ini", "[Others]\r\nStartSendCmp=202401010000\r\n[Blacklists]\r\n0=One.dbe\r\n1="
+                                            "Two.dbe\r\n2=..\\Evil.dbe\r\n3=Gone.dbe\r\n");
     WriteFile(lists + "One.dbe", "");
     WriteFile(lists + "Two.dbe", "");
   }

@@ -6,6 +6,7 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
 #include "reports/ClickedCampaign.h"
+#include "reports/UnsubscribeClicks.h"
 #include "shared/Ciphers.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -103,7 +104,8 @@ TEST_F(ResultsMerge, TestsDontCountWhenTheyAreKeptOut) {
   const std::string settings = ReadFile(campaign + "Preferences.ini");
   const std::string hits = "202412240830\t" + Anne + "\t1\r\n202412240830\t" + Bob + "\t1\r\n";
   WriteFile(campaign + "Preferences.ini",
-            settings + "[Tracking]\r\nOptions=3\r\n[Others]\r\nTestEmails=ANNE@x.example;own@x.example\r\n");
+            Replace(settings, "[Others]\r\n", "[Others]\r\nTestEmails=ANNE@x.example;own@x.example\r\n") +
+                "[Tracking]\r\nOptions=3\r\n");
   EXPECT_EQ(Merge(hits), (TMergeCounters{2, 1, 1, 0})) << "a click and its opening";
   EXPECT_THAT(Results(), Each(HasSubstr(Bob)));
   EXPECT_EQ(Counted("N1"), 6);
@@ -117,7 +119,7 @@ TEST_F(ResultsMerge, WhoUnsubscribesIsBlockedWhenHisRowIsGone) {
   THashFile sentTo;
   for (const char *address : {"other@x.example", "gone@x.example"}) sentTo.InsertStr(address);
   sentTo.SaveToFile(folder / "hfeml1.dat");
-  WriteFile(campaign + "Tracking/Results.last", "202412240830\t" + gone + "\t2\r\n202412240830\t" + gone +
+  WriteFile(campaign + "Tracking/Results.last", "202412240830\t" + gone + "\t2\r\n202412240700\t" + gone +
                                                     "\t1\r\n202412240830\t" + unknown + "\t2\r\n202412240830\t" +
                                                     lowercaseStringToMd5("other@x.example") + "\t1\r\n");
   EXPECT_EQ(MergeNewResults(campaign, {lists, folder.Path()}), (TMergeCounters{0, 0, 0, 0, 2}));
@@ -130,6 +132,26 @@ TEST_F(ResultsMerge, WhoUnsubscribesIsBlockedWhenHisRowIsGone) {
   NameUnsettled(lists, [](const auto &take) { take("Unknown@x.example"); });
   EXPECT_THAT(ReadFile(lists + "Two.dbe"), HasSubstr("Unknown@x.example"));
   EXPECT_THAT(LoadUnsettled(lists), IsEmpty());
+}
+
+TEST_F(ResultsMerge, WhoReadATestStillGetsTheCampaign) {
+  WriteFile(campaign + "Preferences.ini", "[Others]\r\nStartSendCmp=202412250900\r\n");
+  Merge("202412240830\t" + Anne + "\t-1\r\n202412251200\t" + Bob + "\t-1\r\n");
+  EXPECT_THAT(Lines("Recipients/Recipients.txt"), ElementsAre("Zoe@x.example\t\t\t\t", "anne@x.example\t\t1\t\t",
+                                                              "bob@x.example\t1\t1\t\t", "Anne@x.example\t\t\t\t"));
+}
+
+TEST_F(ResultsMerge, WhoWasReachedCountsAfterHisRowIsGone) {
+  const std::string gone = lowercaseStringToMd5("gone@x.example"), barred = lowercaseStringToMd5("barred@x.example");
+  WriteFile(campaign + "Recipients/Reached.txt", gone + "\t1\r\n" + barred + "\t-\r\n");
+  const std::string hits =
+      "202412240830\t" + gone + "\t1\r\n202412240830\t" + barred + "\t1\r\n202412240900\t" + gone + "\t2\r\n";
+  EXPECT_EQ(Merge(hits), (TMergeCounters{3, 1, 1, 1, 1}));
+  EXPECT_THAT(Results(), AllOf(SizeIs(3), Each(HasSubstr(gone))));
+  EXPECT_TRUE(ReadRowlists(lists, {lists + "One.dbe"}).Lists->IsInBlackList("gone@x.example"));
+  const std::vector<std::string> results = Results();
+  RebuildResults(campaign, {lists});
+  EXPECT_EQ(Results(), results) << "the same once more";
 }
 
 TEST_F(ResultsMerge, AProgramThatOpensAllLinksBlocksNobodyUnasked) {
@@ -162,6 +184,27 @@ TEST_F(ResultsMerge, AProgramThatOpensAllLinksBlocksNobodyUnasked) {
   EXPECT_TRUE(isBlocked("anne@x.example")) << "now she has done it herself";
   SettleDoubts(lists, true);
   EXPECT_TRUE(isBlocked("gone@x.example"));
+}
+
+TEST(UnsubscribeClicks, AreDoubtfulWhenAllLinksWereClickedAtOnce) {
+  const std::vector<TClick> program{{10, 1}, {10, 2}, {11, 9}}, person{{10, 1}, {10, 9}},
+      later{{10, 1}, {10, 2}, {20, 9}};
+  using enum Unsubscription;
+  const struct {
+    std::vector<int32_t> others, former;
+    bool byClick;
+    Unsubscription program, person, later;
+  } cases[] = {{{1, 2}, {}, true, Doubtful, Certain, Certain},
+               {{1}, {}, true, Doubtful, Doubtful, Certain},     // nobody can tell
+               {{}, {}, true, Certain, Certain, Certain},        // there is nothing else to click
+               {{1, 2}, {}, false, Certain, Certain, Certain},   // it was confirmed
+               {{1, 5}, {2}, true, Doubtful, Certain, Certain}}; // 5 took the place of 2 after the sending
+  for (const auto &[others, former, byClick, byProgram, byPerson, afterwards] : cases) {
+    const TUnsubscribeClicks clicks({9}, others, byClick, std::numeric_limits<int32_t>::max(), former);
+    EXPECT_EQ(clicks.Judge(program), byProgram);
+    EXPECT_EQ(clicks.Judge(person), byPerson);
+    EXPECT_EQ(clicks.Judge(later), afterwards);
+  }
 }
 
 TEST_F(ResultsMerge, SkipsWhatIsNoHitAndKeepsTheRest) {

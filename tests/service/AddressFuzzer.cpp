@@ -1,7 +1,7 @@
 // Addresses that anybody can send to the service: whatever they carry, a registered link leads to its own site.
 #include "service/LinkTarget.h"
-#include "service/TrackedAddress.h"
 #include "shared/Services.h"
+#include "shared/TrackedAddress.h"
 #include <algorithm>
 #include <cstdlib>
 

@@ -92,9 +92,17 @@ int Run(TApplication &application) {
   return result;
 }
 
+/// Where there is an X server, also one that a Wayland desktop brings: there the end of the session asks about unsaved
+/// work, and windows stand where they belong. Whoever wants the other names it.
+void ChooseDisplay() {
+  if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
+    qputenv("QT_QPA_PLATFORM", "xcb;wayland");
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
+  ChooseDisplay();
   TApplication application(argc, argv);
   try {
     return Run(application);

@@ -672,12 +672,6 @@ void TMainCRM::ExportFile(ContactChoice choice) {
                          }});
 }
 
-/// The filters stay in sight.
-bool TMainCRM::event(QEvent *event) {
-  if (event->type() == QEvent::WindowActivate && filterWindow_) QTimer::singleShot(0, filterWindow_, &QWidget::raise);
-  return TTradForm::event(event);
-}
-
 // Leaving
 
 bool TMainCRM::MayLeave() {

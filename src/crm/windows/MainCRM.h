@@ -30,7 +30,6 @@ public:
   bool Open();
 
 protected:
-  bool event(QEvent *event) override;
   void done(int result) override;
   void closeEvent(QCloseEvent *event) override;
 

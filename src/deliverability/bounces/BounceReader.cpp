@@ -206,6 +206,13 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   msg->LoadFromBlock(mail, true);
   TReturnedMailResult result;
   result.Subject = msg->SubjectText;
+  result.ReceivedAt = msg->RcvdDate.UtcTime;
+  if (const TComplaint complaint = ReadComplaint(*msg); complaint.Found) {
+    result.Complaint = true;
+    result.Address = complaint.Address;
+    result.Message = FindQuotedMessage(*msg, mail);
+    return result;
+  }
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
     constexpr size_t enough = 1000;
     result.Writer = msg->FromBox.Address.Str();
@@ -218,5 +225,6 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   if (!result.Bounce) return result;
   PreferRecipient(*msg, isRecipient, result.Address);
   result.Cause = ReportedCause(*msg);
+  result.Message = FindQuotedMessage(*msg, mail);
   return result;
 }

@@ -4,7 +4,7 @@
 //   const TReturnedMailResult result = ReadReturnedMail(bytes);
 //   if (result.Bounce && !result.Address.empty()) ...
 #pragma once
-#include "engine/scoring/message/ParsedMsg.h"
+#include "deliverability/bounces/QuotedMessage.h"
 #include <functional>
 #include <string>
 #include <string_view>
@@ -16,10 +16,12 @@ bool CheckAutoReply(const TParsedMsg &msg);
 bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress);
 
 struct TReturnedMailResult {
-  bool AutoReply = false, Bounce = false;
+  bool AutoReply = false, Bounce = false, Complaint = false;
   std::string Address; // not checked: it is what the mail says
   std::string Cause;   // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
+  TQuotedMessage Message; // of a bounce or a complaint
+  int64_t ReceivedAt = 0; // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer; // the address
   std::string Text;   // its beginning, in Windows-1252

@@ -52,6 +52,26 @@ bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view 
   return !known;
 }
 
+/// True when the address had no row of this source and message yet.
+bool AddMailed(TRowsByAddress &list, const TMailedPerson &person, std::string_view source, std::string_view cause) {
+  if (!IsEmail(person.Address)) return false;
+  const TBounceColumns &columns = list.Columns();
+  const std::string named = std::string(source) + person.Message;
+  const std::vector<TRow> &rows = list.Of(person.Address);
+  const auto rowFrom = [&](std::string_view from) {
+    return std::ranges::find_if(rows, [&](const TRow &row) { return row.GetField(columns.Source) == from; });
+  };
+  auto same = rowFrom(named);
+  // One from before messages were read out of mails tells of this mail.
+  if (same == rows.end() && (same = rowFrom(source)) != rows.end()) same->SetField(columns.Source, named);
+  const bool known = same != rows.end();
+  for (const TRow &row : rows)
+    if (row.GetField(columns.Source) == named || row.GetField(columns.Date) < person.Date)
+      row.SetField(columns.Date, person.Date);
+  if (!known) list.Add(person.Address, named, cause, person.Date);
+  return !known;
+}
+
 /// True when the address had not complained about this campaign yet.
 bool AddAbuse(TRowsByAddress &abuses, std::string_view line, const TCampaignOfRouting &campaignOf) {
   std::vector<std::string> fields = StringToList(line, '\t');
@@ -75,19 +95,36 @@ bool AddAbuse(TRowsByAddress &abuses, std::string_view line, const TCampaignOfRo
 
 } // namespace
 
-int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
-                    ReplacedBounces replaced) {
+/// `add` says whether a row is new.
+template <class TItems, class TAdd>
+static int AddRows(const std::string &path, const TItems &items, const TAdd &add,
+                   ReplacedBounces replaced = ReplacedBounces::None) {
   int added = 0;
-  ChangeList(folder + ListName::Bounces, [&](TDataList &list) {
+  ChangeList(path, [&](TDataList &list) {
     if (replaced != ReplacedBounces::None) DeleteAllNPAIFromDTL(list, replaced == ReplacedBounces::Routing);
     list.BeginUpdate();
-    TRowsByAddress bounces(list);
-    const std::string today = ListDate();
-    for (const std::string &line : lines) added += AddBounce(bounces, line, source, today);
+    TRowsByAddress rows(list);
+    for (const auto &item : items) added += add(rows, item);
     list.EndUpdate();
-    return !lines.empty() || replaced != ReplacedBounces::None;
+    return !items.empty() || replaced != ReplacedBounces::None;
   });
   return added;
+}
+
+int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
+                    ReplacedBounces replaced) {
+  const auto add = [source, today = ListDate()](TRowsByAddress &bounces, const std::string &line) {
+    return AddBounce(bounces, line, source, today);
+  };
+  return AddRows(folder + ListName::Bounces, lines, add, replaced);
+}
+
+int AddMailedBounces(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source,
+                     ReplacedBounces replaced) {
+  const auto add = [source](TRowsByAddress &bounces, const TMailedPerson &person) {
+    return AddMailed(bounces, person, source, "");
+  };
+  return AddRows(folder + ListName::Bounces, people, add, replaced);
 }
 
 bool DeleteAllNPAIFromDTL(TDataList &bounces, bool withCampaignId) {
@@ -103,15 +140,14 @@ bool DeleteAllNPAIFromDTL(TDataList &bounces, bool withCampaignId) {
 
 int AddAbusesToList(const std::string &folder, const std::vector<std::string> &lines,
                     const TCampaignOfRouting &campaignOf) {
-  int added = 0;
-  ChangeList(folder + ListName::Abuses, [&](TDataList &list) {
-    list.BeginUpdate();
-    TRowsByAddress abuses(list);
-    for (const std::string &line : lines) added += AddAbuse(abuses, line, campaignOf);
-    list.EndUpdate();
-    return !lines.empty();
+  return AddRows(folder + ListName::Abuses, lines,
+                 [&](TRowsByAddress &abuses, const std::string &line) { return AddAbuse(abuses, line, campaignOf); });
+}
+
+int AddMailedAbuses(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source) {
+  return AddRows(folder + ListName::Abuses, people, [source](TRowsByAddress &abuses, const TMailedPerson &person) {
+    return AddMailed(abuses, person, source, "qsAbused");
   });
-  return added;
 }
 
 void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &campaignOf) {

@@ -7,6 +7,13 @@
 #include <string_view>
 #include <vector>
 
+/// Whom a mail says to be unreached, or to have complained.
+struct TMailedPerson {
+  std::string Address;
+  std::string Message; // the campaign by its id at the online service; empty when the mail quotes nothing of it
+  std::string Date;    // when the mail came, "yyyymmdd"
+};
+
 /// Which bounces a collection takes the place of: those of the routing platform, or all others.
 enum class ReplacedBounces { None, Collected, Routing };
 
@@ -14,6 +21,10 @@ enum class ReplacedBounces { None, Collected, Routing };
 /// Throws ETovarelle when the list can't be read or written; nothing has changed then.
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced = ReplacedBounces::None);
+/// The same for bounces that mails tell of. Mails mostly stay in their mailbox and are read again and again: they keep their
+/// own date, else those of last year would seem to belong to the campaign of today.
+int AddMailedBounces(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source,
+                     ReplacedBounces replaced = ReplacedBounces::None);
 /// Removes the rows of the routing platform, which name a campaign, or those of all other sources. False when the list
 /// has no such columns.
 bool DeleteAllNPAIFromDTL(TDataList &bounces, bool withCampaignId);
@@ -23,6 +34,8 @@ using TCampaignOfRouting = std::function<std::string(std::string_view routingId)
 /// Adds one complaint a line, "address TAB routing id TAB date TAB type", as AddBounceToList does.
 int AddAbusesToList(const std::string &folder, const std::vector<std::string> &lines,
                     const TCampaignOfRouting &campaignOf);
+/// Complaints that mails tell of.
+int AddMailedAbuses(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source);
 /// Complaints that still name a routing id get their campaign where it has become known.
 void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &campaignOf);
 /// Removes all complaints.

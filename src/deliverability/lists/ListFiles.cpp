@@ -65,6 +65,14 @@ void RestoreEntries(TDataList &list, ListKind kind, ContentKind content) {
 
 } // namespace
 
+TSourceOfRow::TSourceOfRow(std::string_view field) : Name(field) {
+  constexpr std::string_view Mark = "¤";
+  const size_t end = field.starts_with(Mark) ? field.find(Mark, Mark.size()) : field.npos;
+  if (end == field.npos) return;
+  Name = field.substr(0, end + Mark.size());
+  Message = field.substr(Name.size());
+}
+
 std::string_view ExtensionOfList(ListKind kind) {
   static constexpr std::array<std::string_view, 4> extensions = {".dbe", ".dbd", ".dbb", ".dba"};
   return extensions[static_cast<size_t>(kind)];

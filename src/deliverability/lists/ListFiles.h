@@ -34,6 +34,16 @@ struct ListSource {
                                     Manual = "";
 };
 
+/// Mails mostly quote the message that they are about. Behind their source stands then the id by which the online service
+/// knows its campaign: "¤POP¤K7".
+struct TSourceOfRow {
+  explicit TSourceOfRow(std::string_view field);
+  bool IsMail() const {
+    return Name == ListSource::Pop || Name == ListSource::MessageFiles || Name == ListSource::Outlook;
+  }
+  std::string_view Name, Message;
+};
+
 /// The places of the columns of bounces and complaints; columns of older files may stand elsewhere.
 struct ListColumn {
   enum : int { Email = 0, Source = 1, Cause = 2, Date = 3 };

@@ -4,10 +4,23 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <optional>
 
 namespace {
 
 std::string DateText(std::string_view value) { return value.size() == 8 ? InterfaceDate(ReadListDate(value)) : ""; }
+
+/// None for a campaign.
+std::optional<std::string> SourceText(std::string_view value) {
+  const std::string_view name = TSourceOfRow(value).Name;
+  for (const auto &[source, text] : {std::pair(ListSource::Outlook, "qsOutlook"),
+                                     {ListSource::Manual, "qsManualInsert"},
+                                     {ListSource::MessageFiles, "qsMail"},
+                                     {ListSource::Pop, "qsMailAccount"},
+                                     {ListSource::File, "qsFile"}})
+    if (EqualNoCase(name, source)) return Loc(text);
+  return {};
+}
 
 } // namespace
 
@@ -27,19 +40,14 @@ std::string TListTexts::CalculateBounceField(ContentKind kind, std::string_view 
     return Loc(cause.empty() ? "qsna" : cause);
   }
   if (kind != ContentKind::CampaignId) return "";
-  for (const auto &[source, text] : {std::pair(ListSource::Outlook, "qsOutlook"),
-                                     {ListSource::Manual, "qsManualInsert"},
-                                     {ListSource::MessageFiles, "qsMail"},
-                                     {ListSource::Pop, "qsMailAccount"},
-                                     {ListSource::File, "qsFile"}})
-    if (EqualNoCase(value, source)) return Loc(text);
-  return campaignName_(value);
+  const auto source = SourceText(value);
+  return source ? *source : campaignName_(value);
 }
 
 std::string TListTexts::CalculateAbusesField(ContentKind kind, std::string_view value) const {
   if (kind == ContentKind::AbuseDate) return DateText(value);
   if (kind == ContentKind::AbuseType) return Loc(value.empty() ? "qsna" : value);
   if (kind != ContentKind::AbuseCampaignId) return "";
-  if (value.empty()) return Loc("qsManualInsert");
-  return EqualNoCase(value, ListSource::File) ? Loc("qsFile") : campaignName_(value);
+  const auto source = SourceText(value);
+  return source ? *source : campaignName_(value);
 }

@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientsGrid.h"
+#include "campaign/CountedLinks.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/Recipients.h"
@@ -83,8 +84,7 @@ bool TRecipientsGrid::IsOfPage(const TFieldDef &field) const {
   const std::string id(field.Content == ContentKind::TrackedLink ? std::string_view(caption)
                                                                  : LinkIdOfDateCaption(caption));
   const TTrackedLink *link = content.Links.FindId(static_cast<int32_t>(converttoint(id, -2)));
-  return link && link->Tracked && content.TrackingActive &&
-         (link->LinkId != TTrackedLinks::OpeningId || content.OpenTracking);
+  return link && CountsInResults(content, *link);
 }
 
 bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
@@ -101,7 +101,7 @@ std::string TRecipientsGrid::CaptionOf(int field) const {
     const TTrackedLinks &links = workspace_.Campaign.Content.Links;
     const auto number = static_cast<int32_t>(converttoint(id, -2));
     const TTrackedLink *link = links.FindId(number);
-    return TLinkRole{link && link->Unsubscribe, links.GetTrackingActiveLinkOrder(number)};
+    return TLinkRole{link && link->Unsubscribe, NumberOfLink(links, number)};
   });
 }
 
@@ -170,7 +170,7 @@ void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawTe
               : link->Unsubscribe                      ? "user-minus"
                                                        : "cursor-click";
     drawText = link->LinkId != TTrackedLinks::OpeningId && !link->Unsubscribe;
-    text = QString::number(workspace_.Campaign.Content.Links.GetTrackingActiveLinkOrder(link->LinkId));
+    text = QString::number(NumberOfLink(workspace_.Campaign.Content.Links, link->LinkId));
   }
   if (!picture) return;
   Icon(picture, Tone::Muted)

@@ -1,4 +1,5 @@
 #include "recipients/windows/RecipientsView.h"
+#include "campaign/CountedLinks.h"
 #include "recipients/RecipientColumns.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsGrid.h"
@@ -159,7 +160,7 @@ void TRecipientsView::PaintKey(QPainter &painter, QString &text, bool &drawText,
     const TTrackedLink *link = links.FindId(linkId_);
     const bool isOpening = linkId_ == TTrackedLinks::OpeningId, unsubscribes = link && link->Unsubscribe;
     picture = isOpening ? "envelope-open" : unsubscribes ? "user-minus" : "cursor-click";
-    text = isOpening || unsubscribes ? "" : QString::number(links.GetTrackingActiveLinkOrder(linkId_));
+    text = isOpening || unsubscribes ? "" : QString::number(NumberOfLink(links, linkId_));
   }
   if (!picture) return;
   if (indexation_ == Indexation::Sent) drawText = false;

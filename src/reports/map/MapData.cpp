@@ -192,11 +192,13 @@ void TMapData::ReadTowns(const std::string &path) {
 
 // Looking up
 
-int TMapData::AreaAt(const TMapPoint &point) const {
+int TMapData::AreaAt(const TMapPoint &point, double reach) const {
   for (size_t i = 0; i < Areas.size(); ++i)
     if (Areas[i].Bounds.Has(point) &&
         std::ranges::count_if(Areas[i].Rings, [&](const TMapRing &ring) { return IsInside(ring, point); }) % 2 == 1)
       return static_cast<int>(i);
+  for (const TTown &town : Towns)
+    if (std::hypot(town.Place.X - point.X, town.Place.Y - point.Y) < reach) return town.Area;
   return -1;
 }
 

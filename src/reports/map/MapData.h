@@ -86,7 +86,8 @@ public:
   std::vector<TTown> Towns;
 
   /// -1 for the sea and other countries.
-  int AreaAt(const TMapPoint &point) const;
+  /// Outlines are rough: a town on the coast may lie beside its own. With `reach` it stands for its area.
+  int AreaAt(const TMapPoint &point, double reach = 0) const;
   /// The same for a place that must lie in the country: near a coast or border the next area counts.
   int AreaNear(const TMapPoint &point, std::string_view country) const;
   /// By its code or any name that databases of places have for it or a part of it; -1 for none.

@@ -3,8 +3,8 @@
 
 bool TMapCircle::Has(const TMapPoint &point) const { return KilometersBetween(Center, point) <= Kilometers; }
 
-bool TMapSelection::SelectAt(const TMapPoint &point, TargetKind target, bool several) {
-  const int clicked = map_->AreaAt(point);
+bool TMapSelection::SelectAt(const TMapPoint &point, TargetKind target, bool several, double reach) {
+  const int clicked = map_->AreaAt(point, reach);
   if (clicked < 0) return false;
   std::vector<int> areas;
   for (int i = 0; i < std::ssize(map_->Areas); ++i)

@@ -18,8 +18,8 @@ public:
   explicit TMapSelection(std::shared_ptr<const TMapData> map) : map_(std::move(map)) {}
 
   /// A click on an area takes it, or all of its region. With `several` it is added to what is selected, and one that is
-  /// selected already is let go. False when nothing was there.
-  bool SelectAt(const TMapPoint &point, TargetKind target, bool several);
+  /// selected already is let go. False when nothing was there. `reach`: see TMapData::AreaAt.
+  bool SelectAt(const TMapPoint &point, TargetKind target, bool several, double reach = 0);
   void SelectCircle(const TMapCircle &circle, bool several);
   /// All departments of "FR" or provinces of "ES", or none of them.
   void SelectAll(bool select, std::string_view country);

@@ -14,23 +14,26 @@ TReportHits ActiveHits(const std::vector<TLinkResult> &results, const TTrackedLi
   TReportHits hits;
   for (const TLinkResult &link : results) {
     const TTrackedLink *tracked = links.FindId(link.LinkId);
-    hits.push_back({link.LinkId, link.Kind, link.Caption, tracked ? tracked->Url : ""});
+    hits.push_back(
+        {link.LinkId, link.Kind, link.Caption, tracked ? tracked->Url : "", link.Text, link.Short, link.Note});
   }
   return hits;
 }
 
 // Counting
 
-THitCounter::THitCounter(const TReportHits &links, const TReportPeriod &period)
-    : period_(period), links_(links), hit_(links.size()), hitEver_(links.size()) {
+THitCounter::THitCounter(const TReportHits &links, const TReportPeriod &period, const TUnsubscribeJudge &judge)
+    : period_(period), links_(links), judge_(judge), hit_(links.size()), hitEver_(links.size()) {
   counts_.Links.resize(links.size());
   counts_.Cells.resize(links.size() * static_cast<size_t>(period.Hours()));
+  counts_.Passed.resize(links.size() * TReportCounts::MostPassed);
 }
 
-int THitCounter::HourOf(const THit &hit) {
+THitCounter::TPlace THitCounter::PlaceOf(const THit &hit) {
   constexpr int32_t Before = 2; // minutes: where an opening is put that a click has proved (see ResultsMerge.h)
   const int hour = period_.HourOf(hit.Minute);
-  return hour < 0 && hit.Virtual && period_.HourOf(hit.Minute + Before) == 0 ? 0 : hour;
+  if (hour < 0 && hit.Virtual && period_.HourOf(hit.Minute + Before) == 0) return {0, 0};
+  return {hour, period_.HoursPassed(hit.Minute)};
 }
 
 void THitCounter::Add(const THit &hit) {
@@ -39,33 +42,51 @@ void THitCounter::Add(const THit &hit) {
   recipient_ = hit.Recipient;
   TReportCounters &counters = counts_.Counters;
   ++counters.Hits;
-  const int hour = HourOf(hit);
-  if (hour >= 0) {
+  const TPlace place = PlaceOf(hit);
+  if (place.Hour >= 0) {
     ++counters.HitsInPeriod;
     current_.IsSeen = true;
   } else if (period_.IsOver(hit.Minute)) {
     ++counters.LaterHits;
   }
 
+  if (hit.IsClick()) clicks_.push_back({hit.Minute, hit.Link});
   if (lastLink_ < 0 || links_[static_cast<size_t>(lastLink_)].LinkId != hit.Link) {
     const auto found = std::ranges::find(links_, hit.Link, &TMapHitRec::LinkId);
     if (found == links_.end()) return;
     lastLink_ = static_cast<int>(found - links_.begin());
   }
   const auto link = static_cast<size_t>(lastLink_);
+  if (links_[link].Kind == LinkKind::Unsubscribe) unsubscriptions_.push_back({link, place});
+  else Count(link, place, hit.Virtual);
+}
+
+void THitCounter::Count(size_t link, const TPlace &place, bool isVirtual) {
   hitEver_[link] = true;
-  if (hour < 0) return;
+  if (place.Hour < 0) return;
   switch (links_[link].Kind) {
-  case LinkKind::Opening: ++(hit.Virtual ? current_.VirtualOpens : current_.RealOpens); break;
+  case LinkKind::Opening: ++(isVirtual ? current_.VirtualOpens : current_.RealOpens); break;
   case LinkKind::Unsubscribe: ++current_.Unsubscriptions; break;
   case LinkKind::Link: ++current_.Clicks; break;
   }
-  ++counts_.Cells[static_cast<size_t>(hour) * links_.size() + link];
+  ++counts_.Cells[static_cast<size_t>(place.Hour) * links_.size() + link];
+  if (place.Passed >= 0 && place.Passed < TReportCounts::MostPassed)
+    ++counts_.Passed[static_cast<size_t>(place.Passed) * links_.size() + link];
   ++counts_.Links[link].Hits;
   hit_[link] = true;
 }
 
+bool THitCounter::HasUnsubscribed() {
+  if (judge_.Clicks.Judge(clicks_) != Unsubscription::Doubtful) return true;
+  if (!unconfirmed_) unconfirmed_ = judge_.Unconfirmed ? judge_.Unconfirmed() : std::vector<TRecipientKey>();
+  return !std::ranges::binary_search(*unconfirmed_, recipient_);
+}
+
 void THitCounter::EndRecipient() {
+  if (!unsubscriptions_.empty() && HasUnsubscribed())
+    for (const auto &[link, place] : unsubscriptions_) Count(link, place, false);
+  unsubscriptions_.clear();
+  clicks_.clear();
   for (size_t link = 0; link < hitEver_.size(); ++link) counts_.Links[link].PeopleEver += hitEver_[link];
   hitEver_.assign(hitEver_.size(), false);
   if (!current_.IsSeen) return;
@@ -149,9 +170,9 @@ TDateTime FirstHitDate(const std::string &path, TProgress &progress) {
 } // namespace
 
 TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links, TReportPeriod &period,
-                        int64_t emailCount, TProgress &progress) {
+                        int64_t emailCount, TProgress &progress, const TUnsubscribeJudge &judge) {
   if (!period.FirstDate()) period = TReportPeriod(FirstHitDate(resultsFile, progress));
-  THitCounter counter(links, period);
+  THitCounter counter(links, period, judge);
   TRecipientKey last;
   const bool isOrdered = ReadHits(
       resultsFile,
@@ -167,7 +188,7 @@ TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links
   // Other hands were at the file.
   const std::string text = ReadFile(resultsFile);
   std::string room;
-  THitCounter again(links, period);
+  THitCounter again(links, period, judge);
   for (std::string_view lines = OrderedResults(text, room); !lines.empty();) again.Add(*ReadStoredHit(TakeLine(lines)));
   return again.Finish(emailCount);
 }

@@ -3,9 +3,12 @@
 #pragma once
 #include "reports/Hits.h"
 #include "reports/LinkResults.h"
+#include "reports/UnsubscribeClicks.h"
 #include "reports/statistics/ReportPeriod.h"
 #include "shared/Ask.h"
 #include <cstdint>
+#include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,6 +17,9 @@ struct TMapHitRec {
   int32_t LinkId = 0;
   LinkKind Kind = LinkKind::Link;
   std::string Caption, Address;
+  std::string Text = {}, Short = {}, Note = {}; // as in TLinkResult
+  /// "Link 3 · Our offer"
+  std::string Title() const { return Text.empty() ? Caption : Caption + " · " + Text; }
 };
 using TReportHits = std::vector<TMapHitRec>;
 TReportHits ActiveHits(const std::vector<TLinkResult> &results, const TTrackedLinks &links);
@@ -47,18 +53,36 @@ struct TReportCounts {
   };
   std::vector<TLinkTotal> Links; // in the order of the active links
   std::vector<int32_t> Cells;    // for each hour of the period one for each link
+  /// The same for the first days by the hours that had passed since the sending. The clocks may change in between, and two
+  /// hours with one name would look like one in which people read twice as much.
+  std::vector<int32_t> Passed;
+  static constexpr int MostPassed = 72;
 
+  int32_t CellPassed(int hour, size_t link) const { return Passed[static_cast<size_t>(hour) * Links.size() + link]; }
   int32_t Cell(int hour, size_t link) const { return Cells[static_cast<size_t>(hour) * Links.size() + link]; }
+};
+
+/// Mail servers click all links of a message, also that to unsubscribe. Such clicks don't count, unless the person at the
+/// screen has said that they were meant.
+struct TUnsubscribeJudge {
+  TUnsubscribeClicks Clicks{{}, {}, false};
+  std::function<std::vector<TRecipientKey>()> Unconfirmed = {}; // in their order; asked once at most
 };
 
 class THitCounter {
 public:
-  THitCounter(const TReportHits &links, const TReportPeriod &period);
+  THitCounter(const TReportHits &links, const TReportPeriod &period, const TUnsubscribeJudge &judge = {});
   void Add(const THit &hit);
   /// After the last hit. The number of people to whom the campaign went bounds the estimate.
   TReportCounts Finish(int64_t emailCount);
 
 private:
+  /// When a hit was, in both ways of counting; -1 outside.
+  struct TPlace {
+    int Hour, Passed;
+  };
+  void Count(size_t link, const TPlace &place, bool isVirtual);
+  bool HasUnsubscribed();
   void EndRecipient();
   TReportPeriod period_;
   TReportHits links_;
@@ -69,7 +93,15 @@ private:
     bool IsSeen = false;
     int64_t Clicks = 0, Unsubscriptions = 0, RealOpens = 0, VirtualOpens = 0;
   } current_;
-  int HourOf(const THit &hit);
+  struct TUnsubscription {
+    size_t Link;
+    TPlace Place;
+  };
+  std::vector<TUnsubscription> unsubscriptions_; // of the present recipient, until all his clicks are known
+  std::vector<TClick> clicks_;
+  TUnsubscribeJudge judge_;
+  std::optional<std::vector<TRecipientKey>> unconfirmed_;
+  TPlace PlaceOf(const THit &hit);
   std::vector<bool> hit_, hitEver_; // the links that the present recipient hit, in the period and at any time
 };
 
@@ -77,4 +109,4 @@ private:
 /// begins with the first hit; `period` tells. A campaign without the file has no hits. Throws EFileError, and EAbort when
 /// it was stopped.
 TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links, TReportPeriod &period,
-                        int64_t emailCount, TProgress &progress);
+                        int64_t emailCount, TProgress &progress, const TUnsubscribeJudge &judge = {});

@@ -121,7 +121,7 @@ private:
     if (page_.Page == ReportPage::LinksList)
       for (const TLinkResult &link : report_.Setup().LinksList)
         rows += FillRow(row, [&](std::string_view name) -> std::optional<std::string> {
-          if (EqualNoCase(name, "LINK_URL")) return link.Address;
+          if (EqualNoCase(name, "LINK_URL")) return link.Title();
           if (EqualNoCase(name, "LINK_EVENTS")) return NumberText(link.Hits);
           if (!EqualNoCase(name, "LINK_NUM")) return {};
           return link.Kind == LinkKind::Link ? std::to_string(link.Number) : "";
@@ -131,8 +131,8 @@ private:
     for (const size_t i : figures.LinksByClicks())
       if (figures.Links[i].Kind == LinkKind::Link)
         rows += FillRow(row, [&](std::string_view name) -> std::optional<std::string> {
-          if (EqualNoCase(name, "LINK_URL")) return figures.Links[i].Caption;
-          if (EqualNoCase(name, "LINK_ADDRESS")) return figures.Links[i].Address;
+          if (EqualNoCase(name, "LINK_URL")) return figures.Links[i].Title();
+          if (EqualNoCase(name, "LINK_ADDRESS")) return figures.Links[i].Short + figures.Links[i].Note;
           if (EqualNoCase(name, "LINK_CUMULATED")) return NumberText(figures.Counts.Links[i].Hits);
           if (EqualNoCase(name, "LINK_DISTINCT")) return NumberText(figures.Counts.Links[i].People);
           return {};

@@ -28,11 +28,17 @@ std::string DayText(TDateTime date) {
 
 std::string HourText(int hour) { return (hour == 0 ? "" : "+") + std::to_string(hour) + "h"; }
 
-int64_t TReportFigures::OfHour(ChartKind kind, int hour) const {
+int64_t TReportFigures::OfHour(ChartKind kind, int hour) const { return Sum(kind, hour, &TReportCounts::Cell); }
+
+int64_t TReportFigures::OfHourPassed(ChartKind kind, int hour) const {
+  return Sum(kind, hour, &TReportCounts::CellPassed);
+}
+
+int64_t TReportFigures::Sum(ChartKind kind, int hour, int32_t (TReportCounts::*cell)(int, size_t) const) const {
   const LinkKind wanted = kind == ChartKind::Clicks ? LinkKind::Link : LinkKind::Opening;
   int64_t sum = 0;
   for (size_t link = 0; link < Links.size(); ++link)
-    if (Links[link].Kind == wanted) sum += Counts.Cell(hour, link);
+    if (Links[link].Kind == wanted) sum += (Counts.*cell)(hour, link);
   return sum;
 }
 
@@ -40,7 +46,8 @@ std::vector<size_t> TReportFigures::LinksByClicks() const {
   std::vector<size_t> links;
   for (size_t link = 0; link < Links.size(); ++link)
     if (Links[link].Kind != LinkKind::Opening) links.push_back(link);
-  std::ranges::stable_sort(links, std::greater(), [this](size_t link) { return Counts.Links[link].Hits; });
+  std::ranges::stable_sort(
+      links, {}, [this](size_t link) { return std::pair(!Links[link].Note.empty(), -Counts.Links[link].Hits); });
   return links;
 }
 
@@ -48,13 +55,12 @@ TReportFigures::TSeries TReportFigures::Series(ChartKind kind, const TChartPerio
   TSeries series;
   int64_t day = 0;
   for (int hour = 0; hour < std::min(period.Hours, Period.Hours()); ++hour) {
-    const int64_t count = OfHour(kind, hour);
     if (period.IsHourly()) {
       series.Labels.push_back(HourText(hour));
-      series.Values.push_back(count);
+      series.Values.push_back(OfHourPassed(kind, hour));
       continue;
     }
-    day += count;
+    day += OfHour(kind, hour);
     if ((Period.FirstHour() + hour) % 24 != 23) continue;
     series.Labels.push_back(DayText(IncDay(Period.FirstDate(), static_cast<int64_t>(series.Values.size()))));
     series.Values.push_back(std::exchange(day, 0));
@@ -68,7 +74,8 @@ std::vector<TReportFigures::TRow> TReportFigures::Rows(ChartKind kind, const TCh
   const size_t length = RowLength(period);
   for (size_t i = 0; i < values.size(); ++i) {
     if (i % length == 0) {
-      const TDateTime first = IncDay(Period.FirstDate(), static_cast<int64_t>(period.IsHourly() ? i / length : i));
+      const TDateTime first =
+          period.IsHourly() ? Period.After(static_cast<int>(i)) : IncDay(Period.FirstDate(), static_cast<int64_t>(i));
       rows.push_back({period.IsHourly() ? DayText(first) + " " + Loc("qsReportDateAtTime") + " " + InterfaceTime(first)
                                         : DayText(first) + " - " + DayText(IncDay(first, 6)),
                       {}});

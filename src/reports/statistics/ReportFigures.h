@@ -27,8 +27,10 @@ struct TReportFigures {
 
   /// Clicks don't count those on the link that unsubscribes.
   int64_t OfHour(ChartKind kind, int hour) const;
+  /// The same by the time that had passed.
+  int64_t OfHourPassed(ChartKind kind, int hour) const;
 
-  /// Indexes of the links but that of the opening, the one with most clicks first.
+  /// Indexes of the links but that of the opening, the one with most clicks first, and below them those that have left the message.
   std::vector<size_t> LinksByClicks() const;
 
   /// By the hour, or by the days that have ended within the chart's period.
@@ -45,6 +47,9 @@ struct TReportFigures {
   };
   std::vector<TRow> Rows(ChartKind kind, const TChartPeriod &period) const;
   static size_t RowLength(const TChartPeriod &period) { return period.IsHourly() ? 24 : 7; }
+
+private:
+  int64_t Sum(ChartKind kind, int hour, int32_t (TReportCounts::*cell)(int, size_t) const) const;
 };
 
 /// "31 December 2024" as the language writes it.

@@ -9,10 +9,17 @@ constexpr int16_t Unknown = -2, Outside = -1;
 TReportPeriod::TReportPeriod(TDateTime firstDate, int dayRange)
     : firstDate_(firstDate), dayRange_(dayRange < 0 || dayRange > LongestDayRange ? LongestDayRange : dayRange),
       firstHour_(firstDate.Fields().hour), firstDay_(firstDate ? firstDate.Milliseconds() / DayLength : 0) {
+  const TDateTime::TFields first = firstDate.Fields();
+  const TDateTime firstHour(first.year, first.month, first.day, first.hour);
+  if (firstDate) firstMinute_ = static_cast<int32_t>(LocalToUTC(firstHour).Milliseconds() / MinuteLength);
   // No clock is more than a day away from UTC.
   begin_ = static_cast<int32_t>((firstDay_ - 1) * DayMinutes);
   end_ = static_cast<int32_t>((firstDay_ + dayRange_) * DayMinutes + DayMinutes / 2);
   hours_.assign(static_cast<size_t>(Days() + 2) * DayMinutes, Unknown);
+}
+
+TDateTime TReportPeriod::After(int hours) const {
+  return UTCToLocal(TDateTime::FromUnixTime((firstMinute_ + hours * int64_t(60)) * MinuteLength));
 }
 
 int TReportPeriod::HourOf(int32_t minute) {

@@ -20,6 +20,11 @@ public:
   int FirstHour() const { return firstHour_; } // on the clock of the first day
   /// The hour of the period in which a minute since 1970 (UTC) lies; -1 for one outside.
   int HourOf(int32_t minute);
+  /// How many hours had passed since the first one began: where the clocks changed meanwhile, that isn't what they show. -1 for
+  /// a minute before.
+  int HoursPassed(int32_t minute) const { return minute < firstMinute_ ? -1 : (minute - firstMinute_) / 60; }
+  /// By the clocks of this machine.
+  TDateTime After(int hours) const;
   /// Of a minute outside: it lies behind the period, not before it.
   bool IsOver(int32_t minute) const { return minute > end_; }
 
@@ -28,6 +33,7 @@ private:
   TDateTime firstDate_;
   int dayRange_ = LongestDayRange, firstHour_ = 0;
   int64_t firstDay_ = 0;       // since 1970
+  int32_t firstMinute_ = 0;    // of the first hour, since 1970
   int32_t end_ = 0;            // a minute of the last day, since 1970
   int32_t begin_ = 0;          // the minute of the first place below
   std::vector<int16_t> hours_; // by minute, as far as they were asked for: reading the clock's rules is slow

@@ -25,17 +25,16 @@ std::string Average(int64_t all, int64_t people) {
   return people == 0 ? Loc("qsReportValueUnknown") : Number("%2.1f", Ratio(all, people));
 }
 
-int64_t Delivered(const TReport &r) { return r.Setup().CampaignEmailCount - r.Setup().NPAI - r.Setup().Abuses; }
+int64_t Delivered(const TReport &r) { return r.Setup().CampaignEmailCount - r.Setup().NPAI; }
+int64_t Complaints(const TReport &r) { return r.Setup().Abuses.value_or(0); }
 std::string IfRouted(const TReport &r, const std::string &value) {
   return r.Setup().IsRouted ? value : Loc("qsReportValueUnknown");
 }
 std::string OfDelivered(const TReport &r, int64_t part) { return IfRouted(r, Percent(part, Delivered(r))); }
 std::string OfSent(const TReport &r, int64_t part) { return Percent(part, r.Setup().CampaignEmailCount); }
-/// Returned mail and complaints may have been collected from other places.
-bool IsKnown(const TReport &r, int64_t count) { return r.Setup().IsRouted || count > 0; }
-std::string IfKnown(const TReport &r, int64_t count) {
-  return IsKnown(r, count) ? NumberText(count) : Loc("qsReportValueUnknown");
-}
+/// Returned mail may have been collected from other places.
+bool KnowsReturned(const TReport &r) { return r.Setup().IsRouted || r.Setup().NPAI > 0; }
+std::string IfKnown(bool isKnown, int64_t count) { return isKnown ? NumberText(count) : Loc("qsReportValueUnknown"); }
 /// "25.4 % of recipients"
 std::string Share(const TReport &r, int64_t people) { return OfSent(r, people) + " " + Loc("qsReportOfSent"); }
 
@@ -127,16 +126,16 @@ const TVariable Variables[] = {
     {"CAMPAIGN_EMAIL_COUNT", VALUE(NumberText(r.Setup().CampaignEmailCount))},
     {"CAMPAIGN_SUCCESSFULLY_COUNT", VALUE(IfRouted(r, NumberText(Delivered(r))))},
     {"CAMPAIGN_SUCCESSFULLY_RATIO", VALUE(IfRouted(r, OfSent(r, Delivered(r))))},
-    {"CAMPAIGN_NPAI_COUNT", VALUE(IfKnown(r, r.Setup().NPAI))},
+    {"CAMPAIGN_NPAI_COUNT", VALUE(IfKnown(KnowsReturned(r), r.Setup().NPAI))},
     {"CAMPAIGN_NPAI_RATIO", VALUE(InBrackets(r, r.Setup().NPAI))},
-    {"CAMPAIGN_ABUSES_COUNT", VALUE(IfKnown(r, r.Setup().Abuses))},
-    {"CAMPAIGN_ABUSES_RATIO", VALUE(InBrackets(r, r.Setup().Abuses))},
+    {"CAMPAIGN_ABUSES_COUNT", VALUE(IfKnown(r.Setup().Abuses.has_value(), Complaints(r)))},
+    {"CAMPAIGN_ABUSES_RATIO", VALUE(InBrackets(r, Complaints(r)))},
     {"CAMPAIGN_UNSUBSCRIBE_COUNT", VALUE(NumberText(c.Unsubscribers))},
     {"CAMPAIGN_UNSUBSCRIBE_RATIO", VALUE(OfSent(r, c.Unsubscribers))},
     {"PERIOD_NOTE", VALUE(PeriodNote(c))},
     {"DELIVERY_VISIBLE", VALUE(r.Setup().IsRouted ? "true" : "false")},
-    {"NPAI_VISIBLE", VALUE(IsKnown(r, r.Setup().NPAI) ? "true" : "false")},
-    {"ABUSES_VISIBLE", VALUE(IsKnown(r, r.Setup().Abuses) ? "true" : "false")},
+    {"NPAI_VISIBLE", VALUE(KnowsReturned(r) ? "true" : "false")},
+    {"ABUSES_VISIBLE", VALUE(r.Setup().Abuses ? "true" : "false")},
     {"CAMPAIGN_TRANSFORM", VALUE("0")},
 
     // Openings and clicks
@@ -177,7 +176,7 @@ const TVariable Variables[] = {
     {"UNSUBSCRIBED_SHARE", VALUE(Share(r, c.Unsubscribers))},
     {"ESTIMATE_SHARE", VALUE(Share(r, c.EstimatedOpeners))},
     {"NPAI_SHARE", VALUE(Share(r, r.Setup().NPAI))},
-    {"ABUSES_SHARE", VALUE(Share(r, r.Setup().Abuses))},
+    {"ABUSES_SHARE", VALUE(Share(r, Complaints(r)))},
 
     // Choices of a period
     {"BOARD_SELECT_OPTIONS", VALUE(Options([](const TChartPeriod &p) { return BoardName(p) + ".bmp"; })), TValue::Html},

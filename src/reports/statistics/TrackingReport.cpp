@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "reports/Unsubscribed.h"
 #include "session/Session.h"
 #include "shared/Entities.h"
 #include "shared/FileTrees.h"
@@ -87,6 +88,10 @@ TReportSetup SetupOf(TSession &session) {
           .Links = ActiveHits(links, campaign.Content.Links),
           .FirstDate = FirstSending(campaign.Preferences),
           .CampaignEmailCount = campaign.ReachedCount(),
+          .Unsubscribing = {UnsubscribeClicksOf(campaign.Folder, campaign.Content.Links.Items()),
+                            [message = campaign.Preferences.Tracking.Id, blacklists = session.Folders.Blacklists] {
+                              return UnconfirmedPeople(message, blacklists);
+                            }},
           .IsRouted = campaign.Preferences.Routing.Use};
 }
 
@@ -102,7 +107,8 @@ void TTrackingReport::Initialize() const {
 }
 
 void TTrackingReport::AnalyzeHits(TProgress &progress) {
-  figures_.Counts = CountHits(setup_.ResultsFile, figures_.Links, figures_.Period, setup_.CampaignEmailCount, progress);
+  figures_.Counts = CountHits(setup_.ResultsFile, figures_.Links, figures_.Period, setup_.CampaignEmailCount, progress,
+                              setup_.Unsubscribing);
   setup_.FirstDate = figures_.Period.FirstDate();
 }
 
@@ -155,7 +161,7 @@ void TTrackingReport::BuildLinkPie(const TReportPainter &painter) const {
   TPieChart pie{.Title = Loc("qsReportPieTitle"), .Slices = {}};
   for (size_t i = 0; i < figures_.Links.size(); ++i)
     if (figures_.Links[i].Kind != LinkKind::Opening)
-      pie.Slices.push_back({figures_.Links[i].Caption, figures_.Counts.Links[i].People});
+      pie.Slices.push_back({figures_.Links[i].Title(), figures_.Counts.Links[i].People});
   painter.Draw(pie, setup_.OutputPath + "LinkPie");
 }
 
@@ -216,17 +222,9 @@ std::string TTrackingReport::ListTable(const std::string &row) const {
     char number[12] = "";
     if (link.Kind == LinkKind::Link) std::snprintf(number, sizeof number, "%02d", link.Number);
     table += FormatRowTemplate(row, {i % 2 == 0 ? "TD_data_color1" : "TD_data_color2", number,
-                                     StringToHtml(link.Address), NumberText(link.Hits)});
+                                     StringToHtml(link.Title()), NumberText(link.Hits)});
   }
   return table;
-}
-
-/// A page of the online service has no address of the sender's: the message holds a word in its place.
-std::string TTrackingReport::ShownAddress(const TMapHitRec &link) const {
-  const auto listed = std::ranges::find(setup_.LinksList, link.LinkId, &TLinkResult::LinkId);
-  const bool isServicePage = link.Kind == LinkKind::Unsubscribe && listed != setup_.LinksList.end() &&
-                             listed->Address.find(link.Address) == std::string::npos;
-  return isServicePage ? "" : link.Address;
 }
 
 std::string TTrackingReport::LinkTable(const std::string &row, const TPageState &state) const {
@@ -235,8 +233,8 @@ std::string TTrackingReport::LinkTable(const std::string &row, const TPageState 
   for (const size_t i : figures_.LinksByClicks()) {
     const TMapHitRec &link = figures_.Links[i];
     const auto &total = figures_.Counts.Links[i];
-    table += FormatRowTemplate(row, {RowColour(state, rows++), StringToHtml(link.Caption), NumberText(total.Hits),
-                                     NumberText(total.People), StringToHtml(ShownAddress(link))});
+    table += FormatRowTemplate(row, {RowColour(state, rows++), StringToHtml(link.Title()), NumberText(total.Hits),
+                                     NumberText(total.People), StringToHtml(link.Short + link.Note)});
   }
   return table;
 }

@@ -37,9 +37,11 @@ struct TReportSetup {
   TReportHits Links = {};                  // the same with their addresses
   TDateTime FirstDate = {}; // local, when the campaign was first sent; the first hit's when that isn't known
   int64_t CampaignEmailCount = 0;
+  TUnsubscribeJudge Unsubscribing = {};
   // Only the routing platform knows what became of each message.
   bool IsRouted = false;
-  int64_t NPAI = 0, Abuses = 0; // messages that came back; complaints
+  int64_t NPAI = 0;                   // people whose message came back
+  std::optional<int64_t> Abuses = {}; // people who complained; none when nobody would tell
 };
 
 class TSession;
@@ -101,7 +103,6 @@ public:
 private:
   std::string Expand(std::string_view text, TPageState &state) const;
   std::string ListTable(const std::string &row) const;
-  std::string ShownAddress(const TMapHitRec &link) const;
   std::string LinkTable(const std::string &row, const TPageState &state) const;
   std::string FrameTable(const std::vector<std::string> &parts, const TPageState &state) const;
   void BuildBoardChart(const TReportPainter &painter) const;

@@ -31,25 +31,22 @@ QAction *TGroupMenu::Add(const char *icon, Indexation by, int linkId) {
   return action;
 }
 
-/// Those that the message has now.
 void TGroupMenu::AddLinks() {
   for (QAction *action : links_) {
     removeAction(action); // the menu opens before it is gone
     action->deleteLater();
   }
   links_.clear();
-  const TMessageContent &content = workspace_.Campaign.Content;
-  if (content.TrackingActive)
-    for (const TLinkResult &link : UpdateLinksResults(content.Links, content.OpenTracking)) {
-      const char *icon = link.Kind == LinkKind::Opening       ? "envelope-open"
-                         : link.Kind == LinkKind::Unsubscribe ? "user-minus"
-                                                              : "cursor-click";
-      QAction *action = Add(icon, Indexation::Link, link.LinkId);
-      action->setObjectName("LnkIdx_" + QString::number(link.LinkId));
-      action->setData(link.LinkId);
-      action->setText(QString::fromStdString(link.Caption).replace('&', "&&"));
-      links_.push_back(action);
-    }
+  for (const TLinkResult &link : LinksOf(workspace_)) {
+    const char *icon = link.Kind == LinkKind::Opening       ? "envelope-open"
+                       : link.Kind == LinkKind::Unsubscribe ? "user-minus"
+                                                            : "cursor-click";
+    QAction *action = Add(icon, Indexation::Link, link.LinkId);
+    action->setObjectName("LnkIdx_" + QString::number(link.LinkId));
+    action->setData(link.LinkId);
+    action->setText(QString::fromStdString(link.Caption).replace('&', "&&"));
+    links_.push_back(action);
+  }
   const bool hasRows = workspace_.Campaign.Recipients.GetCount() > 0;
   for (QAction *action : group_->actions()) {
     action->setEnabled(hasRows);

@@ -62,7 +62,7 @@ void THitBar::MakeButtons() {
                        : link.Kind == LinkKind::Unsubscribe ? "user-minus"
                                                             : "cursor-click";
     Add(ColumnOf(link.LinkId, HitColumns::Counts), link.LinkId, icon, number,
-        QString::fromStdString(link.Caption + (link.Address == link.Caption ? "" : "\n" + link.Address)));
+        QString::fromStdString(link.Caption + (link.Title() == link.Caption ? "" : "\n" + link.Title())));
   }
   layout->addStretch();
 }

@@ -46,7 +46,7 @@ std::string TLinkResultsGrid::GetCellText(const TCol &col, int row) const {
   const TLinkResult &link = links_[static_cast<size_t>(row)];
   switch (col.Tag) {
   case Number: return link.Caption;
-  case Address: return link.Address;
+  case Address: return link.Title();
   case Hits: return NumberText(link.Hits);
   default: return link.Percent;
   }

@@ -25,7 +25,7 @@ std::vector<TExportColumn> ColumnsOf(const TRecipientsGrid &grid, TWorkspace &wo
 } // namespace
 
 TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipientsView &view) {
-  const auto marking = std::make_shared<TRememberedCriteria>(), exporting = std::make_shared<TRememberedCriteria>();
+  const auto marking = std::make_shared<TRememberedCriteria>();
   const auto mark = new QMenu(&page);
   mark->setObjectName("TBXMarquerResultats");
   mark->setIcon(Icon("check-square"));
@@ -47,11 +47,11 @@ TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipients
                                         .ShowMarked = show});
     });
   });
-  const auto exports = new TExportMenu(view.Grid(), true, [&workspace, &view, exporting](ExportScope scope) {
+  const auto exports = new TExportMenu(view.Grid(), true, [&workspace, &view](ExportScope scope) {
     MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Results,
                                       .Scope = scope,
                                       .Grid = view.Grid(),
-                                      .Remembered = *exporting,
+                                      .Remembered = CriteriaOfExports(workspace),
                                       .Columns = ColumnsOf(view.Grid(), workspace)});
   });
   exports->setParent(&page, exports->windowFlags());

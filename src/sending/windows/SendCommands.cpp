@@ -84,12 +84,13 @@ void TSendCommands::DisplayRoutingCost() {
 }
 
 void TSendCommands::InitSentFlags() {
-  const auto isWanted = [this](const char *question, const char *act) {
-    return w_.Ask.Confirm(Loc(question), "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
+  const auto isWanted = [this](const std::string &question, const char *act) {
+    return w_.Ask.Confirm(question, "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
   };
-  if (!isWanted("qsConfirmRAZSecurity", "qsIncludeEverybody")) return;
+  if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) return;
   const bool isTracked = w_.Campaign.Content.TrackingActive;
-  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() && !isWanted("qsConfirmRAZResults", "qsDeleteResults"))
+  if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
+      !isWanted(Loc("qsConfirmRAZResults"), "qsDeleteResults"))
     return;
   // Else what an earlier send has left there would come back.
   if (!w_.Recipients.EmailsDbMerge()) return;

@@ -135,7 +135,9 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isModerated = workspace_.RoutingSessions.IsModerated();
   const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
-  page.Enabled("BtnInitSentFlags", isIdle && !isTest && people > 0 && isAllSent);
+  // Who corrects a slip in the middle of a send would write to the first half twice; another message is for everybody.
+  const bool isAnotherMessage = workspace_.Campaign.Preferences.Tracking.ReachedBefore > 0;
+  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && (isAllSent || isAnotherMessage));
   const auto label = [&]() -> std::string {
     if (isModerated) return Loc("qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");

@@ -2,6 +2,7 @@
 #include "deliverability/bounces/ForwardedCopy.h"
 #include "deliverability/bounces/MailAddresses.h"
 #include "shared/Services.h"
+#include "shared/Urls.h"
 #include <gtest/gtest.h>
 
 namespace {
@@ -148,6 +149,64 @@ TEST(BounceReader, BelievesTheWordsWhereTheCodeStandsForAnything) {
     EXPECT_EQ(
         ReadReturnedMail(Mail("Mailer Daemon <a@b.example>", "Sorry", "<a@c.example>:\r\n" + string(words))).Cause,
         code);
+}
+
+TEST(BounceReader, NamesTheCampaignThatAMailQuotes) {
+  const string key = "abcdefghijklmnopqrstu+", inAddress = "abcdefghijklmnopqrstu%2B";
+  const string header =
+      "To: lost@c.example\r\nList-Unsubscribe: <http://news.example/h?3&K7&12&" + inAddress + "&lost@c.example>\r\n";
+  const string folded =
+      "To: lost@c.example\r\nList-Unsubscribe:\r\n <http://news.example/h?3&K7&\r\n\t12&" + inAddress + ">\r\n";
+  const string html = "<a href=3D\"http://news.example/h?3&amp;K7&amp;1=\r\n2&amp;" + inAddress + "\">Offer</a>";
+  const string relayed =
+      "http://news.example/h?" + EncodeURLBase64("3\t" + key + "\tK7\t12\thttp://shop.example/", true);
+  const string mails[] = {
+      WithCopy(header + "\r\nHello"),
+      WithCopy("To: lost@c.example\r\nContent-Type: text/html\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n" +
+               html),
+      WithCopy("To: lost@c.example\r\nContent-Type: text/html\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+               EncodeURLBase64("<a href='http://news.example/h?3&K7&12&" + inAddress + "'>Offer</a>", false)),
+      WithCopy("To: lost@c.example\r\n\r\nOur offer: " + relayed),
+      Mail("MAILER-DAEMON@b.example", "Sorry",
+           Part("text/plain", "Failed.") + Part("text/rfc822-headers", folded) + "--b--\r\n", Mixed),
+      Mail("MAILER-DAEMON@b.example", "Sorry",
+           "No.\r\n------ This is a copy of the message's headers. ------\r\n" + header)};
+  for (const string &mail : mails) {
+    const TReturnedMailResult result = ReadReturnedMail(mail);
+    EXPECT_TRUE(result.Bounce) << mail;
+    EXPECT_EQ(result.Message.Campaign, "K7") << mail;
+    EXPECT_EQ(result.Message.Recipient, key) << mail;
+  }
+  for (const char *other : {"http://shop.example/?3&K7&12", "http://shop.example/?page=3&K7&12&x", "3&K7&12&abc"})
+    EXPECT_EQ(ReadReturnedMail(WithCopy("To: lost@c.example\r\n\r\n" + string(other))).Message.Campaign, "") << other;
+}
+
+TEST(BounceReader, TellsComplaintsFromOtherReportsOfTheirForm) {
+  const auto report = [](const string &fields, const string &to) {
+    return Mail("feedback@provider.example", "FW: Spring",
+                Part("text/plain", "This is an email abuse report.") +
+                    Part("message/feedback-report", "Feedback-Type: " + fields + "\r\nVersion: 1\r\n") +
+                    Part("message/rfc822",
+                         "To: " + to +
+                             "\r\nList-Unsubscribe: <http://news.example/h?3&K7&12&abcdefghijklmnopqrstuv>\r\n\r\nHi") +
+                    "--b--\r\n",
+                "MIME-Version: 1.0\r\nContent-Type: multipart/report; report-type=feedback-report; boundary=\"b\"\r\n");
+  };
+  const struct {
+    string fields, to, address;
+    bool complaint;
+  } cases[] = {{"abuse\r\nOriginal-Rcpt-To: <anne@c.example>", "someone", "anne@c.example", true},
+               {"abuse", "anne@c.example", "anne@c.example", true},
+               {"abuse", "undisclosed-recipients:;", "", true},
+               {"not-spam", "anne@c.example", "", false},
+               {"auth-failure", "anne@c.example", "", false}};
+  for (const auto &[fields, to, address, complaint] : cases) {
+    const TReturnedMailResult result = ReadReturnedMail(report(fields, to));
+    EXPECT_FALSE(result.Bounce || result.AutoReply) << fields;
+    EXPECT_EQ(result.Complaint, complaint) << fields;
+    EXPECT_EQ(result.Address, address) << fields;
+    EXPECT_EQ(result.Message.Campaign, complaint ? "K7" : "") << fields;
+  }
 }
 
 TEST(BounceReader, AMessageToOneFixedAddressReportsWhoFailed) {

@@ -22,6 +22,10 @@ protected:
 
 TEST_F(MapSelection, ClicksTakeDepartmentsOrRegions) {
   EXPECT_FALSE(selection.SelectAt(Sea, TargetKind::Department, true));
+  for (const TMapPoint &coast : {TMapPoint::At(-8.41, 43.37), TMapPoint::At(2.65, 39.57)}) { // A Coruña, Palma
+    EXPECT_TRUE(selection.SelectAt(coast, TargetKind::Department, false, 0.1));
+    selection.ClearSelections();
+  }
   selection.SelectAt(Lyon, TargetKind::Department, true);
   EXPECT_TRUE(Has(Lyon));
   EXPECT_FALSE(Has(Bourg));

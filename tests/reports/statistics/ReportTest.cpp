@@ -120,6 +120,32 @@ TEST_F(Report, AnOpeningThatAClickProvesIsNotBeforeTheSending) {
   EXPECT_EQ(report.Figures().OfHour(ChartKind::Opens, 0), 1);
 }
 
+TEST_F(Report, TwoHoursWithOneNameAreTwoColumns) {
+  setenv("TZ", "Europe/Paris", 1);
+  tzset();
+  setup.FirstDate = TDateTime(2026, 10, 24, 10, 0); // the clocks go back at three in the next night
+  WriteHits(Hit("202610250030", 'a', 1) + Hit("202610250130", 'b', 1) + Hit("202610251000", 'c', 1));
+  const TTrackingReport report = Counted();
+  const std::vector<int64_t> hours = report.Figures().Series(ChartKind::Clicks, ChartPeriods[1]).Values;
+  EXPECT_EQ(hours[16] + hours[17], 2);
+  EXPECT_EQ(hours[16], 1);
+  EXPECT_EQ(hours[26], 1);
+  EXPECT_EQ(report.Figures().OfHour(ChartKind::Clicks, 16), 2) << "days go by the clock";
+  EXPECT_THAT(report.Figures().Rows(ChartKind::Clicks, ChartPeriods[1])[1].Label, HasSubstr("9:00 AM"));
+}
+
+TEST_F(Report, ClicksOfProgramsUnsubscribeNobodyUnlessSomebodySaysSo) {
+  const auto clicks = [](char person) { return Hit("202406031200", person, 1) + Hit("202406031200", person, 2); };
+  WriteHits(clicks('a') + clicks('b') + Hit("202406031200", 'c', 2));
+  EXPECT_EQ(Counted().Counters().Unsubscribers, 3);
+  setup.Unsubscribing = {TUnsubscribeClicks({2}, {1}, true),
+                         [] { return std::vector{*TRecipientKey::From(std::string(22, 'a'))}; }};
+  const TTrackingReport report = Counted();
+  EXPECT_EQ(report.Counters().Unsubscribers, 2);
+  EXPECT_EQ(report.Figures().Counts.Links[2].People, 2);
+  EXPECT_EQ(report.Counters().Clickers, 2);
+}
+
 TEST_F(Report, AFileInDisorderCountsTheSame) {
   WriteHits(Hit("202406031200", 'a', 1) + Hit("202406031200", 'b', 1) + "no hit\r\n" + Hit("202406031100", 'a', -1));
   EXPECT_EQ(Counted().Counters().People, 2);
@@ -209,10 +235,12 @@ TEST_F(Report, PagesAreWholeInEachLanguage) {
 
 TEST_F(Report, OnlyAnUnsubscribeLinkOfTheSendersOwnHasAnAddress) {
   WriteHits(Hit("202406031000", 'a', 2));
-  for (const auto &[listed, isOwn] :
-       {std::pair("Unsubscribe (http://a.example/bye)", true), {"Unsubscribe (On an unsubscribe page)", false}}) {
-    setup.LinksList = {{.LinkId = 2, .Kind = LinkKind::Unsubscribe, .Address = listed}};
-    EXPECT_EQ(Page(Counted(), ReportPage::Links).find("http://a.example/bye") != std::string::npos, isOwn) << listed;
+  TTrackedLinks links;
+  links.Add({"http://a.example/bye", true, true, 2, 1});
+  for (const auto &[servicePage, isOwn] : {std::pair("", true), {"On an unsubscribe page", false}}) {
+    setup.LinksList = UpdateLinksResults(links, true, servicePage);
+    setup.Links = ActiveHits(setup.LinksList, links);
+    EXPECT_EQ(Page(Counted(), ReportPage::Links).find("http://a.example/bye") != std::string::npos, isOwn);
   }
 }
 
@@ -221,7 +249,8 @@ TEST_F(Report, WhatOnlyThePlatformKnowsIsNotMadeUp) {
   EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_SUCCESSFULLY_COUNT", {})->Text, "not known");
   EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_NPAI_RATIO", {})->Text, "");
   setup.IsRouted = true;
-  EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_SUCCESSFULLY_COUNT", {})->Text, "85");
+  EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_SUCCESSFULLY_COUNT", {})->Text, "90")
+      << "who complains has received it";
   EXPECT_EQ(Counted().GetVariableValue("CAMPAIGN_NPAI_RATIO", {})->Text, "(10.0 %)");
 }
 

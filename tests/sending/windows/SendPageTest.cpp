@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "peers/RawServer.h"
+#include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
@@ -294,6 +295,7 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   const std::string results = campaign().Folder + "Tracking/Results.txt";
   WriteFile(results, "x");
   TSendCommands commands(*workspace);
+  EXPECT_THAT(QuestionBeforeClear(campaign()), testing::HasSubstr("2 people a second time"));
   ask.Answer(Modal::Yes);
   ask.Answer(Modal::No);
   commands.InitSentFlags();

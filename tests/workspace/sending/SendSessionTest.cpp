@@ -267,6 +267,9 @@ TEST_F(SendSession, AServerThatIsGoneIsToldAndCostsNobodyTheirMessage) {
   EXPECT_THAT(ask.Asked, Contains(status));
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.StartSendCmp, "") << "nothing was sent";
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { // as a planned send has left it that never was
+    SetFirstSending(preferences, IncDay(TDateTime::Now(), -90));
+  });
   campaign().ChangePreferences([&](TCampaignPreferences &preferences) { preferences.Smtp.Port = port; });
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Reached(), SizeIs(2));
@@ -465,8 +468,10 @@ TEST_F(SendSession, ATimeThatPassedLongAgoIsAskedAbout) {
 
 TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   MakeList(2);
+  const TDateTime missed = IncMinute(TDateTime::Now(), -60);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) { SetFirstSending(preferences, missed); });
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-  RememberPlannedSend(workspace->Settings, {Folder(), IncMinute(TDateTime::Now(), -60)});
+  RememberPlannedSend(workspace->Settings, {Folder(), missed});
   workspace.reset();
   Start();
   ask.Answer(Modal::No);
@@ -475,8 +480,9 @@ TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   workspace->Campaigns.RecallPlannedSend();
   EXPECT_EQ(ask.Asked.size(), before + 1);
   EXPECT_FALSE(workspace->Campaign.IsOpen());
+  EXPECT_EQ(TIni::FromFile(Folder() + CampaignFile::Preferences).ReadString("Others", "StartSendCmp"), "");
 
-  RememberPlannedSend(workspace->Settings, {Folder(), IncMinute(TDateTime::Now(), -60)});
+  RememberPlannedSend(workspace->Settings, {Folder(), missed});
   ask.Answer(Modal::Yes);
   workspace->Campaigns.RecallPlannedSend();
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));

@@ -43,12 +43,11 @@ std::vector<TExportColumn> ExportColumns(const std::vector<const TCol *> &column
 
 void ConnectExport(TRecipientsPage &page, TWorkspace &workspace) {
   TRecipientsGrid &grid = page.findChild<TRecipientsView *>()->Grid();
-  const auto remembered = std::make_shared<TRememberedCriteria>();
-  const auto menu = new TExportMenu(grid, true, [&grid, &workspace, remembered](ExportScope scope) {
+  const auto menu = new TExportMenu(grid, true, [&grid, &workspace](ExportScope scope) {
     MarkExportPlusExecute(workspace, {.Mode = MarkExportMode::Recipients,
                                       .Scope = scope,
                                       .Grid = grid,
-                                      .Remembered = *remembered,
+                                      .Remembered = CriteriaOfExports(workspace),
                                       .Columns = ExportColumns(grid.GetDVDestHeaderLine())});
   });
   menu->setParent(&page, menu->windowFlags());

@@ -307,4 +307,16 @@ void TFormMarkExport::Run() {
   if (!BrowseUrl(options.FileName)) workspace_.Ask.Tell(LocFormat("qsNoProgramForFile", options.FileName));
 }
 
+TRememberedCriteria &CriteriaOfExports(TWorkspace &workspace) {
+  struct TKept : QObject { // goes with the workspace
+    using QObject::QObject;
+    TRememberedCriteria Criteria;
+  };
+  constexpr const char *Name = "CriteriaOfExports";
+  QObject &owner = workspace.Recipients;
+  auto *kept = static_cast<TKept *>(owner.findChild<QObject *>(Name, Qt::FindDirectChildrenOnly));
+  if (!kept) (kept = new TKept(&owner))->setObjectName(Name);
+  return kept->Criteria;
+}
+
 void MarkExportPlusExecute(TWorkspace &workspace, TMarkExport request) { TFormMarkExport(workspace, request).Run(); }

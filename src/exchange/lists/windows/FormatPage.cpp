@@ -125,7 +125,7 @@ void TFormatPage::Update() {
   table_->setVisible(format && InfoOf(*format).IsDbase);
   dos_->setVisible(format == ExportFormat::Dbase4);
   upperCase_->setVisible(format.has_value());
-  // CSV files have separators of their own.
+  ShowSeparators(format == ExportFormat::Csv);
   for (QWidget *part : std::initializer_list<QWidget *>{columns_, rows_, quotes_})
     part->setEnabled(format == ExportFormat::Text);
   const bool hasDates = Events().Mode == EventMode::AllDates;
@@ -161,19 +161,24 @@ bool TFormatPage::IsRefused() const {
   return true;
 }
 
-TSeparator TFormatPage::ColumnSeparator() const {
-  return Format() == ExportFormat::Csv ? TSeparator{SeparatorCode::Semicolon} : columns_->Value();
+void TFormatPage::ShowSeparators(bool ofCsv) {
+  if (ofCsv == ofTexts_.has_value()) return;
+  const TSeparators shown = ofCsv ? TSeparators{{SeparatorCode::Semicolon}, {SeparatorCode::CrLf}} : *ofTexts_;
+  if (ofCsv) ofTexts_ = {columns_->Value(), rows_->Value()};
+  else ofTexts_.reset();
+  columns_->SetValue(shown.Columns);
+  rows_->SetValue(shown.Rows);
 }
 
 void TFormatPage::VerifySeparator(Side changed) {
   const bool isText = Format() && InfoOf(*Format()).IsText, isDates = changed == Side::Dates;
-  if (!isText || Events().Mode != EventMode::AllDates || dates_->Value().Text() != ColumnSeparator().Text()) {
+  if (!isText || Events().Mode != EventMode::AllDates || dates_->Value().Text() != columns_->Value().Text()) {
     lastColumns_ = columns_->Value();
     lastDates_ = dates_->Value();
     return;
   }
   TSeparatorBox &box = isDates ? *dates_ : *columns_;
-  const std::string other = isDates ? ColumnSeparator().Text() : dates_->Value().Text();
+  const std::string other = isDates ? columns_->Value().Text() : dates_->Value().Text();
   TSeparator &last = isDates ? lastDates_ : lastColumns_;
   for (int code = 1; last.Text() == other; ++code) last = {static_cast<SeparatorCode>(code)};
   box.SetValue(last);

@@ -33,7 +33,8 @@ private:
   QWidget *MakeTableOptions();
   QWidget *MakeEvents();
   void Update();
-  TSeparator ColumnSeparator() const;
+  /// CSV files have their own, and show them.
+  void ShowSeparators(bool ofCsv);
   /// Dates that are separated like columns can't be told from them: the last change is taken back.
   void VerifySeparator(Side changed);
 
@@ -45,4 +46,8 @@ private:
   QCheckBox *header_, *upperCase_, *dos_;
   QWidget *text_, *table_, *eventGroup_;
   TSeparator lastColumns_, lastDates_;
+  struct TSeparators {
+    TSeparator Columns, Rows;
+  };
+  std::optional<TSeparators> ofTexts_; // while those of CSV files are shown
 };

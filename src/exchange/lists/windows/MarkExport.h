@@ -34,7 +34,7 @@ struct TMarkExport {
   MarkExportMode Mode = MarkExportMode::Mark;
   ExportScope Scope = ExportScope::Criteria;
   TDataView &Grid;
-  /// What the person chose last. Whoever opens the window keeps it: one for each mode.
+  /// What the person chose last. Whoever opens the window keeps it, or takes that of all exports.
   TRememberedCriteria &Remembered;
 
   /// Map: takes those who meet the criteria, in the order of the grid. Called at "Apply", while the window stays open,
@@ -47,5 +47,8 @@ struct TMarkExport {
   std::vector<TExportColumn> Columns = {};
   std::function<void(TDataFieldCalculatorLibrary &rules)> RegisterRules = {};
 };
+
+/// By what people were last chosen for an export, from whatever page.
+TRememberedCriteria &CriteriaOfExports(TWorkspace &workspace);
 
 void MarkExportPlusExecute(TWorkspace &workspace, TMarkExport request);

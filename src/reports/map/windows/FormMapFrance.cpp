@@ -151,6 +151,8 @@ void TFormMapFrance::MakeTargetMenu() {
   QAction *several = AddCommand(*targets_, "TBXMultiSelect", [this] { options_.MultiSelect = !options_.MultiSelect; });
   several->setCheckable(true);
   several->setChecked(options_.MultiSelect);
+  connect(targets_, &QMenu::aboutToShow, several,
+          [this, several] { several->setEnabled(!map_ || map_->Target() != TargetKind::Town); });
   AddCommand(*targets_, "TBXDeleteMapSelections", [this] { map_->ClearSelections(); });
 }
 
@@ -327,6 +329,7 @@ void TFormMapFrance::RazRez() {
   if (!map_) return;
   hits_->Clear();
   map_->ClearSelections();
+  TellStatus("");
 }
 
 void TFormMapFrance::RazAll() { RazRez(); }

@@ -15,6 +15,7 @@ constexpr double ZoomStep = 2, WheelStep = 1.25;
 constexpr int WheelNotch = 120;
 constexpr double StartOfDrag = 4;     // pixels
 constexpr double NearestPixels = 120; // a town farther away isn't "here"
+constexpr double DotPixels = 6;       // around the middle of a town's dot
 
 uint16_t ChordOf(Qt::KeyboardModifiers down) {
   unsigned chord = 0;
@@ -162,7 +163,7 @@ std::string TMapView::TextOf(const TMapCircle &circle) const {
 bool TMapView::TakesSeveral() const {
   if (options_.Shortcuts.Active && held_ && held_ == options_.Shortcuts[MapAction::SelectSingle]) return false;
   if (options_.Shortcuts.Active && held_ && held_ == options_.Shortcuts[MapAction::SelectMulti]) return true;
-  return options_.MultiSelect;
+  return options_.MultiSelect && target_ != TargetKind::Town;
 }
 
 // The mouse
@@ -223,6 +224,8 @@ void TMapView::mouseReleaseEvent(QMouseEvent *event) {
   pressed_.reset();
   const std::optional<TMapCircle> circle = std::exchange(circle_, {});
   const MouseMode mode = ModeNow();
+  const TMapPoint place = frame_.PlaceAt(end.x(), end.y());
+  const double reach = DotPixels / frame_.Scale;
   if (mode == MouseMode::Zoom && !wasDragged) {
     frame_.ZoomAt(end.x(), end.y(), ZoomStep);
     Redraw();
@@ -235,12 +238,12 @@ void TMapView::mouseReleaseEvent(QMouseEvent *event) {
   } else if (mode == MouseMode::Select && target_ == TargetKind::Town) {
     // A click takes the town alone.
     constexpr double townItself = 0.5;
-    if (circle || map_->AreaAt(frame_.PlaceAt(end.x(), end.y())) >= 0) {
+    if (circle || map_->AreaAt(place, reach) >= 0) {
       selection_.SelectCircle(circle.value_or(TMapCircle{CenterOfCircle(end), townItself}), TakesSeveral());
       SelectionMade();
     }
   } else if (mode == MouseMode::Select && !wasDragged) {
-    if (selection_.SelectAt(frame_.PlaceAt(end.x(), end.y()), target_, TakesSeveral())) SelectionMade();
+    if (selection_.SelectAt(place, target_, TakesSeveral(), reach)) SelectionMade();
   }
   ShowCursor();
 }

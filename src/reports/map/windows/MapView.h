@@ -20,6 +20,7 @@ public:
   void SetMouseMode(MouseMode mode);
   MouseMode GetMouseMode() const { return mode_; }
   void SetTargetKind(TargetKind target) { target_ = target; }
+  TargetKind Target() const { return target_; }
   TargetKind GetTargetKind() const { return target_; }
   /// One step in or out.
   void Zoom(bool in);

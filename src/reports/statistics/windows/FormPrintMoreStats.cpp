@@ -10,7 +10,7 @@
 
 TFormPrintMoreStats::TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods,
                                          bool openTracking)
-    : TTradForm("FormPrintMoreStats"), purpose_(purpose) {
+    : TTradForm("FormPrintMoreStats") {
   const bool isExport = purpose == Purpose::Export;
   const auto grid = new QGridLayout(this);
   grid->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
@@ -57,7 +57,7 @@ std::vector<TDocumentPage> TFormPrintMoreStats::Chosen() const {
   std::vector<TDocumentPage> pages;
   for (const TChoice &choice : choices_) {
     if (!choice.Box->isChecked()) continue;
-    const bool isFirst = purpose_ == Purpose::Export && choice.Page == ReportPage::Global;
+    const bool isFirst = choice.Page == ReportPage::Global;
     pages.insert(isFirst ? pages.begin() : pages.end(),
                  {choice.Page, choice.Period ? static_cast<size_t>(choice.Period->currentIndex()) : 0});
   }

@@ -15,7 +15,7 @@ public:
   /// `periods` are those that the pages show now. Without followed openings their page can't be chosen.
   TFormPrintMoreStats(Purpose purpose, const std::map<ReportPage, size_t> &periods, bool openTracking);
 
-  /// In the order of the boxes, but for an export the global page, on which the others hang, comes first.
+  /// The global page, which the others explain, comes first; the rest in the order of the boxes.
   std::vector<TDocumentPage> Chosen() const;
 
 private:
@@ -24,6 +24,5 @@ private:
     QCheckBox *Box;
     QComboBox *Period; // none for pages without one
   };
-  Purpose purpose_;
   std::vector<TChoice> choices_;
 };

@@ -90,17 +90,23 @@ void TMessagePicture::End() {
 
 namespace {
 
-/// Each link's share beside it, so that paper tells it too. Where links stand close together the labels make way.
+QRect RectOf(const THotspotRect::TRect &rect) {
+  return {QPoint(rect.Left, rect.Top), QPoint(rect.Right - 1, rect.Bottom - 1)};
+}
+
+/// Each link's share beside it, so that paper tells it too. Labels cover neither each other nor other links: where links
+/// stand close together some have none, and the table beside the picture tells.
 class TShareLabels {
 public:
-  TShareLabels(QPainter &painter, const QSize &size) : p_(painter), picture_({}, size) {
+  /// `links` are the places of all links.
+  TShareLabels(QPainter &painter, const QSize &size, std::vector<QRect> links)
+      : p_(painter), picture_({}, size), taken_(std::move(links)) {
     QFont font = Face(Type::Strong);
     font.setPixelSize(10);
     p_.setFont(font);
   }
   void Draw(const THotspotRect &zone) {
-    const auto &first = zone.Rects.front();
-    const QRect link(QPoint(first.Left, first.Top), QPoint(first.Right - 1, first.Bottom - 1));
+    const QRect link = RectOf(zone.Rects.front());
     const QString text = QString::fromStdString(LocFormat("qsPercentOf", zone.Percent));
     QRect label({}, QSize(p_.fontMetrics().horizontalAdvance(text) + 6, 13));
     if (link.width() > label.width() * 3 / 2 && link.height() > label.height() * 3 / 2) {
@@ -113,13 +119,11 @@ public:
                               {link.left() - label.width() - 1, link.top()},
                               {link.left(), link.bottom() + 1},
                               {link.right() - label.width(), link.top()}}; // the last one lies on the link
+    const auto isInTheWay = [&](const QRect &other) { return other.intersects(label) && !link.contains(other); };
     for (const QPoint &corner : corners) {
       label.moveTopLeft(corner);
-      if (picture_.contains(label) &&
-          std::ranges::none_of(taken_, [&](const QRect &other) { return other.intersects(label); }))
-        break;
+      if (picture_.contains(label) && std::ranges::none_of(taken_, isInTheWay)) return Draw(label, text, zone);
     }
-    Draw(label, text, zone);
   }
 
 private:
@@ -134,7 +138,7 @@ private:
 
   QPainter &p_;
   QRect picture_;
-  std::vector<QRect> taken_;
+  std::vector<QRect> taken_; // by links and labels
 };
 
 } // namespace
@@ -155,10 +159,14 @@ std::vector<THotspotRect> WriteHotZones(const TPaintedMessage &message, const TR
   for (const THotspotRect &zone : zones) {
     QColor colour(HeatColour(zone.Heat));
     colour.setAlphaF(0.5F);
-    for (const auto &rect : zone.Rects)
-      painter.fillRect(QRect(QPoint(rect.Left, rect.Top), QPoint(rect.Right - 1, rect.Bottom - 1)), colour);
+    for (const auto &rect : zone.Rects) painter.fillRect(RectOf(rect), colour);
   }
-  TShareLabels labels(painter, size);
+  std::vector<QRect> places;
+  for (const TFoundLink &link : message.Links)
+    for (const auto &rect : link.Rects)
+      places.emplace_back(QPoint(qRound(rect.Left * scale), qRound(rect.Top * scale)),
+                          QPoint(qRound(rect.Right * scale) - 1, qRound(rect.Bottom * scale) - 1));
+  TShareLabels labels(painter, size, std::move(places));
   for (const THotspotRect &zone : zones) labels.Draw(zone);
   painter.setPen(Qt::gray);
   painter.setBrush(Qt::NoBrush);

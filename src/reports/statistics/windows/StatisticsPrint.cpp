@@ -2,8 +2,11 @@
 #include "ui/ImagePrintJob.h"
 #include <QBuffer>
 #include <QPageLayout>
+#include <QPainter>
 #include <QPdfDocument>
+#include <QPdfSelection>
 #include <QTimer>
+#include <algorithm>
 
 namespace {
 
@@ -11,6 +14,53 @@ namespace {
 constexpr double Left = 6.35, Top = 6.35, Right = 6.94, Bottom = 5.38, FooterHeight = 9;
 constexpr QSizeF Sheet(209.97 - Left - Right, 296.93 - Top - Bottom - FooterHeight), Foot(Sheet.width(), FooterHeight);
 constexpr double PaintedDpi = 300;
+
+/// The text of a sheet, at its places below its picture: so the document can be searched, and copied from.
+class TTextBelow {
+public:
+  TTextBelow(QPainter &painter, QPdfDocument &document, int sheet, const QRectF &place)
+      : painter_(painter), document_(document), sheet_(sheet), place_(place),
+        scale_(place.width() / document.pagePointSize(sheet).width()), text_(document.getAllText(sheet).text()) {}
+  void Draw() {
+    painter_.save();
+    painter_.setPen(Qt::black);
+    DrawParts(0, text_.size(), '\n', true);
+    painter_.restore();
+  }
+
+private:
+  void DrawParts(qsizetype from, qsizetype to, QChar separator, bool areLines) {
+    for (qsizetype end = 0; from < to; from = end + 1) {
+      end = text_.indexOf(separator, from);
+      if (end < 0 || end > to) end = to;
+      if (!QStringView(text_).sliced(from, end - from).trimmed().isEmpty()) DrawPart(from, end, areLines);
+    }
+  }
+  /// A line of a table has gaps: its words are drawn one by one.
+  void DrawPart(qsizetype from, qsizetype to, bool isLine) {
+    constexpr double Loose = 1.2;
+    const QString part = text_.sliced(from, to - from).trimmed();
+    const QRectF box =
+        document_.getSelectionAtIndex(sheet_, static_cast<int>(from), static_cast<int>(to - from)).boundingRectangle();
+    QFont font = painter_.font();
+    font.setPixelSize(std::max(1, qRound(box.height() * scale_)));
+    const QFontMetricsF metrics(font, painter_.device());
+    const double stretch = box.width() * scale_ / std::max(1.0, metrics.horizontalAdvance(part));
+    if (isLine && stretch > Loose) return DrawParts(from, to, ' ', false);
+    painter_.setFont(font);
+    painter_.setTransform(
+        QTransform::fromTranslate(place_.left() + box.left() * scale_, place_.top() + box.top() * scale_));
+    painter_.scale(stretch, 1);
+    painter_.drawText(QPointF(0, metrics.ascent()), part);
+  }
+
+  QPainter &painter_;
+  QPdfDocument &document_;
+  int sheet_;
+  QRectF place_;
+  double scale_;
+  QString text_;
+};
 
 } // namespace
 
@@ -71,7 +121,10 @@ void TStatisticsPrint::Print() {
 void TStatisticsPrint::Draw(QPainter &painter, int sheet, bool isFooter, const QRect &area) const {
   size_t page = isFooter ? laidOut_.size() - 1 : 0;
   while (sheet >= laidOut_[page].Sheets->pageCount()) sheet -= laidOut_[page++].Sheets->pageCount();
-  const QSizeF inches = laidOut_[page].Sheets->pagePointSize(sheet) / 72;
-  QImage picture(laidOut_[page].Sheets->render(sheet, (inches * PaintedDpi).toSize()));
+  QPdfDocument &document = *laidOut_[page].Sheets;
+  const QSizeF size = document.pagePointSize(sheet), shown = size.scaled(area.size(), Qt::KeepAspectRatio);
+  const QRectF place(QPointF(area.left() + (area.width() - shown.width()) / 2, area.top()), shown);
+  TTextBelow(painter, document, sheet, place).Draw();
+  QImage picture(document.render(sheet, (size / 72 * PaintedDpi).toSize()));
   TImagePrintJob::StretchBitmap(painter, area, Qt::AlignHCenter | Qt::AlignTop, picture);
 }

@@ -51,18 +51,22 @@ std::string TypeOf(const std::string &name) {
                               : NewExtToMimeType(extension);
 }
 
-/// The message as everybody got it, its fields unfilled: no recipient's name stands in a report. Of outside pictures it
-/// shows the copies that lie in the campaign.
-TMessageToPaint MessageOf(TSession &session) {
+/// As the first recipient of the list got it; without any the fields stay as they were written.
+TPersonalMessage MessageOf(TSession &session) {
+  const TDataList &list = session.Campaign.Recipients;
+  return list.GetCount() ? TPersonalMessage(session, list.Get(0))
+                         : TPersonalMessage(session, {}, BuildPurpose::HeatPicture);
+}
+
+/// Of outside pictures it shows the copies that lie in the campaign.
+TMessageToPaint PageOf(const TPersonalMessage &message, const TCampaign &campaign) {
   constexpr std::string_view Pictures = "pictures/";
-  const TCampaign &campaign = session.Campaign;
   const auto copyOf = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     if (IsLink(place) || !BeginsNoCase(address, "http")) return {};
     const std::string file = campaign.Content.CacheFile(address);
     return FileExists(file) ? std::optional("file://" + file) : std::nullopt;
   };
   try {
-    const TPersonalMessage message(session, {}, BuildPurpose::HeatPicture);
     if (!message.HasHtml()) return {};
     const TPersonalMessage::TPage page = message.Page(std::string(Pictures));
     std::map<std::string, std::string> files;
@@ -215,18 +219,19 @@ void TStatisticsView::ShowCommands() {
 
 // The report
 
-/// Only the routing platform knows them.
-int TStatisticsView::CountComplaints() const {
-  const TCampaignPreferences &campaign = workspace_.Campaign.Preferences;
-  if (!campaign.Routing.Use) return 0;
+/// None when nobody would tell.
+std::optional<int64_t> TStatisticsView::CountComplaints() const {
   workspace_.Blacklists.Load();
-  return workspace_.Blacklists.GetCampaignAbusesCount(campaign.CampaignId);
+  if (!workspace_.Blacklists.HearsOfComplaints()) return {};
+  return workspace_.Blacklists.GetCampaignAbusesCount().All;
 }
 
-/// The platform knows them before anybody has collected its bounces.
-int TStatisticsView::CountReturned() const {
+/// The platform counts whom mail servers refused at once, and names them when its bounces are collected. To whom it could
+/// hand the message over, that may still come back as mail.
+int64_t TStatisticsView::CountReturned() const {
   workspace_.Blacklists.Load();
-  return std::max(workspace_.Blacklists.GetCampaignNPAICount(), workspace_.RoutingSessions.UnreachedPeople());
+  const TBlacklists::TPeopleOfCampaign known = workspace_.Blacklists.GetCampaignNPAICount();
+  return known.All + std::max(workspace_.RoutingSessions.UnreachedPeople() - known.ByPlatform, 0);
 }
 
 std::string TStatisticsView::State() const {
@@ -235,7 +240,7 @@ std::string TStatisticsView::State() const {
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
                       campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.ReachedCount()) + "\n" +
                       std::to_string(campaign.Preferences.Routing.Use);
-  for (const int count : {CountReturned(), CountComplaints()}) state += "\n" + std::to_string(count);
+  for (const int64_t count : {CountReturned(), CountComplaints().value_or(-1)}) state += "\n" + std::to_string(count);
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
   return state;
@@ -266,7 +271,9 @@ void TStatisticsView::Build() {
   setup.Abuses = CountComplaints();
   if (page_ == ReportPage::Opens && !campaign.Content.OpenTracking) page_ = ReportPage::Global;
   stack_->setCurrentWidget(reporting_);
-  reporting_->Execute(std::move(setup), MessageOf(workspace_));
+  const TPersonalMessage message = MessageOf(workspace_);
+  for (TMapHitRec &link : setup.Links) link.Address = message.Fill(link.Address); // as the picture has it
+  reporting_->Execute(std::move(setup), PageOf(message, campaign));
   ShowCommands();
 }
 

@@ -51,8 +51,8 @@ private:
   void Follow(const std::string &address);
   std::optional<TContentFile> Serve(const std::string &path) const;
 
-  int CountComplaints() const;
-  int CountReturned() const;
+  std::optional<int64_t> CountComplaints() const;
+  int64_t CountReturned() const;
   std::string State() const;
   void Build();
   void PageBuilt(ReportPage page);

@@ -1,4 +1,4 @@
-#include "service/TrackedAddress.h"
+#include "shared/TrackedAddress.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>

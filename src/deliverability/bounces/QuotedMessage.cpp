@@ -1,0 +1,93 @@
+#include "deliverability/bounces/QuotedMessage.h"
+#include "deliverability/bounces/ForwardedCopy.h"
+#include "deliverability/bounces/MailAddresses.h"
+#include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
+#include <algorithm>
+#include <memory>
+
+namespace {
+
+constexpr std::string_view LineBreaks[] = {"\r\n ", "\r\n\t", "\n ", "\n\t", "=\r\n", "=\n"};
+
+/// What follows a "?" up to the end of the address, which mail programs break into lines of headers and bodies.
+std::string QueryAt(std::string_view text) {
+  constexpr size_t Longest = 2000;
+  std::string query;
+  while (!text.empty() && query.size() < Longest) {
+    const auto broken = std::ranges::find_if(LineBreaks, [&](std::string_view mark) { return text.starts_with(mark); });
+    if (broken != std::end(LineBreaks)) {
+      text.remove_prefix(broken->size());
+      continue;
+    }
+    const char c = text.front();
+    if (static_cast<uint8_t>(c) <= ' ' || c == '<' || c == '>' || c == '"' || c == '\'') break;
+    query += c;
+    text.remove_prefix(1);
+  }
+  return query;
+}
+
+/// It comes from outside, and is stored in lists.
+bool IsCampaignId(std::string_view id) {
+  constexpr size_t Longest = 64;
+  return !id.empty() && id.size() <= Longest && std::ranges::all_of(id, [](char c) { return c > ' ' && c < 0x7F; });
+}
+
+TQuotedMessage FindIn(std::string_view text) {
+  // The two forms of such addresses, and how Base64 of them begins.
+  constexpr std::string_view Beginnings[] = {"3&", "2&", "Mw", "Mg"};
+  for (size_t at = text.find('?'); at != text.npos; at = text.find('?', at + 1)) {
+    const std::string_view rest = text.substr(at + 1);
+    if (std::ranges::none_of(Beginnings, [&](std::string_view begin) { return rest.starts_with(begin); })) continue;
+    const auto address = ReadTrackedAddress(QueryAt(rest));
+    if (address && !address->Recipient.empty() && IsCampaignId(address->Campaign))
+      return {address->Campaign, address->Recipient};
+  }
+  return {};
+}
+
+TQuotedMessage FindInParts(TParsedMsg &msg, int depth) {
+  for (TBlockPart *part : msg.Mime.Parts) {
+    if (part == &msg.Mime && msg.Mime.GetPartCount() > 1) continue;
+    const TBlock content = part->DecodeContent();
+    if (TQuotedMessage found = FindIn(content.View()); !found.Campaign.empty()) return found;
+    if (depth >= MaxCopyDepth || !BlockCompareStr(part->MimeType, "message/rfc822")) continue;
+    const auto copy = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
+    copy->LoadFromBlock(content, true);
+    if (TQuotedMessage found = FindInParts(*copy, depth + 1); !found.Campaign.empty()) return found;
+  }
+  return {};
+}
+
+/// Of the lines "Name: value" that a report consists of.
+std::string FieldOf(std::string_view report, std::string_view name) {
+  while (!report.empty()) {
+    const std::string_view line = report.substr(0, report.find('\n'));
+    report.remove_prefix(std::min(line.size() + 1, report.size()));
+    if (line.size() > name.size() && line[name.size()] == ':' && BeginsNoCase(line, name))
+      return Trim(line.substr(name.size() + 1));
+  }
+  return "";
+}
+
+} // namespace
+
+TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
+  if (TQuotedMessage found = FindIn(mail); !found.Campaign.empty()) return found;
+  return FindInParts(msg, 0); // what was encoded on its way
+}
+
+TComplaint ReadComplaint(TParsedMsg &msg) {
+  constexpr std::string_view Kinds[] = {"abuse", "fraud", "opt-out", "opt-out-list", "other"};
+  for (TBlockPart *part : msg.Mime.Parts) {
+    if (!BlockCompareStr(part->MimeType, "message/feedback-report")) continue;
+    const TBlock content = part->DecodeContent();
+    const std::string kind = FieldOf(content.View(), "Feedback-Type");
+    if (std::ranges::none_of(Kinds, [&](std::string_view known) { return EqualNoCase(kind, known); })) return {};
+    TComplaint complaint{.Found = true, .Address = AddressWithin(FieldOf(content.View(), "Original-Rcpt-To"))};
+    if (complaint.Address.empty()) CheckForwardedBounce(msg, complaint.Address, {AddressOfField(msg.ToBlock), "", ""});
+    return complaint;
+  }
+  return {};
+}
