@@ -15,6 +15,7 @@ namespace {
 
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
 constexpr int64_t countedEach = 100;              // messages
+constexpr int64_t secondsBetweenLooks = 60;       // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload waits to be confirmed
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 
@@ -164,10 +165,15 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   } const inUse{*this};
   client_ = &pass.client;
   const auto count = [&] { store_.SetCounts(session.Id, pass.delivered, pass.bounced); };
+  int64_t nextLook = 0; // for those who unsubscribe meanwhile
   try {
     for (int64_t number = 0; number < session.Recipients && !thread_.get_stop_token().stop_requested(); ++number) {
       const std::string_view line = next();
       if (pass.record.Get(number) != Delivery::Waiting) continue;
+      if (const int64_t now = std::time(nullptr); now >= nextLook) {
+        store_.TakeUnsubscriptions();
+        nextLook = now + secondsBetweenLooks;
+      }
       if (leftOut.Has(line) || HasUnsubscribed(session, line)) {
         pass.record.Set(number, Delivery::LeftOut);
         continue;

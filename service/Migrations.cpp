@@ -45,6 +45,11 @@ constexpr const char *migrations[] = {
     R"(
   CREATE TABLE doubts(session TEXT NOT NULL, address TEXT NOT NULL, PRIMARY KEY(session, address)) WITHOUT ROWID;
 )",
+    // 7: links to pages of the senders themselves that unsubscribe, and who has clicked them; see OwnUnsubscriptions.h.
+    R"(
+  ALTER TABLE links ADD COLUMN unsubscribes INTEGER NOT NULL DEFAULT 0;
+  CREATE TABLE ownUnsubscriptions(campaign INTEGER, recipient TEXT, PRIMARY KEY(campaign, recipient)) WITHOUT ROWID;
+)",
 };
 
 } // namespace

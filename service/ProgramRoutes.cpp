@@ -25,19 +25,27 @@ std::string Base64Param(const httplib::Request &request, const char *name) {
   return DecodeURLBase64(Replace(request.get_param_value(name), " ", "+"), false);
 }
 
-/// The lines behind the command: campaign TAB link TAB address.
-TStore::TLinks ReadLinks(std::string_view body, std::string &campaign) {
-  TStore::TLinks links;
+struct TLinksList {
+  std::string Campaign;
+  TStore::TLinks Links;
+  std::vector<int32_t> Unsubscribing;
+};
+
+/// The lines behind the command: campaign TAB link TAB address, and without an address what is a link to a page of the
+/// sender that unsubscribes.
+TLinksList ReadLinks(std::string_view body) {
+  TLinksList list;
   for (const std::string &line : ParseTokens(body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     int32_t link = 0;
-    if (fields.size() != 3 || fields[2].empty()) continue;
+    if (fields.size() < 2 || fields.size() > 3 || (fields.size() == 3 && fields[2].empty())) continue;
     const auto [end, error] = std::from_chars(fields[1].data(), fields[1].data() + fields[1].size(), link);
     if (error != std::errc() || *end != '\0') continue;
-    campaign = fields[0];
-    links.emplace_back(link, fields[2]);
+    list.Campaign = fields[0];
+    if (fields.size() == 3) list.Links.emplace_back(link, fields[2]);
+    else list.Unsubscribing.push_back(link);
   }
-  return links;
+  return list;
 }
 
 /// The "+" between them has been read as a blank.
@@ -115,19 +123,18 @@ void TProgramRoutes::SetAddress(const httplib::Request &request, httplib::Respon
 }
 
 void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Response &response) {
-  std::string campaign;
-  const TStore::TLinks links = ReadLinks(request.body, campaign);
+  const TLinksList list = ReadLinks(request.body);
   if (!request.body.starts_with(linksCommand)) {
     response.status = 400;
     return SendText(response, "No list of links\r\n");
   }
-  if (links.empty()) return SendText(response, "Empty LinksList not saved\r\n");
-  if (!store_.HasCampaign(campaign)) {
+  if (list.Links.empty()) return SendText(response, "Empty LinksList not saved\r\n");
+  if (!store_.HasCampaign(list.Campaign)) {
     response.status = 404;
     return SendText(response, "Unknown campaign\r\n");
   }
-  store_.SaveLinks(campaign, links);
-  SendText(response, "LinksList Saved\r\nID=" + campaign + "\r\n");
+  store_.SaveLinks(list.Campaign, list.Links, list.Unsubscribing);
+  SendText(response, "LinksList Saved\r\nID=" + list.Campaign + "\r\n");
 }
 
 void TProgramRoutes::Results(const httplib::Request &request, httplib::Response &response) {

@@ -1,4 +1,5 @@
 #include "service/SessionStore.h"
+#include "service/OwnUnsubscriptions.h"
 #include "shared/ServiceSecret.h"
 #include <ctime>
 #include <fmt/format.h>
@@ -122,6 +123,11 @@ std::vector<std::string> TSessionStore::Doubts(std::string_view id) {
   std::vector<std::string> addresses;
   for (bool row = rows.Run(id); row; row = rows.Next()) addresses.emplace_back(rows.Text(0));
   return addresses;
+}
+
+void TSessionStore::TakeUnsubscriptions() {
+  const std::lock_guard lock(mutex_);
+  JudgeOwnUnsubscriptions(database_);
 }
 
 bool TSessionStore::HasUnsubscribed(std::string_view recipient, int64_t since) {

@@ -56,6 +56,8 @@ public:
   /// People who may not have got the message.
   void AddDoubt(std::string_view id, std::string_view address);
   std::vector<std::string> Doubts(std::string_view id);
+  /// To be called now and then while HasUnsubscribed is: clicks on pages of the senders themselves are judged.
+  void TakeUnsubscriptions();
   /// `recipient`: as hits name people.
   bool HasUnsubscribed(std::string_view recipient, int64_t since);
   /// Before the first message leaves. False when the session was stopped: then none may.

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "service/Migrations.h"
+#include "service/OwnUnsubscriptions.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
 #include <cerrno>
@@ -108,13 +109,15 @@ int64_t TStore::NumberOf(std::string_view campaign) const {
 
 bool TStore::HasCampaign(std::string_view campaign) const { return NumberOf(campaign) != 0; }
 
-void TStore::SaveLinks(std::string_view campaign, const TLinks &links) {
+void TStore::SaveLinks(std::string_view campaign, const TLinks &links, std::span<const int32_t> unsubscribing) {
   const int64_t number = NumberOf(campaign);
   if (number == 0) throw ETovarelle("unknown campaign");
   const std::lock_guard lock(databaseMutex_);
   TTransaction transaction(*database_);
-  TStatement insert = database_->Prepare("INSERT OR REPLACE INTO links VALUES(?, ?, ?)");
+  TStatement insert = database_->Prepare("INSERT OR REPLACE INTO links VALUES(?, ?, ?, 0)");
   for (const auto &[link, address] : links) insert.Run(number, static_cast<int64_t>(link), address);
+  TStatement mark = database_->Prepare("UPDATE links SET unsubscribes = 1 WHERE campaign = ? AND link = ?");
+  for (const int32_t link : unsubscribing) mark.Run(number, static_cast<int64_t>(link));
   transaction.Commit();
   const std::unique_lock campaignsLock(campaignsMutex_);
   TCampaign &kept = campaigns_.find(campaign)->second;
@@ -179,11 +182,15 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     TTransaction transaction(*database_);
     TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?, ?)");
     TStatement unsubscribe = database_->Prepare("INSERT OR REPLACE INTO unsubscriptions VALUES(?, ?)");
+    TStatement clicked = database_->Prepare(
+        "INSERT OR IGNORE INTO ownUnsubscriptions SELECT campaign, ?3 FROM links WHERE campaign = ?1 AND link = ?2 AND "
+        "unsubscribes = 1");
     int64_t number = lastHit_;
     for (const auto &[hit, time] : hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
       insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
       if (hit.Unsubscribes) unsubscribe.Run(recipient, time);
+      else clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
     }
     transaction.Commit();
     lastHit_ = number;
@@ -247,6 +254,7 @@ bool TStore::DeleteDelivery(std::string_view campaign) {
   if (!delivery.Run(NumberOf(campaign))) return false;
   const int64_t number = delivery.Number(0), last = delivery.Number(1);
   delivery.Reset();
+  JudgeOwnUnsubscriptions(*database_);
   database_->Prepare("DELETE FROM hits WHERE campaign = ? AND hit <= ?").Run(number, last);
   database_->Prepare("DELETE FROM deliveries WHERE campaign = ?").Run(number);
   transaction.Commit();

@@ -54,8 +54,9 @@ public:
   std::string CreateCampaign();
   bool HasCampaign(std::string_view campaign) const;
   using TLinks = std::vector<std::pair<int32_t, std::string>>;
-  /// Links that the campaign had before stay: messages that were sent lead to them.
-  void SaveLinks(std::string_view campaign, const TLinks &links);
+  /// Links that the campaign had before stay: messages that were sent lead to them. `unsubscribing` are those among them
+  /// whose page unsubscribes by a click, and isn't the service's.
+  void SaveLinks(std::string_view campaign, const TLinks &links, std::span<const int32_t> unsubscribing = {});
   /// The registered address of a link; none when the campaign has no such link. The opening has an empty one.
   std::optional<TRegisteredLink> FindLink(std::string_view campaign, int32_t link) const;
 

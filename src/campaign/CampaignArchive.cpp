@@ -87,8 +87,8 @@ public:
     if (link(path.c_str(), kept_.c_str()) != 0) CopyFile(path, kept_); // some drives know one name only
   }
   ~TFormerArchive() {
-    if (!isReplaced_ && !kept_.empty() && rename(kept_.c_str(), path_.c_str()) == 0) return;
-    unlink((isReplaced_ ? kept_ : path_).c_str());
+    const bool isBack = !isReplaced_ && !kept_.empty() && rename(kept_.c_str(), path_.c_str()) == 0;
+    unlink((isReplaced_ || isBack ? kept_ : path_).c_str()); // two names of one file both stay after a rename
   }
   TFormerArchive(const TFormerArchive &) = delete;
   TFormerArchive &operator=(const TFormerArchive &) = delete;

@@ -169,7 +169,9 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
 
 bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
                                    std::span<const std::string> unwritten, const TStateOf &stateOf) {
-  const std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
+  std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
+  // Another program may be sending. Its last message may still be refused, and then be told of anew.
+  if (text && TReceivedJournal::IsInUse(campaignFolder)) text->resize(TReceivedJournal::Settled(*text).size());
   const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaignFolder);
   if (!text && unwritten.empty() && announced.empty()) return false;
   TJournalPeople journal;

@@ -43,7 +43,7 @@ int OpenLocked(const std::string &path) {
   constexpr std::chrono::milliseconds pause(50), longestSave(10'000), longestLook(500);
   auto shared = pause;
   for (auto waited = pause; waited < longestSave && shared < longestLook; waited += pause) {
-    const int handle = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_APPEND, 0666);
+    const int handle = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     if (handle < 0) throw EFileError(path, errno);
     if (Lock(handle) && IsInFolder(handle, path) && Lock(handle, LOCK_SH)) return handle;
     if (Lock(handle, LOCK_SH)) shared += pause;
@@ -67,6 +67,39 @@ std::vector<std::string> LinesOfAnnounced(const std::string &campaignFolder) {
                       '\n');
 }
 
+/// Where the line with the fate of the last message begins; npos without one.
+size_t LastMessage(std::string_view text) {
+  const size_t found = text.rfind("\n\t");
+  return found != std::string_view::npos ? found + 1 : text.starts_with('\t') ? 0 : found;
+}
+
+bool IsDoubtful(MessageFate fate) { return fate == MessageFate::OnItsWay || fate == MessageFate::Unanswered; }
+
+/// All complete lines: take(address, state, fate of the message, where the line begins). Without an address the line tells
+/// of the message.
+template <class TTake> void EachLine(std::string_view text, const TTake &take) {
+  MessageFate fate = MessageFate::Arrived;
+  for (size_t from = 0, end; (end = text.find('\n', from)) != std::string_view::npos; from = end + 1) {
+    const std::string_view line = text.substr(from, end - from);
+    const size_t tab = std::min(line.find('\t'), line.size());
+    const std::string_view address = TrimView(line.substr(0, tab)), state = TrimView(line.substr(tab));
+    if (tab == 0 && !state.empty()) fate = static_cast<MessageFate>(state[0]);
+    take(address, state.empty() ? SentState::Sent : ReadSentState(state), fate, from);
+  }
+}
+
+/// The people of messages whose server never answered.
+void AddUnanswered(std::string_view text, std::vector<std::string> &addresses) {
+  EachLine(text, [&](std::string_view address, SentState, MessageFate fate, size_t) {
+    if (!address.empty() && IsDoubtful(fate)) addresses.emplace_back(address);
+  });
+}
+
+bool WriteAt(int handle, MessageFate fate, size_t place) {
+  const char letter = static_cast<char>(fate);
+  return pwrite(handle, &letter, 1, static_cast<off_t>(place)) == 1;
+}
+
 bool IsOfThisStart(const std::vector<std::string> &lines) {
   return lines.empty() || (!lines.front().empty() && lines.front() == PresentStart());
 }
@@ -80,6 +113,11 @@ TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
   try {
     text_ = ReadFile(path_);
     text_.resize(text_.rfind('\n') + 1); // npos + 1 is 0
+    AddUnanswered(text_, leftInDoubt_);
+    if (const size_t last = Settled(text_).size(); last < text_.size()) { // its program died without an answer
+      if (!WriteAt(handle_, MessageFate::Unanswered, last + 1)) throw EFileError(path_, errno);
+      text_[last + 1] = static_cast<char>(MessageFate::Unanswered);
+    }
     SyncFolder(FolderOf(path_));
   } catch (...) {
     close(handle_);
@@ -88,6 +126,7 @@ TReceivedJournal::TReceivedJournal(const std::string &campaignFolder)
 }
 
 TReceivedJournal::~TReceivedJournal() {
+  WriteFate();
   if (!announced_.empty() && fdatasync(handle_) == 0) unlink(announcedPath_.c_str());
   close(handle_);
 }
@@ -114,8 +153,11 @@ std::vector<std::string> TReceivedJournal::ReadAnnounced(const std::string &camp
   if (IsOfThisStart(addresses)) return {};
   // On a shared folder another machine, which was started at another time, may be sending now.
   if (IsInUse(campaignFolder)) return {};
+  std::unordered_set<std::string> known = {""};
+  EachLine(ReadFileIfExists(campaignFolder + CampaignFile::Received).value_or(""),
+           [&](std::string_view address, SentState, MessageFate, size_t) { known.emplace(address); });
   addresses.erase(addresses.begin());
-  std::erase(addresses, "");
+  std::erase_if(addresses, [&](const std::string &address) { return known.contains(address); });
   return addresses;
 }
 
@@ -127,13 +169,25 @@ bool TReceivedJournal::IsInUse(const std::string &campaignFolder) {
 }
 
 std::vector<std::string> TReceivedJournal::Doubtful(const std::string &campaignFolder) {
+  if (IsInUse(campaignFolder)) return {};
   std::vector<std::string> addresses = ReadAnnounced(campaignFolder);
-  if (addresses.empty()) return addresses;
-  std::unordered_set<std::string> known;
-  Read(ReadFileIfExists(campaignFolder + CampaignFile::Received).value_or(""),
-       [&](std::string_view address, SentState) { known.emplace(address); });
-  std::erase_if(addresses, [&](const std::string &address) { return known.contains(address); });
+  AddUnanswered(ReadFileIfExists(campaignFolder + CampaignFile::Received).value_or(""), addresses);
   return addresses;
+}
+
+void TReceivedJournal::FreeDoubtful(const std::string &campaignFolder) {
+  const std::string path = campaignFolder + CampaignFile::Received;
+  const int handle = OpenUnused(path);
+  if (handle >= 0) {
+    bool isWritten = true;
+    EachLine(ReadFile(path), [&](std::string_view address, SentState, MessageFate fate, size_t line) {
+      if (address.empty() && IsDoubtful(fate)) isWritten &= WriteAt(handle, MessageFate::Refused, line + 1);
+    });
+    const int error = errno;
+    close(handle);
+    if (!isWritten) throw EFileError(path, error);
+  }
+  DeleteFile(campaignFolder + CampaignFile::Announced);
 }
 
 void TReceivedJournal::Settle(const std::string &campaignFolder) {
@@ -154,6 +208,7 @@ void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   };
   struct stat info;
   if (fstat(handle_, &info) != 0 || (info.st_size != size && ftruncate(handle_, size) != 0)) fail(errno);
+  if (lseek(handle_, size, SEEK_SET) < 0) fail(errno);
   for (std::string_view rest = lines; !rest.empty();) {
     const ssize_t written = write(handle_, rest.data(), rest.size());
     if (written < 0 && errno != EINTR) fail(errno);
@@ -164,14 +219,15 @@ void TReceivedJournal::Append(std::string_view lines, bool waitForDisk) {
   text_ += lines;
 }
 
-void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, SentState state) {
-  std::string lines;
-  for (const std::string &address : addresses) {
-    lines += Trim(address);
-    if (state != SentState::Sent) lines += '\t' + std::to_string(static_cast<int>(state));
-    lines += "\r\n";
-  }
+void TReceivedJournal::EmailsDbWrite(std::span<const std::string> addresses, MessageFate fate) {
+  WriteFate();
+  std::string lines = {'\t', static_cast<char>(fate), '\r', '\n'};
+  for (const std::string &address : addresses) lines += Trim(address) + "\r\n";
+  const size_t place = text_.size() + 1;
   Append(lines, !AreAnnounced(addresses));
+  fatePlace_ = place;
+  fate_ = storedFate_ = fate;
+  last_.assign(addresses.begin(), addresses.end());
 }
 
 std::vector<std::string> TReceivedJournal::People() const {
@@ -184,22 +240,31 @@ std::vector<std::string> TReceivedJournal::People() const {
   return people;
 }
 
-bool TReceivedJournal::TakeBack(std::span<const std::string> addresses) {
-  try {
-    EmailsDbWrite(addresses, SentState::NotSent);
-    return true;
-  } catch (const EFileError &) {
-    return false;
-  }
+bool TReceivedJournal::Conclude(MessageFate fate) {
+  if (fatePlace_ == 0) return true;
+  fate_ = fate;
+  text_[fatePlace_] = static_cast<char>(fate);
+  // When they are tried again, a machine that goes down must find more than this first try.
+  if (fate == MessageFate::Refused)
+    for (const std::string &address : last_) announced_.erase(address);
+  return WriteFate();
+}
+
+bool TReceivedJournal::WriteFate() {
+  if (fate_ != storedFate_ && WriteAt(handle_, fate_, fatePlace_)) storedFate_ = fate_;
+  return fate_ == storedFate_;
 }
 
 void TReceivedJournal::Read(std::string_view text, const TEntry &entry) {
-  for (size_t end; (end = text.find('\n')) != std::string_view::npos; text.remove_prefix(end + 1)) {
-    const std::string_view line = text.substr(0, end);
-    const size_t tab = std::min(line.find('\t'), line.size());
-    const std::string_view state = TrimView(line.substr(tab));
-    entry(TrimView(line.substr(0, tab)), state.empty() ? SentState::Sent : ReadSentState(state));
-  }
+  EachLine(text, [&](std::string_view address, SentState state, MessageFate fate, size_t) {
+    if (!address.empty() && fate != MessageFate::Refused) entry(address, state);
+  });
+}
+
+std::string_view TReceivedJournal::Settled(std::string_view text) {
+  const size_t last = LastMessage(text);
+  const bool isOnItsWay = last < text.size() && text.substr(last).starts_with("\t?");
+  return isOnItsWay ? text.substr(0, last) : text;
 }
 
 TMergedJournal::TMergedJournal(const std::string &path, int64_t mergedBytes) {

@@ -13,7 +13,6 @@
 #include <filesystem>
 #include <fstream>
 #include <set>
-#include <sys/socket.h>
 #include <unistd.h>
 
 namespace {
@@ -32,7 +31,7 @@ struct TFtpReply {
 };
 
 /// After a stop the server is still told to delete what it has of new files. Whoever stopped waits no longer than this.
-constexpr std::chrono::milliseconds LastWord{1500}, AllLastWords{10000};
+constexpr std::chrono::milliseconds LastWord{800}, AllLastWords{10000};
 
 /// The name under which a file travels. It keeps its ending: a web site shows nobody the text of its programs.
 std::string NameOnTheWay(const std::string &name) {
@@ -44,15 +43,11 @@ std::string NameOnTheWay(const std::string &name) {
 
 struct TFtpConnection::TParts {
   TOpenConnections Open;
-  curl_socket_t Socket = CURL_SOCKET_BAD;
 };
 
 TFtpConnection::TFtpConnection() : parts_(std::make_unique<TParts>()) {}
 
-/// libcurl would say farewell and wait for the answer, which a silent server never gives.
-TFtpConnection::~TFtpConnection() {
-  if (parts_->Socket != CURL_SOCKET_BAD) shutdown(parts_->Socket, SHUT_RDWR);
-}
+TFtpConnection::~TFtpConnection() = default;
 
 class TFtpSession {
 public:
@@ -269,7 +264,6 @@ private:
     };
     transfer.LongestPause = Patience();
     reply.result = transfer.Run(Stop(), {Patience(), Patience()}, &connection_.Open);
-    connection_.Socket = transfer.KeptSocket();
     return reply;
   }
 

@@ -49,5 +49,8 @@ std::string CalcLinksStream(const TMessageSnapshot &campaign, std::string_view a
     else links += line + WithQuery(WithFieldsOnly(Replace(link.Url, "&amp;", "&"), campaign), analytics) + "\r\n";
   }
   if (links.empty() && unsubscribe.empty()) return "";
+  for (const TTrackedLink &link : campaign.Links.Items())
+    if (link.Tracked && link.Unsubscribe && !servicePage)
+      unsubscribe += tracking.CampaignId + "\t" + std::to_string(link.LinkId) + "\r\n";
   return "UpdateLinksDatabase\r\n" + links + unsubscribe;
 }

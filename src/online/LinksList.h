@@ -2,6 +2,8 @@
 //
 //   UpdateLinksDatabase
 //   <campaign at the service> TAB <link id> TAB <address>      a line each, the unsubscribe page last
+//   <campaign at the service> TAB <link id>                    a link above to the sender's own page that unsubscribes: who
+//                                                              clicks it gets nothing that waits at the service
 //
 // Braces in an address are fields whose values the sent address carries, in their order.
 #pragma once

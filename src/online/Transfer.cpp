@@ -9,6 +9,7 @@
 #include <new>
 #include <sys/select.h>
 #include <sys/socket.h>
+#include <unistd.h>
 #include <utility>
 
 using namespace std::chrono_literals;
@@ -59,6 +60,9 @@ TTransfer::TTransfer() {
   Set(CURLOPT_XFERINFOFUNCTION, &TTransfer::GoOn);
   Set(CURLOPT_XFERINFODATA, this);
   Set(CURLOPT_NOPROGRESS, 0L);
+  Set(CURLOPT_OPENSOCKETFUNCTION, &TTransfer::OpenSocket);
+  Set(CURLOPT_OPENSOCKETDATA, this);
+  Set(CURLOPT_CLOSESOCKETFUNCTION, &TTransfer::CloseSocket);
 }
 
 std::string TTransfer::TextInfo(CURLINFO info) const {
@@ -113,8 +117,6 @@ void TTransfer::SetProxyLogin(const TCredentials &login) {
 
 void TTransfer::KeepTo(TLocalServers servers) {
   localServers_ = std::move(servers);
-  Set(CURLOPT_OPENSOCKETFUNCTION, &TTransfer::OpenSocket);
-  Set(CURLOPT_OPENSOCKETDATA, this);
   Set(CURLOPT_PREREQFUNCTION, &TTransfer::BeforeRequest); // also before each redirection
   Set(CURLOPT_PREREQDATA, this);
 }
@@ -131,10 +133,18 @@ bool TTransfer::MayReach(const sockaddr &address) const {
 
 curl_socket_t TTransfer::OpenSocket(void *self, curlsocktype, curl_sockaddr *address) {
   auto &transfer = *static_cast<TTransfer *>(self);
-  if (transfer.MayReach(address->addr))
-    return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-  transfer.refused_ = true;
-  return CURL_SOCKET_BAD;
+  if (transfer.localServers_ && !transfer.MayReach(address->addr)) {
+    transfer.refused_ = true;
+    return CURL_SOCKET_BAD;
+  }
+  const curl_socket_t opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  if (opened != CURL_SOCKET_BAD) transfer.group_->Sockets.insert(opened);
+  return opened;
+}
+
+int TTransfer::CloseSocket(void *group, curl_socket_t socket) {
+  static_cast<TOpenConnections::TGroup *>(group)->Sockets.erase(socket);
+  return close(socket);
 }
 
 int TTransfer::BeforeRequest(void *self, char *, char *, int, int) {
@@ -165,17 +175,15 @@ CURLcode TTransfer::Run(const std::stop_token &stop, TSilence silence, TOpenConn
   Set(CURLOPT_HTTPHEADER, headers_.get());
   TOpenConnections own;
   TOpenConnections &used = connections ? *connections : own;
-  CURLM *const multi = used.Take();
-  curl_multi_add_handle(multi, Handle());
-  const CURLcode result = Drive(multi, stop);
-  kept_ = Info<curl_socket_t>(CURLINFO_ACTIVESOCKET);
-  if (kept_ != CURL_SOCKET_BAD && (result == CURLE_ABORTED_BY_CALLBACK || result == CURLE_OPERATION_TIMEDOUT)) {
-    // Nobody waits for the end of what was given up, nor for a last word.
-    shutdown(kept_, SHUT_RDWR);
-    kept_ = CURL_SOCKET_BAD;
-  }
-  curl_multi_remove_handle(multi, Handle());
-  used.Return(multi);
+  std::unique_ptr<TOpenConnections::TGroup> group = used.Take();
+  group_ = group.get();
+  Set(CURLOPT_CLOSESOCKETDATA, group_);
+  curl_multi_add_handle(group->Multi, Handle());
+  const CURLcode result = Drive(group->Multi, stop);
+  // Nobody waits for the end of what was given up, nor for a last word.
+  if (result == CURLE_ABORTED_BY_CALLBACK || result == CURLE_OPERATION_TIMEDOUT) group->Shut();
+  curl_multi_remove_handle(group->Multi, Handle());
+  used.Return(std::move(group));
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   if (refused_) return LocalServerRefused;
   if (taken_ > LargestAnswer) return CURLE_FILESIZE_EXCEEDED;
@@ -234,25 +242,30 @@ bool TTransfer::Step() {
   }
 }
 
-TOpenConnections::~TOpenConnections() {
-  for (CURLM *multi : idle_) curl_multi_cleanup(multi);
+TOpenConnections::TGroup::TGroup() : Multi(curl_multi_init()) {
+  if (!Multi) throw std::bad_alloc();
 }
 
-CURLM *TOpenConnections::Take() {
+TOpenConnections::TGroup::~TGroup() {
+  Shut();
+  curl_multi_cleanup(Multi);
+}
+
+void TOpenConnections::TGroup::Shut() const {
+  for (const curl_socket_t socket : Sockets) shutdown(socket, SHUT_RDWR);
+}
+
+std::unique_ptr<TOpenConnections::TGroup> TOpenConnections::Take() {
   const std::lock_guard lock(mutex_);
-  if (idle_.empty()) {
-    CURLM *const multi = curl_multi_init();
-    if (!multi) throw std::bad_alloc();
-    return multi;
-  }
-  CURLM *const multi = idle_.back();
+  if (idle_.empty()) return std::make_unique<TGroup>();
+  std::unique_ptr<TGroup> group = std::move(idle_.back());
   idle_.pop_back();
-  return multi;
+  return group;
 }
 
-void TOpenConnections::Return(CURLM *multi) {
+void TOpenConnections::Return(std::unique_ptr<TGroup> group) {
   const std::lock_guard lock(mutex_);
-  idle_.push_back(multi);
+  idle_.push_back(std::move(group));
 }
 
 size_t TTransfer::Take(const std::function<void(std::string_view)> &taker, std::string_view bytes) {

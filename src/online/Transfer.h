@@ -13,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -20,19 +21,31 @@
 
 /// Connections that stay open for the next exchange with the same scheme, host and port. Exchanges that run at the
 /// same time have connections of their own.
+///
+/// Whoever lets go of them waits for nobody. libcurl says farewell to an FTP server and waits two minutes for the answer:
+/// before it comes to that, its sockets are shut.
 class TOpenConnections {
 public:
   TOpenConnections() = default;
-  ~TOpenConnections();
   TOpenConnections(const TOpenConnections &) = delete;
   TOpenConnections &operator=(const TOpenConnections &) = delete;
 
 private:
   friend class TTransfer;
-  CURLM *Take();
-  void Return(CURLM *multi);
+  /// A multi handle with all sockets that it has open.
+  struct TGroup {
+    TGroup();
+    ~TGroup();
+    TGroup(const TGroup &) = delete;
+    TGroup &operator=(const TGroup &) = delete;
+    void Shut() const;
+    CURLM *const Multi;
+    std::set<curl_socket_t> Sockets;
+  };
+  std::unique_ptr<TGroup> Take();
+  void Return(std::unique_ptr<TGroup> group);
   std::mutex mutex_;
-  std::vector<CURLM *> idle_;
+  std::vector<std::unique_ptr<TGroup>> idle_;
 };
 
 class TTransfer {
@@ -91,9 +104,6 @@ public:
   /// CURLE_ABORTED_BY_CALLBACK when it was stopped. An answer that trickles ends too.
   CURLcode Run(const std::stop_token &stop, TSilence silence, TOpenConnections *connections = nullptr);
 
-  /// The connection that stays open after Run, for the next one; CURL_SOCKET_BAD without.
-  curl_socket_t KeptSocket() const { return kept_; }
-
   CURL *Handle() const { return easy_.get(); }
 
 private:
@@ -107,6 +117,7 @@ private:
   /// Called also while libcurl waits by itself, as it does for the last words of an FTP server.
   static int GoOn(void *self, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
   static curl_socket_t OpenSocket(void *self, curlsocktype, curl_sockaddr *address);
+  static int CloseSocket(void *group, curl_socket_t socket);
   static int BeforeRequest(void *self, char *, char *, int, int);
   static size_t TakeHeader(char *bytes, size_t size, size_t count, void *self);
   static size_t TakeData(char *bytes, size_t size, size_t count, void *self);
@@ -126,9 +137,9 @@ private:
   std::string url_, proxy_; // the proxy of the desktop
   std::optional<TLocalServers> localServers_;
   bool refused_ = false, silent_ = false; // why it ended
-  curl_socket_t kept_ = CURL_SOCKET_BAD;
 
   // Of the exchange that runs
+  TOpenConnections::TGroup *group_ = nullptr;
   using TClock = std::chrono::steady_clock;
   std::stop_token stop_;
   TSilence silence_;

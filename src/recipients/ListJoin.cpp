@@ -1,4 +1,5 @@
 #include "recipients/ListJoin.h"
+#include "data/Folding.h"
 #include "recipients/ColumnRules.h"
 #include <algorithm>
 #include <unordered_map>
@@ -111,7 +112,7 @@ std::string TListJoin::NewLine(const TRow &theirs) const {
 
 void TListJoin::Dispute(const TRow &row) {
   std::string name(row.GetField(row.Table().GetFieldByContent(ContentKind::Email)));
-  if (name.empty()) name = row.TabLine().substr(0, 40);
+  if (name.empty()) name = Characters(row.TabLine(), 0, 40);
   if (disputed_.empty() || disputed_.back() != name) disputed_.push_back(std::move(name));
 }
 

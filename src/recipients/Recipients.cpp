@@ -99,7 +99,11 @@ std::optional<TDataList> TRecipients::TakeFlags() {
   TReachedPeople &reached = campaign_.Reached;
   reached.Remember(*list);
   reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
-  if (!reached.EmailsDbMerge(List(), campaign_.Folder)) reached.Restore(List());
+  // The journal stays: whoever takes it away must have told of its send.
+  TReachedPeople there = reached;
+  if (!there.EmailsDbMerge(List(), campaign_.Folder)) there.Restore(List());
+  reached.Remember(List());
+  reached.AddText(there.Text(List()));
   return list;
 }
 
@@ -290,26 +294,35 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 /// stays his, and gets the flags.
 bool TRecipients::SaveList(bool wasDirty, std::span<const std::string> freed) {
   if (campaign_.Place() && campaign_.Place()->IsGone()) return false;
-  const TFolderLock lock(campaign_.Folder); // what is read here is still there when it is written
-  std::optional<TDataList> theirs;
-  if (campaign_.IsOpen() && List().GetChangedFromDisk() && !(theirs = TakeFlags())) return false;
-  campaign_.Reached.Free(List(), freed);
-  TCampaignDocument document = campaign_.Copy();
-  if (theirs) {
-    document.Reached.Free(*theirs, freed);
-    document.Reached.Restore(*theirs);
-    static_cast<TCustomDataList &>(document.Recipients) = *theirs;
+  const std::string file = campaign_.Folder + CampaignFile::Recipients;
+  for (;;) {
+    const int64_t seen = FileTime(file);
+    std::optional<TDataList> theirs;
+    if (campaign_.IsOpen() && List().GetChangedFromDisk() && !(theirs = TakeFlags())) return false;
+    campaign_.Reached.Free(List(), freed);
+    TCampaignDocument document = campaign_.Copy();
+    if (theirs) {
+      document.Reached.Free(*theirs, freed);
+      document.Reached.Restore(*theirs);
+      static_cast<TCustomDataList &>(document.Recipients) = *theirs;
+    }
+    bool isSaved = false, isOutdated = false;
+    RunLong("qsSavingCampaign", List().GetCount(),
+            [&](TProgress *) { // a long list on another thread, which locks itself
+              const TFolderLock lock(document.Folder);
+              isOutdated = FileTime(file) != seen;
+              isSaved = !isOutdated && document.SaveRecipients(ask_);
+            });
+    if (isOutdated) continue; // somebody has saved it just now
+    if (!isSaved) {
+      campaign_.SetDirty(true);
+      return false;
+    }
+    if (theirs) campaign_.Reached.Saved();
+    else campaign_.RecipientsSaved();
+    if (!wasDirty) campaign_.SetDirty(false);
+    return true;
   }
-  bool saved = false;
-  RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { saved = document.SaveRecipients(ask_); });
-  if (!saved) {
-    campaign_.SetDirty(true);
-    return false;
-  }
-  if (theirs) campaign_.Reached.Saved();
-  else campaign_.RecipientsSaved();
-  if (!wasDirty) campaign_.SetDirty(false);
-  return true;
 }
 
 int TRecipients::UnlockedDestCount() const {

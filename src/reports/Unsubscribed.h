@@ -2,9 +2,9 @@
 #pragma once
 #include "campaign/FormerMessages.h"
 #include "message/TrackedLinks.h"
+#include "message/UnsubscribeClicks.h"
 #include "reports/Hits.h"
 #include "reports/ResultsMerge.h"
-#include "reports/UnsubscribeClicks.h"
 #include <span>
 #include <string>
 #include <string_view>

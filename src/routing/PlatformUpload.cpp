@@ -31,6 +31,15 @@ bool TPlatformUpload::AddSchedule() {
   return true;
 }
 
+bool TPlatformUpload::IsInTime() {
+  if (!request_.Scheduled || mayBeLate_ || stop_.stop_requested()) return !stop_.stop_requested();
+  const TDateTime now = TDateTime::Now();
+  if (now < request_.Scheduled || SecondsBetween(request_.Scheduled, now) <= MostLate.count()) return true;
+  mayBeLate_ = AskLate && AskLate();
+  if (!mayBeLate_) Stop();
+  return mayBeLate_;
+}
+
 UploadState TPlatformUpload::Run() {
   if (request_.Scheduled && !AddSchedule()) {
     SetState(stop_.stop_requested() ? UploadState::Withdrawn : UploadState::NoClock, "");
@@ -45,7 +54,7 @@ UploadState TPlatformUpload::Run() {
 
 UploadState TPlatformUpload::TryUploads() {
   const std::string name = FormatDateTime("yyyymmddhhnnsszzz", TDateTime::Now()) + "-" + request_.CampaignId;
-  for (int i = 0; i < MostUploads && !stop_.stop_requested(); ++i) {
+  for (int i = 0; i < MostUploads && IsInTime(); ++i) {
     SetState(UploadState::Uploading, Loc("qsSendPowerMTA"));
     wasUploaded_ = true;
     platform_.Submit({request_.Id, request_.File, name, uploadFields_}, OnProgress, stop_.get_token());
@@ -61,7 +70,7 @@ RoutingVerdict TPlatformUpload::Poll() {
   const auto end = std::chrono::steady_clock::now() + Pause + PollTime;
   RoutingVerdict verdict = RoutingVerdict::NoAnswer;
   do {
-    if (!Wait(Pause)) return RoutingVerdict::NoAnswer;
+    if (!Wait(Pause) || !IsInTime()) return RoutingVerdict::NoAnswer;
     SetState(UploadState::Confirming, "");
     verdict = platform_.Confirm(request_.Id, request_.Fields, stop_.get_token());
   } while (verdict != RoutingVerdict::Confirmed && verdict != RoutingVerdict::Refused &&

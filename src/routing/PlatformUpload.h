@@ -11,6 +11,9 @@
 //   Withdrawn   the person stopped it, and the platform promises that nobody gets it
 //   InDoubt     the platform may have it: its people count as reached until it says otherwise (see SessionPeople.h)
 //
+// The platform delivers at once when it is asked to confirm a session whose time has passed. A machine may have slept for
+// hours since that time was chosen: then the person is asked first.
+//
 // Run blocks, so it belongs to a worker; Stop may come from any thread.
 #pragma once
 #include "routing/RoutingPlatform.h"
@@ -54,7 +57,10 @@ public:
   TRoutingPlatform::TOnProgress OnProgress;
   /// The platform didn't answer: true for another MostUploads uploads.
   std::function<bool()> AskRetry;
+  /// The chosen time passed longer ago than MostLate: true when everybody shall have it now. Without it nobody has.
+  std::function<bool()> AskLate;
 
+  std::chrono::seconds MostLate{300};
   int MostUploads = 3;
   std::chrono::milliseconds Pause{5000}; // before each question
   std::chrono::milliseconds PollTime{60000};
@@ -63,6 +69,8 @@ private:
   void SetState(UploadState state, const std::string &text);
   /// False when the platform's time isn't known.
   bool AddSchedule();
+  /// False when the person doesn't want it that late: then it is stopped.
+  bool IsInTime();
   UploadState TryUploads();
   RoutingVerdict Poll();
   UploadState GiveUp(UploadState result);
@@ -74,6 +82,7 @@ private:
   TJobFields uploadFields_; // with the schedule, by the platform's clock
   std::atomic<UploadState> state_ = UploadState::Ready;
   std::stop_source stop_;
+  bool mayBeLate_ = false;
   bool wasUploaded_ = false; // something of it left at least
   int dots_ = 0;
 };

@@ -48,6 +48,9 @@ struct TMailRun::TSubject {
 TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp, plan_.ProtocolLog) {
   progress_.Counts.Maximum = progress_.Counts.Remaining = plan_.Maximum;
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
+  client_.LongestPause = std::max(client_.RetryPause, std::min(client_.LongestPause, 5 * client_.RetryPause));
+  if (!plan_.IsTest) client_.Patience = plan_.Patience;
+  client_.OnAway = [this] { ShowAction(LocFormat("qsSmtpAway", plan_.Smtp.Server)); };
 }
 
 TMailRun::~TMailRun() = default;
@@ -62,6 +65,11 @@ void TMailRun::Resume() {
   pauseAsked_ = false;
   progress_.IsPaused = false;
   changed_.notify_all();
+}
+
+void TMailRun::Stop() {
+  TSendRun::Stop();
+  client_.StopWaiting();
 }
 
 void TMailRun::Interrupt() {
@@ -93,6 +101,7 @@ std::string TMailRun::Work() {
     AddHistory(Loc("qsSendModeSMTP"));
     Begin();
     client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
+    client_.OnVerdict = [this](TSPAM::Verdict verdict) { Conclude(verdict); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
     isPersonal_ = builder_->IsPersonal();
     subject_ = std::make_unique<TSubject>(builder_->Campaign());
@@ -118,6 +127,9 @@ std::string TMailRun::Work() {
 void TMailRun::Begin() {
   if (!plan_.IsTest) {
     journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
+    // Of another program that ended a moment ago. The journal goes with the end of this run.
+    for (const std::string &address : journal_->LeftInDoubt())
+      unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
   }
@@ -132,6 +144,7 @@ void TMailRun::SendAll() {
   for (TBatch batch; !stopped_ && Take(batch); batch.clear()) {
     TakeMore(batch);
     Send(batch);
+    SeeWhetherAllArePutOff();
     RestIfDue();
   }
   SendLater();
@@ -214,15 +227,12 @@ void TMailRun::Send(TBatch &batch) {
   ShowAction(batch.size() == 1 ? Loc("qsSend") : LocFormat("qsSends", batch.size()));
   std::vector<TDelivery> deliveries;
   for (const TLetter &letter : batch) deliveries.push_back({letter.Address});
-  written_.clear();
   try {
     client_.send(deliveries, message_);
   } catch (const std::exception &error) {
-    TakeBack(deliveries);
     Judge(batch, deliveries, error.what());
     throw;
   }
-  TakeBack(deliveries);
   Judge(batch, deliveries, "");
 }
 
@@ -231,23 +241,16 @@ void TMailRun::WriteDown(const std::vector<TDelivery> &deliveries) {
   if (!journal_) return;
   std::vector<std::string> addresses;
   for (const TDelivery &delivery : deliveries)
-    if (delivery.State == DeliveryState::Accepted &&
-        std::find(written_.begin(), written_.end(), delivery.Address) == written_.end())
-      addresses.push_back(delivery.Address);
-  if (addresses.empty()) return;
+    if (delivery.State == DeliveryState::Accepted) addresses.push_back(delivery.Address);
   journal_->EmailsDbWrite(addresses);
-  written_.insert(written_.end(), addresses.begin(), addresses.end());
 }
 
-/// Who stands in the journal and didn't get the message after all.
-void TMailRun::TakeBack(const std::vector<TDelivery> &deliveries) {
+/// At once: a program that dies in the pause before the next try has sent nothing to those whom the server refused.
+void TMailRun::Conclude(TSPAM::Verdict verdict) {
   if (!journal_) return;
-  std::vector<std::string> addresses;
-  for (const TDelivery &delivery : deliveries)
-    if (delivery.State != DeliveryState::Delivered && delivery.State != DeliveryState::Unconfirmed &&
-        std::find(written_.begin(), written_.end(), delivery.Address) != written_.end())
-      addresses.push_back(delivery.Address);
-  if (!addresses.empty()) journal_->TakeBack(addresses);
+  journal_->Conclude(verdict == TSPAM::Verdict::Taken      ? MessageFate::Arrived
+                     : verdict == TSPAM::Verdict::NotTaken ? MessageFate::Refused
+                                                           : MessageFate::Unanswered);
 }
 
 void TMailRun::AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason) {
@@ -270,14 +273,16 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       if (delivery.State == DeliveryState::Unconfirmed)
         AddUnreached(TUnreached::Unconfirmed, letter, Loc("qsSmtpUnconfirmed"));
       break;
+    case DeliveryState::Waiting: // stopped before it was sent
+      if (letter.Reason.empty()) break;
+      [[fallthrough]]; // it was put off before
     case DeliveryState::Later:
       Change([](TMailProgress &progress) { ++progress.Counts.Later; });
-      Log(letter, Loc("qsSmtpLater") + " " + delivery.Reply);
-      letter.Reason = delivery.Reply;
+      if (delivery.State == DeliveryState::Later) letter.Reason = delivery.Reply;
+      Log(letter, Loc("qsSmtpLater") + " " + letter.Reason);
       later_.push_back(std::move(letter));
       later_.back().Recipient.Fields = later_.back().Fields;
       break;
-    case DeliveryState::Waiting: break; // stopped before it was sent
     default:
       const std::string reason = delivery.State == DeliveryState::Failed ? error : delivery.Reply;
       Change([](TMailProgress &progress) { ++progress.Counts.Errors; });
@@ -287,28 +292,52 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
   }
 }
 
+/// Somebody whose mailbox is full, greylisting, or "quota exceeded" for everybody: only another try tells.
+void TMailRun::SeeWhetherAllArePutOff() {
+  if (isChoosy_ || client_.PutOffInRow < plan_.MostPutOff) return;
+  isChoosy_ = TakeLaterAgain();
+  if (!isChoosy_ && !stopped_ && !later_.empty())
+    throw ESpamError(Loc("qsSmtpPutsOffAll") + "\r\n" + later_.front().Reason);
+}
+
 void TMailRun::SendLater() {
+  for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) TakeLaterAgain();
+  if (!hasDelivered_ && !later_.empty() && !stopped_)
+    throw ESpamError(Loc("qsSmtpPutsOffAll") + "\r\n" + later_.front().Reason);
+}
+
+/// Once, after a pause. It ends early when everybody is put off again. False when nobody was reached.
+bool TMailRun::TakeLaterAgain() {
   client_.MostFailedInRow = INT_MAX; // among these it says nothing of the server
-  for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) {
-    AddHistory(LocFormat("qsSendLaterPause", later_.size()));
-    client_.CloseSession();
-    if (!Rest(plan_.LaterPause)) return;
-    for (size_t left = later_.size(); left > 0 && !stopped_; --left) {
-      TBatch batch;
-      batch.push_back(std::move(later_.front())); // who is put off again comes behind the others
-      later_.pop_front();
-      batch.back().Recipient.Fields = batch.back().Fields;
-      const bool isListed = IsListedNow(batch.back().Address);
-      Change([&](TMailProgress &progress) {
-        --progress.Counts.Later;
-        progress.Address = batch.back().Address;
-        progress.Counts.Listed += isListed;
-      });
-      if (isListed) continue;
-      Send(batch);
-      RestIfDue();
-    }
+  AddHistory(LocFormat("qsSendLaterPause", later_.size()));
+  client_.CloseSession();
+  if (!Rest(plan_.LaterPause)) return false;
+  client_.PutOffInRow = 0;
+  const int before = Progress().Counts.Delivered;
+  for (size_t left = later_.size(); left > 0 && !stopped_ && client_.PutOffInRow < plan_.MostPutOff;) {
+    TBatch batch;
+    const size_t most = isPersonal_ || !plan_.SendingPackets ? 1 : LargestBatch;
+    for (; left > 0 && batch.size() < most; --left) TakeLater(batch);
+    if (batch.empty()) continue;
+    Send(batch);
+    RestIfDue();
   }
+  client_.MostFailedInRow = TSPAM::FewFailed;
+  return Progress().Counts.Delivered > before;
+}
+
+/// Who is put off again comes behind the others.
+void TMailRun::TakeLater(TBatch &batch) {
+  TLetter &letter = batch.emplace_back(std::move(later_.front()));
+  later_.pop_front();
+  letter.Recipient.Fields = letter.Fields;
+  const bool isListed = IsListedNow(letter.Address);
+  Change([&](TMailProgress &progress) {
+    --progress.Counts.Later;
+    progress.Address = letter.Address;
+    progress.Counts.Listed += isListed;
+  });
+  if (isListed) batch.pop_back();
 }
 
 void TMailRun::Log(const TLetter &letter, std::string_view result) {

@@ -6,7 +6,10 @@
 // whenever the program or the machine dies; who calls this merges that journal on every way out.
 //
 // Servers put people off ("greylisting", rate limits). They are taken again at the end, LaterRounds times at most and
-// LaterPause apart; who still isn't reached stays unsent.
+// LaterPause apart; who still isn't reached stays unsent. When MostPutOff people are put off one after the other, they are
+// taken again at once after such a pause: if all of them are put off again the server takes nothing now, and the run ends.
+//
+// A server that goes away during a run may come back within Patience.
 //
 // The same campaign may be open in another program, on a shared folder: one of them sends at a time, and each begins with
 // what the files know of the people who were reached by then.
@@ -52,9 +55,10 @@ struct TMailPlan {
   bool WriteJournal = true;
   bool AsksForRelay = false; // whether the server is one
   TNoticeCopy Notice;
-  int LaterRounds = 2;
+  int LaterRounds = 2, MostPutOff = 20;
   std::chrono::seconds LaterPause{300};
   std::chrono::milliseconds RetryPause{3000}; // after a failure of the server
+  std::chrono::seconds Patience{600};
 };
 
 /// The plan's people without those whom the campaign's files know as reached. Throws when they can't be read. To be
@@ -72,6 +76,7 @@ public:
   SendMode Engine() const override { return SendMode::Direct; }
   void Pause() override;
   void Resume() override;
+  void Stop() override;
   void Interrupt() override;
   /// The server is the relay, which wants the campaign as a whole: nobody was written to.
   bool HasFoundRelay() const { return hasFoundRelay_; }
@@ -99,8 +104,11 @@ private:
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
   void SendLater();
+  bool TakeLaterAgain();
+  void TakeLater(TBatch &batch);
+  void SeeWhetherAllArePutOff();
   void WriteDown(const std::vector<TDelivery> &deliveries);
-  void TakeBack(const std::vector<TDelivery> &deliveries);
+  void Conclude(TSPAM::Verdict verdict);
   void Log(const TLetter &letter, std::string_view result);
   void RestIfDue();
   /// False when the run was stopped meanwhile.
@@ -123,7 +131,7 @@ private:
   std::vector<std::string> ahead_; // being announced while others are written to
   std::future<void> announcing_;
   TBatch later_;
-  std::vector<std::string> written_; // of the message on its way: they stand in the journal
+  bool isChoosy_ = false; // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;
   std::atomic<bool> hasFoundRelay_ = false;

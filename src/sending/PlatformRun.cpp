@@ -103,13 +103,13 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
 
 void TPlatformRun::WriteDown() {
   if (plan_.IsTest || areWrittenDown_) return;
-  journal_->EmailsDbWrite(addresses_);
+  journal_->EmailsDbWrite(addresses_, MessageFate::Arrived); // what became of them is asked later
   areWrittenDown_ = true;
 }
 
 bool TPlatformRun::TakeBack() {
   if (!std::exchange(areWrittenDown_, false)) return true;
-  return journal_->TakeBack(addresses_);
+  return journal_->Conclude(MessageFate::Refused);
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {

@@ -88,6 +88,7 @@ std::string TRoutingRun::HandOver(const std::string &file) {
     AddHistory(Loc("qsRetryPostPowerMTAHistory"));
     return true;
   };
+  upload_->AskLate = AskLate;
   result_ = upload_->Run();
   return Judge();
 }

@@ -27,6 +27,8 @@ public:
   UploadState Result() const { return result_; }
   /// Asks the person, on the thread of Run, whether to go on when the platform doesn't answer.
   std::function<bool()> AskRetry;
+  /// The same when the chosen time has passed long ago.
+  std::function<bool()> AskLate;
 
 private:
   std::string HandOver(const std::string &file) override;

@@ -3,12 +3,15 @@
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
+#include "message/SmtpPorts.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
 #include "sending/DeadLinks.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
+#include "sending/smtp/SPAM.h"
 #include "session/SharedFiles.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -34,6 +37,18 @@ SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field
     if (isIn(line.second)) return SendPlace::Header;
   if (message.HasHtml && isIn(message.Html)) return SendPlace::Html;
   return isIn(message.Text) ? SendPlace::Text : SendPlace::TextsForSome;
+}
+
+/// New campaigns propose what providers want. A server of the company's own network takes messages as ever.
+void FitOwnServer(TCampaign &campaign) {
+  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
+  const bool isProposal = smtp.Port == ProvidersSmtpPort && smtp.Authentification && smtp.UserName.empty();
+  const std::string host = Trim(smtp.Server);
+  if (!isProposal || host.empty() || !IsOwnNetworkName(host)) return;
+  campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Smtp.Port = TSmtpSetup().Port;
+    settings.Smtp.Authentification = false;
+  });
 }
 
 } // namespace
@@ -173,6 +188,7 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
+  FitOwnServer(campaign);
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_) || !PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
@@ -192,6 +208,7 @@ bool TSendChecks::Check() {
   if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
+  TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
   if (session_.Program.CheckList != 0 &&

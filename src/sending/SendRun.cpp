@@ -28,6 +28,13 @@ std::vector<std::string> TSendRun::TakeHistory() {
   return std::exchange(history_, {});
 }
 
+std::vector<std::string> TSendRun::Unconfirmed() const {
+  std::vector<std::string> people;
+  for (const TUnreached &person : unreached_)
+    if (person.Why == TUnreached::Unconfirmed) people.push_back(person.Address);
+  return people;
+}
+
 void TSendRun::ShowAction(std::string action) {
   Change([&](TMailProgress &progress) { progress.Action = std::move(action); });
 }

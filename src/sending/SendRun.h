@@ -68,6 +68,7 @@ public:
 
   /// The same for people who weren't reached.
   const std::vector<TUnreached> &Unreached() const { return unreached_; }
+  std::vector<std::string> Unconfirmed() const;
 
 protected:
   virtual std::string Work() = 0;

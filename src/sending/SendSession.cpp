@@ -5,6 +5,7 @@
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
 #include "routing/SessionTexts.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/JobDescription.h"
 #include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
@@ -16,10 +17,18 @@ namespace {
 
 constexpr int MostSpared = 3000; // milliseconds that a server gets to end its message after a stop
 constexpr int ProgressInterval = 100, ClockInterval = 500;
-constexpr int64_t LongAfter = 300; // seconds; a machine that slept has missed the time
 
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
+
+TQuestion LateQuestion(TDateTime scheduled) {
+  return {.text = LocFormat("qsSendScheduledLate", DateAndTimeInWords(scheduled)),
+          .caption = Loc("qsDialogCaptionAttention"),
+          .buttons = Buttons::YesNo,
+          .picture = Picture::Question,
+          .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
+          .defaultButton = Modal::No};
+}
 
 } // namespace
 
@@ -176,16 +185,11 @@ void TSendSession::Begin() {
 }
 
 /// Whoever chose eight in the morning may not want it at night.
-bool TSendSession::MayLeaveLate() {
+bool TSendSession::MayLeaveLate(int64_t mostLate) {
   const TDateTime now = TDateTime::Now();
-  if (!Scheduled() || now < Scheduled() || SecondsBetween(Scheduled(), now) < LongAfter) return true;
-  const TQuestion question{.text = LocFormat("qsSendScheduledLate", DateAndTimeInWords(Scheduled())),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
-                           .defaultButton = Modal::No};
-  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  const bool isAgreed = order_.Start > Scheduled();
+  if (!Scheduled() || isAgreed || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate) return true;
+  if (session_.Ask.Ask(LateQuestion(Scheduled())).button != Modal::Yes) return false;
   order_.Start = TDateTime::Now();
   if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
   return true;
@@ -230,9 +234,39 @@ void TSendSession::WaitForTime() {
     }
     clock_.stop();
     view_.TimeLeft.clear();
-    LeaveAsPlanned();
+    if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+    FindServer();
   });
   clock_.start(ClockInterval);
+}
+
+/// The send stays planned until there is one.
+void TSendSession::FindServer() {
+  const TSmtpSetup smtp = session_.Campaign.Preferences.Smtp;
+  view_.Mail.Action = LocFormat("qsSmtpConnects", smtp.Server);
+  emit ProgressChanged();
+  search_ = session_.Jobs.Start<TServerSearch>(
+      [smtp, patience = ServerPatience, pause = RetryPause](TJob &job, TServerSearch &result) {
+        result = FindMailServer(smtp, patience, pause, job.Stop());
+      },
+      {.OnEnd = [this](TServerSearch &result) {
+        if (stage_ == SendStage::Waiting) ServerFound(result);
+      }});
+}
+
+void TSendSession::ServerFound(const TServerSearch &result) {
+  if (result.IsRefusal) return EndRun(result.Error);
+  if (!result.Error.empty()) {
+    const TQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsCancel"};
+    const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
+    if (stage_ != SendStage::Waiting) return; // stopped meanwhile
+    return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
+  }
+  LeaveAsPlanned();
 }
 
 /// Hours have passed, and perhaps nobody is there. People whom others have put into the list come along, and nobody is
@@ -249,7 +283,8 @@ void TSendSession::LeaveAsPlanned() {
       QTimer::singleShot(0, this, [this] { DoSendCampaign(false); }); // the other text is checked as any other
     return;
   }
-  if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+  // The machine may have slept again while the server was looked for.
+  if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
   if (!order_.IsTest())
     if (const std::vector<std::string> leftOut = checks_.TakePeople(order_); !leftOut.empty())
       report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
@@ -294,6 +329,7 @@ TMailPlan TSendSession::Plan() const {
   plan.PauseCount = preferences.PauseCount;
   plan.PauseLength = std::chrono::seconds(PauseLengths[pause]);
   plan.RetryPause = RetryPause;
+  plan.LaterPause = LaterPause;
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
@@ -328,9 +364,12 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
   run_ = std::move(run);
   SetStage(run_->Engine() == SendMode::Direct ? SendStage::Sending : SendStage::HandingOver);
   job_ = session_.Jobs.Start<TRunEnd>(
-      [run = run_](TJob &job, TRunEnd &end) {
+      [run = run_, scheduled = Scheduled(), isAgreed = order_.Start > Scheduled()](TJob &job, TRunEnd &end) {
         const std::stop_callback stop(job.Stop(), [&] { run->Interrupt(); });
-        if (const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run))
+        if (const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run)) {
+          routing->AskLate = [&job, scheduled, isAgreed] {
+            return isAgreed || job.Ask(LateQuestion(scheduled)).button == Modal::Yes;
+          };
           routing->AskRetry = [&job] {
             return job.Ask({.text = Loc("qsRetryPostPowerMTA"),
                             .caption = Loc("qsHttpPostError"),
@@ -339,6 +378,7 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
                             .buttonCaptions = "OkBut=qsRetry\r\nCancelBut=qsCancel"})
                        .button == Modal::Ok;
           };
+        }
         end.Status = run->Run();
       },
       {.OnEnd = [this](TRunEnd &end) { RunEnded(end.Status); }});
@@ -425,7 +465,10 @@ void TSendSession::Resume() {
 void TSendSession::Abort() {
   switch (stage_) {
   case SendStage::Registering: return registration_.Cancel();
-  case SendStage::Waiting: clock_.stop(); return EndRun(Loc("qsSendScheduledAborted"));
+  case SendStage::Waiting:
+    clock_.stop();
+    search_ = {};
+    return EndRun(Loc("qsSendScheduledAborted"));
   case SendStage::Sending:
   case SendStage::Paused:
   case SendStage::HandingOver:
@@ -461,11 +504,13 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   const std::string otherPlace = rooms_.StoreSending(!reached.empty());
   report_.Post(order_, run_.get(), status);
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
+  const std::vector<std::string> doubtful = run_ && !order_.IsTest() ? run_->Unconfirmed() : std::vector<std::string>();
   run_.reset();
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
   else if (tells && status != "OK") Refuse(status);
+  if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 
 void TSendSession::EndPlatformRun() {

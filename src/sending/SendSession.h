@@ -19,6 +19,7 @@
 #include "sending/SendChecks.h"
 #include "sending/SendRegistration.h"
 #include "sending/SendReport.h"
+#include "sending/ServerSearch.h"
 #include "sending/WaitingSessions.h"
 #include <QObject>
 #include <QTimer>
@@ -49,6 +50,10 @@ public:
   TSendDialogs *Dialogs = &nobody_;
   /// Servers get time to recover; those of tests need none.
   std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
+  /// Before people whom the server has put off are tried again.
+  std::chrono::seconds LaterPause{300};
+  /// How long a planned send looks for its server before it asks.
+  std::chrono::seconds ServerPatience{600};
   /// How often a run looks who has said no meanwhile.
   std::chrono::milliseconds ListsInterval{30'000};
 
@@ -99,7 +104,10 @@ private:
   void LeaveAsPlanned();
   bool MayLeaveChanged();
   void TryLogin();
-  bool MayLeaveLate();
+  static constexpr int64_t LongAfter = 300; // seconds; a machine that slept has missed the time
+  bool MayLeaveLate(int64_t mostLate = LongAfter);
+  void FindServer();
+  void ServerFound(const TServerSearch &result);
   void BeginFirstSending();
   void EndFirstSending();
   void StartRun();
@@ -140,5 +148,5 @@ private:
   TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform
   std::optional<int> reachedBefore_; // people, when the campaign was never sent before
-  TJobHandle job_, login_;
+  TJobHandle job_, login_, search_;
 };

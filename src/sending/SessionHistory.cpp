@@ -55,7 +55,7 @@ bool WriteInterruptedSession(TCampaignDocument &campaign) {
   if (TReceivedJournal::IsInUse(campaign.Folder)) return false; // it goes on, in another program
   const std::string path = campaign.Folder + CampaignFile::Received;
   const std::vector<std::string> doubtful = TReceivedJournal::Doubtful(campaign.Folder);
-  int reached = static_cast<int>(doubtful.size()); // they count as reached
+  int reached = static_cast<int>(TReceivedJournal::ReadAnnounced(campaign.Folder).size()); // they count as reached
   TReceivedJournal::Read(ReadFileIfExists(path).value_or(""),
                          [&](std::string_view, SentState state) { reached += state == SentState::NotSent ? -1 : 1; });
   if (reached <= 0) return false;

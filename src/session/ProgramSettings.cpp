@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "message/SmtpPorts.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
@@ -224,6 +225,10 @@ void TProgramSettings::GiveTo(TCampaignPreferences &campaign) const {
   campaign.Tracking.UnsubscribeTheme = UnsubscribeTheme;
   campaign.Tracking.UnsubscribeAdmin = UnsubscribeAdmin;
   campaign.Smtp = Smtp;
+  if (TrimView(Smtp.Server).empty()) { // nobody has chosen yet
+    campaign.Smtp.Port = ProvidersSmtpPort;
+    campaign.Smtp.Authentification = true;
+  }
   campaign.Routing.Use = UseRouting;
   campaign.Routing.Authenticated = Authenticated;
   campaign.DefaultAnalytics(); // without these values it could not be saved

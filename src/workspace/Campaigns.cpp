@@ -6,7 +6,6 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/OpenFolder.h"
-#include "campaign/ReceivedJournal.h"
 #include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
 #include "publishing/WebCopyUpload.h"
@@ -14,6 +13,7 @@
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
@@ -181,25 +181,6 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
-/// The machine went down while the campaign was being sent: some people may have got the message or not.
-void TCampaigns::AskAboutDoubtful(const std::string &folder) const {
-  constexpr size_t shown = 10; // the question stays in sight
-  TReceivedJournal::Settle(folder);
-  const std::vector<std::string> people = TReceivedJournal::Doubtful(folder);
-  if (people.empty()) return;
-  std::string names;
-  for (size_t i = 0; i < std::min(shown, people.size()); ++i) names += "|\t" + people[i];
-  if (people.size() > shown) names += "|\t...";
-  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsKeepReachedNo\r\nNoBut=qsKeepReachedYes",
-                           .defaultButton = Modal::No,
-                           .destroys = true}; // somebody may get it twice
-  if (w_.Ask.Ask(question).button == Modal::Yes) DeleteFile(folder + CampaignFile::Announced);
-}
-
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   ReadSharedFiles(w_);
@@ -208,7 +189,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   bool changed = false;
   std::string mergeProblem;
   try {
-    AskAboutDoubtful(folder);
+    AskAboutDoubtful(w_.Ask, folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -349,6 +330,8 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
 }
 
 bool TCampaigns::SaveOwnVersion(const std::string &source) {
+  if (DirectoryExists(source)) // a send may have gone on there until now
+    NoteBeside(w_, [&] { w_.Campaign.Reached.TakeFromDisk(w_.Campaign.Recipients, source); });
   return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
 }
 

@@ -81,7 +81,6 @@ private:
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
-  void AskAboutDoubtful(const std::string &folder) const;
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);

@@ -28,7 +28,46 @@ TEST(ReceivedJournal, AnnouncedPeopleCountAsReachedOnlyAfterAnotherStartOfTheMac
   WriteFile(announced, killed);
   EXPECT_THAT(TReceivedJournal::ReadAnnounced(folder.Path()), IsEmpty()) << "only the program died";
   WriteFile(announced, "another start\r\n" + killed.substr(killed.find('\n') + 1));
-  EXPECT_THAT(TReceivedJournal::ReadAnnounced(folder.Path()), ElementsAre("a@x.example", "b@x.example"));
+  EXPECT_THAT(TReceivedJournal::ReadAnnounced(folder.Path()), ElementsAre("b@x.example"))
+      << "the journal knows the other";
+}
+
+TEST(ReceivedJournal, EachEndOfAMessageTellsWhoWasReachedAndWhoMayHaveBeen) {
+  struct {
+    MessageFate fate; // OnItsWay: the program died
+    bool isReached, isDoubtful;
+  } const cases[] = {{MessageFate::Arrived, true, false},
+                     {MessageFate::Refused, false, false},
+                     {MessageFate::Unanswered, true, true},
+                     {MessageFate::OnItsWay, true, true}};
+  for (const auto &[fate, isReached, isDoubtful] : cases) {
+    SCOPED_TRACE(static_cast<char>(fate));
+    const TTemporaryFolder folder;
+    const std::vector<std::string> first = {"a@x.example", "b@x.example"}, next = {"c@x.example"};
+    const auto reached = [&] {
+      std::vector<std::string> people;
+      TReceivedJournal::Read(ReadFile(folder.Path() + CampaignFile::Received),
+                             [&](std::string_view address, SentState) { people.emplace_back(address); });
+      return people;
+    };
+    {
+      TReceivedJournal journal(folder.Path());
+      journal.EmailsDbWrite(first);
+      if (fate != MessageFate::OnItsWay) journal.Conclude(fate);
+      EXPECT_THAT(TReceivedJournal::Doubtful(folder.Path()), IsEmpty()) << "it goes on";
+    }
+    EXPECT_EQ(reached(), isReached ? first : std::vector<std::string>());
+    EXPECT_EQ(TReceivedJournal::Doubtful(folder.Path()), isDoubtful ? first : std::vector<std::string>());
+    {
+      TReceivedJournal journal(folder.Path()); // of the next send
+      journal.EmailsDbWrite(next);
+      journal.Conclude(MessageFate::Arrived);
+    }
+    EXPECT_EQ(TReceivedJournal::Doubtful(folder.Path()), isDoubtful ? first : std::vector<std::string>());
+    TReceivedJournal::FreeDoubtful(folder.Path());
+    EXPECT_THAT(TReceivedJournal::Doubtful(folder.Path()), IsEmpty());
+    EXPECT_EQ(reached().size(), isReached && !isDoubtful ? 3U : 1U);
+  }
 }
 
 TEST(ReceivedJournal, TwoSendsOfOneCampaignAreToldFromASaveThatTakesAMoment) {

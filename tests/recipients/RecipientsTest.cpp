@@ -203,6 +203,7 @@ TEST_F(Recipients, ASessionEndsWithItsPeopleInTheSavedList) {
   {
     TReceivedJournal journal(folder);
     journal.EmailsDbWrite(sent);
+    journal.Conclude(MessageFate::Arrived);
     EXPECT_TRUE(recipients.EmailsDbMerge());
     EXPECT_TRUE(FileExists(received)) << "the session goes on";
     journal.EmailsDbWrite(unwritten);

@@ -82,6 +82,26 @@ TEST_F(PlatformUpload, AScheduleIsToldByThePlatformsClock) {
   EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.Fields.back().second), IncMinute(now, 130)), 2);
 }
 
+TEST_F(PlatformUpload, AfterTheChosenTimeNobodyGetsItUnlessThePersonSaysSo) {
+  platform.OnWithdraw = Verdict::Refused;
+  for (const bool isWanted : {false, true}) {
+    platform.Verdicts = {Verdict::Confirmed};
+    const TDateTime now = TDateTime::Now();
+    platform.Clock = {now};
+    const auto upload = Upload(IncSecond(now, 1));
+    upload->MostLate = 0s;
+    int asked = 0;
+    upload->AskLate = [&] { return ++asked, isWanted; };
+    platform.OnCall = [](const std::string &call) { // the machine sleeps as soon as the platform has it
+      if (call.starts_with("submit")) std::this_thread::sleep_for(2100ms);
+    };
+    const size_t before = platform.Calls().size();
+    EXPECT_EQ(upload->Run(), isWanted ? UploadState::Confirmed : UploadState::Withdrawn);
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(platform.Calls()[before + 1], isWanted ? "confirm 1-7" : "stop 1-7");
+  }
+}
+
 TEST_F(PlatformUpload, WithoutThePlatformsTimeNothingIsScheduled) {
   EXPECT_EQ(Upload(IncMinute(TDateTime::Now(), 120))->Run(), UploadState::NoClock);
   EXPECT_TRUE(platform.Calls().empty()) << "nothing was handed over";

@@ -2,12 +2,14 @@
 #include "sending/MailRun.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ReachedPeople.h"
 #include "campaign/ReceivedJournal.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/TemporaryFolder.h"
 #include <csignal>
 #include <filesystem>
+#include <future>
 #include <gmock/gmock.h>
 #include <set>
 #include <sys/resource.h>
@@ -25,16 +27,23 @@ protected:
     SetLanguage("us");
     LoadLanguage();
   }
-  TMailPlan Plan(int people) {
+  /// One message for each, or one that a hundred people share.
+  enum class Kind { Personal, Shared };
+  TMailPlan Plan(int people, Kind kind = Kind::Personal) {
     TMailPlan plan;
     plan.CampaignFolder = folder.Path();
     ForcePath(folder / "Recipients");
-    plan.Message.HeaderLines = {{"From", "shop@example.org"}, {"To", " <{Email}>"}, {"Subject", "News"}};
+    plan.Message.HeaderLines = {{"From", "shop@example.org"},
+                                {"To", kind == Kind::Personal ? " <{Email}>" : " <all@x.example>"},
+                                {"Subject", "News"}};
     plan.Message.Columns = {{"Email", ContentKind::Email}};
     plan.Message.Text = "Hello";
     std::string list = "Email\r\n";
     for (int i = 0; i < people; ++i) list += "a" + std::to_string(i) + "@x.example\r\n";
     plan.Recipients.LoadFromText(list);
+    AddContent(plan.Recipients, ContentKind::Sent, "Sent");
+    const int key = AddContent(plan.Recipients, ContentKind::Md5, "Md5");
+    for (const TRow row : plan.Recipients.Rows()) row.SetField(key, KeyOfAddress(row.GetField(0), plan.Recipients));
     plan.Smtp.Server = "localhost";
     plan.Smtp.Port = server.Port();
     plan.Smtp.Timeout = 2;
@@ -109,18 +118,63 @@ TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {
   EXPECT_EQ(Journal().count("a2@x.example"), 0U);
 }
 
-TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRun) {
-  server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
-  TMailPlan plan = Plan(9);
+TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRunAfterOneMoreTry) {
+  std::map<std::string, int> tries;
+  server.OnMessage = [&](const TMailServer::TMail &mail) {
+    for (const std::string &address : mail.Recipients) ++tries[address];
+    return "451 quota exceeded";
+  };
+  TMailPlan plan = Plan(90);
   TMailRun run(std::move(plan));
-  EXPECT_THAT(run.Run(), HasSubstr("try later"));
+  EXPECT_THAT(run.Run(), HasSubstr("quota exceeded"));
+  EXPECT_THAT(tries, SizeIs(20));
+  for (const auto &[address, count] : tries) EXPECT_EQ(count, 2) << address;
+  EXPECT_THAT(run.Unreached(), SizeIs(20)) << "they are named";
+  EXPECT_THAT(Journal(), IsEmpty());
   server.OnMessage = nullptr;
-  TMailPlan next = Plan(9);
-  next.Maximum = 4;
+  TMailPlan next = Plan(90);
+  next.Maximum = 70;
   TMailRun other(std::move(next));
   EXPECT_EQ(other.Run(), "OK");
-  EXPECT_THAT(server.Reached(), ElementsAre("a5@x.example", "a6@x.example", "a7@x.example", "a8@x.example"))
-      << "those whom nobody has tried yet come first";
+  for (const std::string &address : server.Reached())
+    EXPECT_FALSE(tries.contains(address)) << "those whom nobody has tried yet come first";
+}
+
+TEST_F(MailRun, EverybodyIsReachedWhomTheServerGreylistsAfterTheMessage) {
+  for (const Kind kind : {Kind::Personal, Kind::Shared}) {
+    std::set<std::string> known;
+    TMailServer grey;
+    grey.OnMessage = [&](const TMailServer::TMail &mail) {
+      bool isNew = false;
+      for (const std::string &address : mail.Recipients) isNew |= known.insert(address).second;
+      return isNew ? "451 4.7.1 greylisted" : "";
+    };
+    constexpr int people = 300;
+    TMailPlan plan = Plan(people, kind);
+    plan.Smtp.Port = grey.Port();
+    TMailRun run(std::move(plan));
+    EXPECT_EQ(run.Run(), "OK");
+    const std::vector<std::string> reached = grey.Reached();
+    EXPECT_EQ(reached.size(), size_t{people});
+    EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), size_t{people});
+    std::filesystem::remove_all(folder / "Recipients");
+  }
+}
+
+TEST_F(MailRun, WhomTheServerRefusedIsFreeBeforeTheNextTry) {
+  std::vector<std::multiset<std::string>> known; // at each message, of those before
+  server.OnMessage = [&](const TMailServer::TMail &) { return known.size() == 1 ? "421 closing" : ""; };
+  server.OnData = [&](const TMailServer::TMail &) {
+    known.push_back(Journal());
+    return "";
+  };
+  TMailPlan plan = Plan(100, Kind::Shared);
+  plan.RetryPause = 10ms;
+  TMailRun run(std::move(plan));
+  EXPECT_EQ(run.Run(), "OK");
+  ASSERT_THAT(known, SizeIs(2));
+  EXPECT_THAT(known[1], IsEmpty()) << "a program that dies in the pause has sent them nothing";
+  EXPECT_THAT(Journal(), SizeIs(100));
 }
 
 TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
@@ -231,20 +285,51 @@ TEST_F(MailRun, CommandsLeaveTogetherWhereTheServerTakesThem) {
   EXPECT_LE(flights[1], 2 * people + TSPAM::GoodMessagesForTrust + 10);
 }
 
-TEST_F(MailRun, AFullDiskStopsBeforeTheMessageLeaves) {
-  TMailPlan plan = Plan(300);
-  TMailRun run(std::move(plan));
+TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
   signal(SIGXFSZ, SIG_IGN);
-  rlimit before{}, small{};
-  getrlimit(RLIMIT_FSIZE, &before);
-  small = {2500, before.rlim_max}; // room for the first hundred
-  setrlimit(RLIMIT_FSIZE, &small);
-  const std::string status = run.Run();
-  setrlimit(RLIMIT_FSIZE, &before);
-  EXPECT_THAT(status, HasSubstr("Recipients/"));
-  const std::vector<std::string> reached = server.Reached();
-  EXPECT_LT(reached.size(), 300U);
-  const std::multiset<std::string> known = Journal();
-  EXPECT_EQ(known.size(), reached.size());
-  for (const std::string &address : reached) EXPECT_EQ(known.count(address), 1U) << address;
+  for (const Kind kind : {Kind::Personal, Kind::Shared}) {
+    TMailServer mails;
+    const auto send = [&] {
+      TMailPlan plan = Plan(900, kind);
+      plan.Smtp.Port = mails.Port();
+      return TMailRun(std::move(plan)).Run();
+    };
+    rlimit before{}, small{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    small = {7000, before.rlim_max}; // room for some hundred
+    setrlimit(RLIMIT_FSIZE, &small);
+    const std::string status = send();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_THAT(status, HasSubstr("Recipients/"));
+    const std::vector<std::string> reached = mails.Reached();
+    EXPECT_GT(reached.size(), 0U);
+    EXPECT_LT(reached.size(), 900U);
+    EXPECT_EQ(Journal(), std::multiset<std::string>(reached.begin(), reached.end()));
+    EXPECT_EQ(send(), "OK");
+    const std::vector<std::string> all = mails.Reached();
+    EXPECT_EQ(all.size(), 900U);
+    EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), 900U);
+    std::filesystem::remove_all(folder / "Recipients");
+  }
+}
+
+TEST_F(MailRun, AServerThatIsAwayForAWhileEndsNothingAndAStopEndsTheWait) {
+  TMailPlan plan = Plan(100'000);
+  auto mails = std::make_unique<TMailServer>();
+  const int port = plan.Smtp.Port = mails->Port();
+  plan.RetryPause = 5ms;
+  TMailRun run(std::move(plan));
+  auto end = std::async(std::launch::async, [&] { return run.Run(); });
+  for (int absences = 0; absences < 2; ++absences) {
+    while (mails->Mails().size() < 100) std::this_thread::sleep_for(1ms);
+    mails.reset();
+    const auto waits = [&] { return run.Progress().Action == LocFormat("qsSmtpAway", "localhost"); };
+    while (!waits()) std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(300ms); // many tries
+    EXPECT_TRUE(waits());
+    if (absences == 0) mails = std::make_unique<TMailServer>(port);
+  }
+  run.Stop();
+  EXPECT_EQ(end.wait_for(1s), std::future_status::ready);
+  EXPECT_EQ(end.get(), "OK");
 }

@@ -188,6 +188,30 @@ TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
   EXPECT_EQ(numbers.ReadString(id, "npai"), "0");
 }
 
+TEST_F(Platform, SoIsWhoUnsubscribesOnThePageOfTheSender) {
+  const std::string campaign = CreateCampaign(service);
+  std::string links = "UpdateLinksDatabase\r\n";
+  for (int i = 1; i <= 4; ++i)
+    links += campaign + "\t" + std::to_string(i) + "\thttp://shop.example/" + std::to_string(i) + "\r\n";
+  ASSERT_THAT(Ask(service, "/qv/ev", links + campaign + "\t4\r\n"), testing::StartsWith("LinksList Saved"));
+  const auto click = [&](const std::string &address, int link) {
+    TRequestHttpParams request;
+    request.SetAddress(ParseURL(service.RecipientsUrl() + "/qv/ev?3&" + campaign + "&" + std::to_string(link) + "&" +
+                                HTTPEncode(lowercaseStringToMd5(address), true)));
+    request.FollowRedirects = false;
+    EXPECT_EQ(RequestHttp(request), 302);
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), IncSecond(TDateTime::Now(), 3), 3), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  click("a@x.example", 2);
+  click("a@x.example", 4);
+  click("b@x.example", 1);
+  for (int i = 1; i <= 4; ++i) click("c@x.example", i); // a program that checks mails
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("b@x.example", "c@x.example"));
+}
+
 TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", people), IncMinute(TDateTime::Now(), 60)), 200);

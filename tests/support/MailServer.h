@@ -16,7 +16,8 @@ public:
     std::string Text;
   };
 
-  /// Empty answers mean yes. After "421..." the server hangs up, without a word for "-".
+  /// Empty answers mean yes. After "421..." the server hangs up, without a word for "-". "+": it has taken the message, and
+  /// hangs up without a word.
   std::function<std::string(const std::string &address)> OnRecipient;
   std::function<std::string(const TMail &mail)> OnData;
   std::function<std::string(const TMail &mail)> OnMessage;
@@ -25,7 +26,9 @@ public:
   std::atomic<int> Flights = 0;          // how often something came
   int IdleSeconds = 0;                   // it hangs up on whoever says nothing for so long
 
-  TMailServer() : server_([this](TScriptedServer::TConnection &connection, int) { Serve(connection); }) {}
+  /// Without a port it takes a free one.
+  explicit TMailServer(int port = 0)
+      : server_([this](TScriptedServer::TConnection &connection, int) { Serve(connection); }, port) {}
   int Port() const { return server_.Port(); }
   std::vector<TMail> Mails() const {
     const std::lock_guard lock(mutex_);
@@ -68,7 +71,7 @@ private:
           mail.Text += line;
         if (line.empty()) return;
         const std::string answer = OnMessage ? OnMessage(mail) : "";
-        if (answer.empty()) Keep(mail);
+        if (answer.empty() || answer == "+") Keep(mail);
         mail = {};
         if (!Answer(connection, answer.empty() ? "250 taken" : answer)) return;
       } else if (line.starts_with("QUIT")) {
@@ -81,7 +84,7 @@ private:
     }
   }
   static bool Answer(TScriptedServer::TConnection &connection, const std::string &reply) {
-    return reply != "-" && connection.Write(reply + "\r\n") && !reply.starts_with("421");
+    return reply != "-" && reply != "+" && connection.Write(reply + "\r\n") && !reply.starts_with("421");
   }
   void Keep(const TMail &mail) {
     const std::lock_guard lock(mutex_);

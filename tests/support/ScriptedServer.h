@@ -52,11 +52,14 @@ public:
     std::string input_;
   };
 
-  explicit TScriptedServer(std::function<void(TConnection &, int number)> play) : play_(std::move(play)) {
+  explicit TScriptedServer(std::function<void(TConnection &, int number)> play, int port = 0) : play_(std::move(play)) {
     handle_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const int again = 1; // the port of a server that went away
+    setsockopt(handle_, SOL_SOCKET, SO_REUSEADDR, &again, sizeof again);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(static_cast<uint16_t>(port));
     socklen_t size = sizeof address;
     bind(handle_, reinterpret_cast<sockaddr *>(&address), size);
     listen(handle_, 16);

@@ -31,7 +31,7 @@ void SelectFirst(QListWidget &list) {
 
 } // namespace
 
-TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCampaign)
+TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others)
     : TTradForm("DialogExportCRM"), pages_(new QStackedWidget), choices_(new QListWidget), targets_(new QListWidget),
       fields_(new QListWidget), previous_(new QPushButton), next_(new QPushButton) {
   choices_->setObjectName("ListType");
@@ -44,12 +44,15 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, bool hasCam
     const int count = counts[static_cast<size_t>(choice)];
     Add(*choices_, Loc(key) + " (" + NumberText(count) + ")", icon, count > 0);
   }
-  Add(*targets_, Loc("qsCRMExportActualCampaignTarget"), "envelope-open", hasCampaign);
+  const int beside = others.value_or(0);
+  Add(*targets_, beside > 0 ? LocFormat("qsCRMExportBesideOthers", beside) : Loc("qsCRMExportActualCampaignTarget"),
+      "envelope-open", others.has_value());
   Add(*targets_, Loc("qsCRMExportNewCampaignTarget"), "file-plus", true);
   Add(*targets_, Loc("qsCRMExportOtherTarget"), "export", true);
   SelectFirst(*choices_);
   if (constexpr int marked = 2; counts[marked] > 0) choices_->setCurrentRow(marked); // whoever marks people means them
-  SelectFirst(*targets_);
+  // Whoever writes to some people means them, and nobody else who stands in the open campaign.
+  targets_->setCurrentRow(static_cast<int>(others == 0 ? ExportTarget::OpenCampaign : ExportTarget::NewCampaign));
   pages_->addWidget(choices_);
   pages_->addWidget(targets_);
   pages_->addWidget(MakeFields());

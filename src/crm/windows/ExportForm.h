@@ -2,6 +2,7 @@
 #pragma once
 #include "crm/Contact.h"
 #include "ui/TradForm.h"
+#include <optional>
 #include <vector>
 
 class QListWidget;
@@ -15,8 +16,9 @@ enum class ExportTarget { OpenCampaign, NewCampaign, OtherFormat };
 class TDialogExportCRM : public TTradForm {
   Q_OBJECT
 public:
-  /// `counts`: how many there are for each choice of contacts. `hasCampaign`: one is open and takes people.
-  TDialogExportCRM(const std::array<int, 4> &counts, bool hasCampaign);
+  /// `counts`: how many there are for each choice of contacts. `others`: how many recipients the open campaign has already;
+  /// none when it takes nobody.
+  TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others);
   bool Execute();
   ContactChoice Choice() const;
   ExportTarget Target() const;

@@ -616,8 +616,9 @@ void TMainCRM::Export() {
   if (!MayLeave()) return;
   const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount();
   const bool isSending = workspace_.Flags.GetAppFlag(AppFlag::Sending);
+  const bool takesPeople = workspace_.Campaign.IsOpen() && !isSending;
   TDialogExportCRM form({all, static_cast<int>(SelectedRows().size()), marked, all - marked},
-                        workspace_.Campaign.IsOpen() && !isSending);
+                        takesPeople ? std::optional(workspace_.Campaign.Recipients.GetCount()) : std::nullopt);
   if (!form.Execute()) return;
   if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
   std::vector<TRow> rows;

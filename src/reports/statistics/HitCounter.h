@@ -1,9 +1,9 @@
 // What the hits of a campaign come to: for each link by the hour, and people by what they did. The hits are read once,
 // in the order of "Results.txt" (see Hits.h), where those of one person stand together.
 #pragma once
+#include "message/UnsubscribeClicks.h"
 #include "reports/Hits.h"
 #include "reports/LinkResults.h"
-#include "reports/UnsubscribeClicks.h"
 #include "reports/statistics/ReportPeriod.h"
 #include "shared/Ask.h"
 #include <cstdint>

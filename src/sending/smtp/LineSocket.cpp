@@ -18,6 +18,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -26,11 +27,37 @@ namespace {
 constexpr size_t LongestLine = 64 * 1024;
 constexpr size_t TlsRecord = 16 * 1024;
 
-struct TAddressList {
-  addrinfo *first = nullptr;
-  ~TAddressList() {
+/// The system waits long for a name server that doesn't answer, and nothing ends that: a thread of its own waits instead,
+/// and who asked may go.
+struct TAddressSearch {
+  explicit TAddressSearch(std::string name, int number) : host(std::move(name)), port(std::to_string(number)) {}
+  ~TAddressSearch() {
     if (first) freeaddrinfo(first);
+    close(done);
   }
+  void Run(int flags = 0) {
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_flags = flags;
+    if (getaddrinfo(host.c_str(), port.c_str(), &hints, &first) != 0) first = nullptr;
+  }
+  static std::shared_ptr<TAddressSearch> Start(const std::string &host, int port) {
+    auto search = std::make_shared<TAddressSearch>(host, port);
+    search->Run(AI_NUMERICHOST); // needs nobody
+    const uint64_t one = 1;
+    if (search->first) {
+      [[maybe_unused]] const auto written = write(search->done, &one, sizeof one);
+      return search;
+    }
+    std::thread([search, one] {
+      search->Run();
+      [[maybe_unused]] const auto written = write(search->done, &one, sizeof one);
+    }).detach();
+    return search;
+  }
+  const std::string host, port;
+  const int done = eventfd(0, EFD_CLOEXEC);
+  addrinfo *first = nullptr; // once `done` can be read
 };
 
 bool IsPrivate(uint32_t address) {
@@ -89,13 +116,11 @@ void TLineSocket::AbandonRest() {
 void TLineSocket::Connect(const std::string &host, int port) {
   Close();
   lostEnd_ = false;
-  addrinfo hints{};
-  hints.ai_socktype = SOCK_STREAM;
-  TAddressList addresses;
-  if (getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &addresses.first) != 0)
-    throw ESocketError(LocFormat("qsSmtpUnknownServer", host));
+  const std::shared_ptr<TAddressSearch> addresses = TAddressSearch::Start(host, port);
+  WaitFor(addresses->done, POLLIN, TClock::now() + TimeOut);
+  if (!addresses->first) throw ESocketError(LocFormat("qsSmtpUnknownServer", host));
   std::string lastError;
-  for (auto *address = addresses.first; address; address = address->ai_next) {
+  for (auto *address = addresses->first; address; address = address->ai_next) {
     handle_ = socket(address->ai_family, address->ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address->ai_protocol);
     if (handle_ < 0) continue;
     int error = connect(handle_, address->ai_addr, address->ai_addrlen) == 0 ? 0 : errno;
@@ -243,8 +268,8 @@ void TLineSocket::Pause(std::chrono::milliseconds time) {
   throw ESocketError(SystemErrorText(ECANCELED));
 }
 
-void TLineSocket::Wait(short events, TClock::time_point end) {
-  pollfd waiting[] = {{handle_, events, 0}, {wakeUp_, POLLIN, 0}};
+void TLineSocket::WaitFor(int handle, short events, TClock::time_point end) {
+  pollfd waiting[] = {{handle, events, 0}, {wakeUp_, POLLIN, 0}};
   for (;;) {
     if (interrupted_) Fail(ECANCELED);
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - TClock::now()).count();

@@ -76,7 +76,8 @@ private:
   bool IsReadable(std::chrono::milliseconds patience);
   void AskForMore() const;
   void AbandonRest();
-  void Wait(short events, TClock::time_point end);
+  void WaitFor(int handle, short events, TClock::time_point end);
+  void Wait(short events, TClock::time_point end) { WaitFor(handle_, events, end); }
   void WaitToWrite() { Wait(POLLOUT, TClock::now() + TimeOut); }
   size_t Read(char *buffer, size_t size, TClock::time_point end);
   void WritePlain(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written);

@@ -71,8 +71,9 @@ std::string KindOf(std::string_view reply) {
   return kind;
 }
 
-/// A name that the person's own network gives. Any other could lead anywhere on a strange one.
-bool IsLocalName(std::string_view host) {
+} // namespace
+
+bool IsOwnNetworkName(std::string_view host) {
   constexpr std::string_view endings[] = {".local",    ".lan",  ".home.arpa", ".internal", ".localdomain",
                                           ".intranet", ".corp", ".home",      ".private"};
   const bool isNumber =
@@ -81,8 +82,6 @@ bool IsLocalName(std::string_view host) {
          std::any_of(std::begin(endings), std::end(endings),
                      [host = LowerText(host)](std::string_view ending) { return host.ends_with(ending); });
 }
-
-} // namespace
 
 TSPAM::TSPAM(const TSmtpSetup &setup, std::string logFile)
     : setup_(setup), logFile_(std::move(logFile)), host_(setup.Server), port_(setup.Port > 0 ? setup.Port : 25) {
@@ -177,6 +176,7 @@ TSPAM::TReply TSPAM::SendCommand(std::string_view command, std::string_view logg
 template <class TError> void TSPAM::Refuse(std::string_view key, const TReply &reply) {
   const std::string text = Loc(key) + (reply.Text.empty() ? "" : "\r\n" + reply.Text);
   LogEvent("---", text);
+  saidLater_ = reply.Code / 100 == 4;
   CloseSession();
   throw TError(text);
 }
@@ -244,7 +244,7 @@ void TSPAM::SecureSession() {
 }
 
 void TSPAM::CheckLoginIsPrivate() {
-  if (socket_.IsEncrypted() || socket_.IsPeerLocal() || (socket_.IsPeerPrivate() && IsLocalName(host_))) return;
+  if (socket_.IsEncrypted() || socket_.IsPeerLocal() || (socket_.IsPeerPrivate() && IsOwnNetworkName(host_))) return;
   const std::string text = LocFormat("qsSmtpLoginUnencrypted", host_);
   LogEvent("---", text);
   CloseSession();
@@ -289,7 +289,9 @@ void TSPAM::OpenSession() {
   if (greeting.Code != 220) Refuse("qsSmtpOpenError", greeting);
   Greet();
   SecureSession();
-  if (setup_.Authentification && knowsLogin_) Authenticate();
+  // Nobody has named an account yet: a server that wants none is content.
+  const bool needsNone = setup_.UserName.empty() && !Offers("AUTH");
+  if (setup_.Authentification && knowsLogin_ && !needsNone) Authenticate();
 }
 
 void TSPAM::CloseSession() {
@@ -311,7 +313,10 @@ void TSPAM::EnsureSession() {
   const bool isSpent = mostMessages_ > 0 && messagesHere_ >= mostMessages_;
   if (!isSpent && socket_.IsQuiet()) return;
   CloseSession();
+  SetWaiting(true);
   OpenSession();
+  SetWaiting(false);
+  hasServed_ = true;
 }
 
 TSPAM::TPeople TSPAM::NextPeople(std::vector<TDelivery> &deliveries) const {
@@ -330,11 +335,12 @@ TSPAM::TPeople TSPAM::Accepted(std::vector<TDelivery> &deliveries) {
 
 void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
   const TPeople people = NextPeople(deliveries);
-  isTheirTurn_ = wasAnnounced_ = false;
+  isTheirTurn_ = wasAnnounced_ = saidLater_ = false;
   if (IsSimulation()) {
     for (TDelivery *person : people) person->State = DeliveryState::Accepted;
     AnnounceEnd(deliveries);
     if (AtEnd) AtEnd();
+    Conclude(Verdict::Taken);
     for (TDelivery *person : people) person->State = DeliveryState::Delivered;
     return;
   }
@@ -425,6 +431,11 @@ void TSPAM::AnnounceEnd(const std::vector<TDelivery> &deliveries) {
   keptBack_ = wasAnnounced_ = true;
   if (BeforeEnd) BeforeEnd(deliveries);
   keptBack_ = false;
+  owesVerdict_ = static_cast<bool>(BeforeEnd); // else nobody was told of the message
+}
+
+void TSPAM::Conclude(Verdict verdict) {
+  if (std::exchange(owesVerdict_, false) && OnVerdict) OnVerdict(verdict);
 }
 
 void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &message,
@@ -436,9 +447,10 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
   const bool taken = reply.Code / 100 == 2;
   if (taken || reply.Code / 100 == 4 || reply.Code / 100 == 5) lostAnswers_ = 0;
   if (taken) {
+    Conclude(Verdict::Taken);
     ++goodMessages_;
     ++messagesHere_;
-    failedInRow_ = 0;
+    failedInRow_ = PutOffInRow = 0;
     share_ *= 2;
     for (TDelivery *person : people) person->State = DeliveryState::Delivered;
     return;
@@ -446,9 +458,12 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
   if (reply.Code == ClosingSession) Refuse("qsSmtpError", reply);
   if (IsRefusal(reply.Code)) {
     LogEvent("---", "Send Datas Error.");
+    if (!refusal) ++goodMessages_; // it has read all of it
+    Conclude(Verdict::NotTaken);
     MessageFailed(people, StateAfter(reply.Code), reply.Text);
     return Reset();
   }
+  Conclude(Verdict::Unknown);
   goodMessages_ = 0;
   for (TDelivery *person : people) person->State = DeliveryState::Unconfirmed;
   CloseSession();
@@ -457,6 +472,7 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
 
 /// One of several may be the reason: they get the message in smaller groups.
 void TSPAM::MessageFailed(const TPeople &people, DeliveryState state, const std::string &reply) {
+  const bool isPutOff = state == DeliveryState::Later && (saidLater_ || CodeOf(reply) / 100 == 4);
   if (people.size() > 1) {
     for (TDelivery *person : people) person->State = DeliveryState::Waiting;
     share_ = people.size() / 2;
@@ -465,7 +481,18 @@ void TSPAM::MessageFailed(const TPeople &people, DeliveryState state, const std:
   people.front()->State = state;
   people.front()->Reply = reply;
   lastRefusal_ = reply;
-  if (++failedInRow_ == MostFailedInRow) refusesAll_ = true;
+  if (isPutOff) ++PutOffInRow;
+  else if (++failedInRow_ == MostFailedInRow) refusesAll_ = true;
+}
+
+/// Several of those who share a message were put off one after the other: it isn't about one of them.
+void TSPAM::PutOffRest(std::vector<TDelivery> &deliveries) {
+  for (TDelivery &delivery : deliveries) {
+    if (!IsWaiting(delivery)) continue;
+    delivery.State = DeliveryState::Later;
+    delivery.Reply = lastRefusal_;
+    ++PutOffInRow;
+  }
 }
 
 /// The connection has ended, or nothing that came over it makes sense. Once that happens; when it happens twice on the
@@ -473,10 +500,11 @@ void TSPAM::MessageFailed(const TPeople &people, DeliveryState state, const std:
 void TSPAM::TakeBreak(std::vector<TDelivery> &deliveries, const std::string &error) {
   const TPeople accepted = Accepted(deliveries), turn = asked_ ? TPeople{asked_} : accepted;
   asked_ = nullptr;
+  Conclude(Verdict::NotTaken);
   for (TDelivery *person : accepted) person->State = DeliveryState::Waiting;
   CloseSession();
   // One that has served before may have had its share: the next is tried at once.
-  if (messagesHere_ == 0 || wasAnnounced_) ++failures_;
+  if ((messagesHere_ == 0 || wasAnnounced_) && ++failures_ == 1) failsSince_ = TLineSocket::TClock::now();
   if (!isTheirTurn_ || keptBack_ || stopping_) return;
   int breaks = 0;
   for (TDelivery *person : turn) breaks = std::max(breaks, ++person->Breaks);
@@ -547,13 +575,20 @@ TSPAM::TReply TSPAM::ReadVerdict() {
   return reply;
 }
 
+bool TSPAM::MayTryAgain() {
+  if (failures_ < MaxTry) return true;
+  return hasServed_ && isAway_ && TLineSocket::TClock::now() < failsSince_ + Patience;
+}
+
 /// False when the tries are over.
-bool TSPAM::PauseBeforeTry(int tries) {
-  if (tries >= MaxTry) return false;
-  auto pause = RetryPause;
-  for (int i = 1; i < tries; ++i) pause *= 4;
+bool TSPAM::PauseBeforeTry() {
+  if (!MayTryAgain()) return false;
+  auto pause = std::min(RetryPause, LongestPause);
+  for (int i = 1; i < failures_ && pause < LongestPause; ++i) pause = std::min(4 * pause, LongestPause);
   try {
-    if (tries > 0) socket_.Pause(pause);
+    SetWaiting(failures_ > 0);
+    if (failures_ > 1 && hasServed_ && OnAway) OnAway();
+    if (failures_ > 0) socket_.Pause(pause);
   } catch (const ESocketError &) {
     return false;
   }
@@ -573,12 +608,15 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
     return !isOver && !refusesAll_ && lostAnswers_ < MostLostAnswers &&
            std::any_of(deliveries.begin(), deliveries.end(), IsWaiting);
   };
-  for (failures_ = 0; goesOn() && PauseBeforeTry(failures_);) {
+  const int putOffBefore = PutOffInRow;
+  for (failures_ = 0; goesOn() && PauseBeforeTry();) {
     try {
       SendToList(deliveries, message);
       failures_ = 0;
+      if (PutOffInRow - putOffBefore >= MostFailedInRow) PutOffRest(deliveries);
     } catch (const std::exception &error) {
       lastError = error.what();
+      isAway_ = saidLater_ || dynamic_cast<const ESocketError *>(&error);
       isOver = keptBack_ || dynamic_cast<const ELoginError *>(&error);
       TakeBreak(deliveries, lastError);
     }
@@ -634,6 +672,22 @@ void TSPAM::SetCommitted(bool committed) {
   else socket_.Interrupt();
 }
 
+void TSPAM::SetWaiting(bool isWaiting) {
+  const std::lock_guard lock(stopMutex_);
+  isWaiting_ = isWaiting;
+  if (!isWaiting || !mayNotWait_) return;
+  stopping_ = true;
+  socket_.Interrupt();
+}
+
+void TSPAM::StopWaiting() {
+  const std::lock_guard lock(stopMutex_);
+  mayNotWait_ = true;
+  if (!isWaiting_) return;
+  stopping_ = true;
+  socket_.Interrupt();
+}
+
 void TSPAM::Interrupt() {
   const std::lock_guard lock(stopMutex_);
   stopping_ = true;
@@ -642,6 +696,6 @@ void TSPAM::Interrupt() {
 
 void TSPAM::Resume() {
   const std::lock_guard lock(stopMutex_);
-  stopping_ = false;
+  stopping_ = mayNotWait_ = false;
   socket_.Resume();
 }

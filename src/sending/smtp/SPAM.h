@@ -11,7 +11,10 @@
 // the next one follows; a message that several share goes to them in smaller and smaller groups. Some refusals mean the
 // message or the connection, which has had its share: then the same people are asked for once more, apart or over another
 // connection, and from then on the server gets no more than it takes. Only what concerns everybody ends the session: no
-// connection, a refused login or sender, several people failing in a row.
+// connection, a refused login or sender, several people refused in a row. Who is put off says nothing of the others; who
+// sends looks at PutOffInRow.
+//
+// A server that has served before and is away now comes back: it is tried again for as long as Patience says.
 //
 // Encryption is used whenever the server offers it. A password leaves only behind it, with a certificate that is the
 // server's own; without encryption only on this machine or in a private network.
@@ -58,6 +61,9 @@ struct TDelivery {
   int Breaks = 0;    // connections that ended when it was the turn of this one
 };
 
+/// A name that the person's own network gives. Any other could lead anywhere on a strange one.
+bool IsOwnNetworkName(std::string_view host);
+
 /// The SMTP client.
 class TSPAM {
 public:
@@ -85,6 +91,8 @@ public:
 
   /// Ends what it does as soon as that is safe: a message whose last byte has left still gets its answer.
   void Interrupt();
+  /// The same while no message is on its way: it waits for a server that is away. From now on it waits for none.
+  void StopWaiting();
   void Resume();
 
   /// Told on the sending thread when all of a message has left but the line that ends it: the addresses that are Accepted
@@ -93,13 +101,25 @@ public:
   /// Told after that, when nothing can come between it and the end of the message but the death of the program. It must
   /// be quick and not throw.
   std::function<void()> AtEnd;
+  /// Told on the sending thread what became of a message after BeforeEnd, before anything else is done: the server has
+  /// taken it, or certainly hasn't, or its answer is lost. It must not throw.
+  enum class Verdict { Taken, NotTaken, Unknown };
+  std::function<void(Verdict verdict)> OnVerdict;
+  /// Told before each pause in which a server that is away may come back.
+  std::function<void()> OnAway;
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
   /// People whose messages were refused one after the other, until the server counts as one that takes nothing.
-  int MostFailedInRow = 5;
-  /// Before the second try; before each further one four times as long as before the last.
+  static constexpr int FewFailed = 5;
+  int MostFailedInRow = FewFailed;
+  /// People in a row whose message was put off after the server had taken their address. Who pauses sets it to 0.
+  int PutOffInRow = 0;
+  /// Before the second try; before each further one four times as long as before the last, but no longer than LongestPause.
   std::chrono::milliseconds RetryPause{3000};
+  std::chrono::milliseconds LongestPause{15000};
+  /// How long a server may be away that has served before. Without it MaxTry alone counts.
+  std::chrono::seconds Patience{0};
   /// A server that breaks off in the middle of a message does so within this time after it has the last of it.
   std::chrono::milliseconds QuietTime{100};
   /// How long the server may take to judge a message that it has.
@@ -143,7 +163,11 @@ private:
   void Authenticate();
   void CheckLoginIsPrivate();
   TReply LogInByPrompts();
-  bool PauseBeforeTry(int tries);
+  bool PauseBeforeTry();
+  bool MayTryAgain();
+  void Conclude(Verdict verdict);
+  void PutOffRest(std::vector<TDelivery> &deliveries);
+  void SetWaiting(bool isWaiting);
   /// Ends the session.
   template <class TError = ESpamError> [[noreturn]] void Refuse(std::string_view key, const TReply &reply);
   void LogTo(std::string_view line);
@@ -166,11 +190,16 @@ private:
   int lostAnswers_ = 0;          // in a row
   int failedInRow_ = 0;          // people
   int failures_ = 0;             // of the server, in a row
+  TLineSocket::TClock::time_point failsSince_;
+  bool hasServed_ = false; // a session was opened once
+  bool saidLater_ = false; // the server, by the reply that failed last
+  bool isAway_ = false;    // it did so, or there was no connection
   bool refusesAll_ = false;
   std::string lastRefusal_;
 
   bool isTheirTurn_ = false;  // the server has taken the sender: a failure is no longer everybody's
   bool wasAnnounced_ = false; // BeforeEnd and AtEnd may have said more than is true
+  bool owesVerdict_ = false;
   TDelivery *asked_ = nullptr;
 
   // What a server takes, as far as it has shown
@@ -191,4 +220,6 @@ private:
   std::mutex stopMutex_;
   std::atomic<bool> stopping_ = false;
   bool committed_ = false; // the server has a message and owes its answer
+  bool isWaiting_ = false; // for a connection
+  bool mayNotWait_ = false;
 };

@@ -212,7 +212,8 @@ void TProgressView::ShowProgress() {
     scheduledGauge_->SetPosition(static_cast<int>(wait_ - SecondsBetween(TDateTime::Now(), view.ScheduledTime)));
   }
   if (view.Stage == SendStage::Idle) return;
-  if (view.Stage == SendStage::Waiting) ShowAction(Loc("qsSendScheduledStart"));
+  if (view.Stage == SendStage::Waiting)
+    ShowAction(view.Mail.Action.empty() ? Loc("qsSendScheduledStart") : view.Mail.Action);
   else if (view.Stage == SendStage::Registering) ShowAction(Loc("qsSuiviRegistering"));
   else if (view.Stage == SendStage::Ending) ShowAction(Loc("qsHistoryUpdate"));
   else if (view.Stage == SendStage::Paused)

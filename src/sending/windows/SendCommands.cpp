@@ -50,6 +50,7 @@ void TSendCommands::SendScheduled() {
 }
 
 void TSendCommands::SmtpSetupButClick() {
+  if (PromoteKDWOnAction()) return;
   const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
   const TSmtpSetup usual;
   TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
@@ -191,12 +192,13 @@ void TSendCommands::UnsubscribePreview() {
   if (!BrowseUrl(address)) QApplication::beep();
 }
 
-void TSendCommands::PromoteKDWOnAction() {
+bool TSendCommands::PromoteKDWOnAction() {
   const int account = w_.Account.AccountType;
   const std::string address = LocUrl("~ActionSMTPPromoteKDZ");
   if (!w_.Questions.IsWanted(NoMore::RoutingSwitchedOff) || (account >= 3 && account <= 8) || address.empty() ||
       !w_.Internet.CanReach(address))
-    return;
-  if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") == 1)
-    settings_.Check("CheckUseRouting", true);
+    return false;
+  if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") != 1) return false;
+  settings_.Check("CheckUseRouting", true);
+  return true;
 }

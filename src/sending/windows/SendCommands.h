@@ -41,7 +41,8 @@ public:
   /// The page of the service by which people unsubscribe, in the browser.
   void UnsubscribePreview();
   /// What the platform offers, to people who have just left it and have no account with it.
-  void PromoteKDWOnAction();
+  /// Offers the platform to who would rather not have to do with mail servers. True when the campaign uses it now.
+  bool PromoteKDWOnAction();
 
 private:
   void SendScheduled();

@@ -102,9 +102,14 @@ TEST(InterruptedCampaign, AnAddressThatTheDiskDoesntTakeStopsTheSend) {
     mishap = Mishap::Error;
     callsLeft = call;
     EXPECT_THROW(journal.EmailsDbWrite({&lost, 1}), EFileError);
-    EXPECT_EQ(journal.People(), std::vector{good});
-    EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\n");
+    const auto people = [&] {
+      std::string all;
+      TReceivedJournal::Read(ReadFile(folder + CampaignFile::Received),
+                             [&](std::string_view address, SentState) { all += address; });
+      return all;
+    };
+    EXPECT_EQ(people(), good) << "the message was kept back";
     journal.EmailsDbWrite({&lost, 1});
-    EXPECT_EQ(ReadFile(folder + CampaignFile::Received), "a@x.example\r\nb@x.example\r\n");
+    EXPECT_EQ(people(), good + lost);
   }
 }

@@ -241,7 +241,7 @@ public:
       TPerson person;
       bool isDone = false;
       person.Then([&](QWidget &dialog) {
-        TypeInto(dialog, "EMasque", "ł");
+        dialog.findChild<QLineEdit *>("EMasque")->setText("ł");
         Click(dialog, "OkBut");
         isDone = true;
       });

@@ -6,8 +6,10 @@
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace testing;
 
@@ -196,6 +198,43 @@ TEST_F(FtpUpload, ASilentServerHoldsNobody) {
     EXPECT_EQ(result->State, FtpState::Cancelled);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500)) << replies;
   }
+}
+
+/// STOPS=200 in the environment make it a longer run.
+TEST_F(FtpUpload, AStopAtAnyMomentEndsWithinASecond) {
+  struct TStopped : TProgress {
+    bool Step(int64_t, int64_t) override { return !source.stop_requested(); }
+    void Say(std::string_view) override {}
+    std::stop_token Stop() const override { return source.get_token(); }
+    std::stop_source source;
+  };
+  const char *wanted = std::getenv("STOPS");
+  const int stops = wanted ? std::atoi(wanted) : 25;
+  const TFtpPeer server;
+  std::vector<TFtpFile> files;
+  for (int i = 0; i < 20; ++i) files.push_back({folder / "new", std::to_string(i) + ".php"});
+  std::chrono::steady_clock::duration longest{};
+  int cancelled = 0;
+  for (int i = 0; i < stops; ++i) {
+    TStopped progress;
+    std::chrono::steady_clock::time_point stopped;
+    std::jthread person([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(i * 7919 % 100 * 1000));
+      stopped = std::chrono::steady_clock::now();
+      progress.source.request_stop();
+    });
+    {
+      TFtpConnection connection;
+      cancelled += FtpUploadTogether(To(server.Port(), ""), files, progress, &connection).State == FtpState::Cancelled;
+    }
+    const auto end = std::chrono::steady_clock::now();
+    person.join();
+    longest = std::max(longest, end - stopped);
+  }
+  EXPECT_GT(cancelled, stops / 2);
+  EXPECT_LT(longest, std::chrono::seconds(1));
+  std::printf("%d uploads, %d stopped, the longest end took %d ms\n", stops, cancelled,
+              static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(longest).count()));
 }
 
 TEST_F(FtpUpload, AnAddressSendsNoCommands) {

@@ -1,15 +1,10 @@
 // One long send whose program is killed at random moments and started again, KILLS times (200 in the environment make it
 // a long run, SEED another one). Nobody may get the message twice, and nobody may be left out but who was about to get it at a kill.
 #include "campaign/CampaignFiles.h"
-#include "peers/ChildProcess.h"
-#include "recipients/Recipients.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
-#include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
-#include "workspace/Campaigns.h"
-#include "workspace/ScriptedDialogs.h"
-#include "workspace/Workspace.h"
+#include "workspace/sending/CampaignFolder.h"
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -17,44 +12,6 @@
 #include <random>
 #include <set>
 #include <thread>
-
-namespace {
-
-int FromEnvironment(const char *name, int otherwise) {
-  const char *value = std::getenv(name);
-  return value ? std::atoi(value) : otherwise;
-}
-
-void MakeCampaign(const std::string &folder, int people, int port) {
-  TSettings settings(SettingsFile());
-  TScriptedAsk ask;
-  TScriptedDialogs dialogs;
-  TWorkspace workspace(settings, ask, dialogs);
-  ASSERT_TRUE(workspace.CheckWorkFolders());
-  ASSERT_TRUE(workspace.Campaigns.NewCampaign(folder));
-  std::string list = "Email\tName\r\n";
-  for (int i = 0; i < people; ++i) list += "a" + std::to_string(i) + "@x.example\tN" + std::to_string(i) + "\r\n";
-  ASSERT_EQ(workspace.Recipients.ImportText(list), people);
-  TCampaign &campaign = workspace.Campaign;
-  campaign.Content.SetText("Hello {Name}");
-  campaign.Content.Change([](TMessageRecords &message) {
-    message.TrackingActive = false;
-    message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
-  });
-  campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
-    preferences.Smtp.Server = "localhost";
-    preferences.Smtp.Port = port;
-    preferences.Smtp.Sender = "shop@example.org";
-    preferences.PauseCount = 0;
-  });
-  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
-}
-
-} // namespace
-
-std::vector<std::string> SendCommand(const std::string &folder) {
-  return {std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/send_campaign_folder", folder};
-}
 
 TEST(KilledSend, GoesOnAfterTheMachineHasSlept) {
   SetLanguage("us");

@@ -3,7 +3,8 @@
 //   send_campaign_folder FOLDER [test]
 //
 // Settings are those of the person who runs it. Questions are printed, and answered so that the send goes on; what would
-// lose something isn't confirmed. The exit code is 0 when the session ended well.
+// lose something isn't confirmed. The exit code is 0 when the session ended well. LATER_PAUSE in the environment is how many
+// seconds pass before people whom the server has put off are tried again.
 #include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
@@ -13,6 +14,7 @@
 #include "workspace/sending/ConsoleAsk.h"
 #include <QCoreApplication>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 int main(int argc, char **argv) {
@@ -32,6 +34,8 @@ int main(int argc, char **argv) {
   workspace.Cheats.ApplyCheatsHosts();
   if (!workspace.CheckWorkFolders() || !workspace.Campaigns.LoadCampaign(argv[1])) return 1;
   workspace.Program.CheckList = 0;
+  if (const char *pause = std::getenv("LATER_PAUSE"))
+    workspace.Sending.LaterPause = std::chrono::seconds(std::atoi(pause));
   int code = 1;
   QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) {
     std::printf("Ended: %s\n", status.c_str());

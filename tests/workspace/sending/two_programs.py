@@ -126,16 +126,18 @@ class World:
         self.unsaved = defaultdict(set)  # by program
         self.kills = 0
         self.identity = {}  # of names
-        self.begun, self.beside = {}, {}  # of identities: how many mails had left then, and which others there were
+        self.begun, self.beside = {}, {}  # of identities: how many mails had left then, and whose people a copy knows
 
     def notice(self):
         """Campaigns that are new: made, copied, or back from the archive."""
         known = names()
         for name in known:
             if name not in self.identity:
+                is_copy = re.fullmatch(r"[A-Z][a-z]+\d+x\d+", name)  # made when two versions had met
                 self.identity[name] = f"{name}.{len(self.begun)}"
                 own = self.identity[name]
-                self.begun[own], self.beside[own] = len(mails), {self.identity.get(other) for other in known} - {own}
+                others = {self.identity.get(other) for other in known} - {own} if is_copy else set()
+                self.begun[own], self.beside[own] = len(mails), others
         return known
 
     def is_there(self, word, held):
@@ -186,6 +188,7 @@ def step(program):
             world.decided |= texts_in(campaigns / name)
         argument = name if action == "archive" else f"{campaigns}/{name}/"
         _, questions = program.do(f"{action} {argument}")
+        world.unsaved[program.name].clear()  # the open one may have gone
     elif action == "restore":
         stored = list(archives.glob("*.tvz"))
         if not stored:
@@ -251,7 +254,8 @@ for name in world.notice():
     reached.update(last.do("reached")[0].split())
     if fields.get("missing") != "0":
         faults.append(f"{name}: a picture is missing")
-    if fields.get("sent") != fields.get("people"):
+    has_message = fields.get("pictures") != "0"  # else nobody has written one, and the program refuses to send it
+    if has_message and fields.get("sent") != fields.get("people"):
         faults.append(f"{name}: {fields.get('sent')} of {fields.get('people')} reached")
 
 last.kill()

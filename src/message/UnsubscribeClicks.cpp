@@ -1,4 +1,4 @@
-#include "reports/UnsubscribeClicks.h"
+#include "message/UnsubscribeClicks.h"
 #include <algorithm>
 #include <cstdlib>
 

@@ -1,0 +1,19 @@
+// People of whom nobody knows whether they got a message: the server had all of it and never answered, or the program or
+// the machine ended just then. They count as reached, since nobody is written to twice; they are named, and the person may
+// decide otherwise.
+#pragma once
+#include <span>
+#include <string>
+
+class TAsk;
+class TCampaign;
+class TRecipients;
+
+/// True when they shall get the message with the next send, perhaps for the second time.
+bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people);
+
+/// After a send whose program ended before it. To be called before its journal goes into the list.
+void AskAboutDoubtful(TAsk &ask, const std::string &campaignFolder);
+
+/// The same for the open campaign, which another program was sending: its history tells of that send then.
+void TakeInterruptedSession(TAsk &ask, TCampaign &campaign);

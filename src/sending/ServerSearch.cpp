@@ -1,0 +1,28 @@
+#include "sending/ServerSearch.h"
+#include "sending/smtp/SPAM.h"
+#include <condition_variable>
+#include <mutex>
+
+TServerSearch FindMailServer(const TSmtpSetup &smtp, std::chrono::seconds patience, std::chrono::milliseconds pause,
+                             const std::stop_token &stop) {
+  TSPAM client(smtp);
+  const std::stop_callback interrupt(stop, [&] { client.Interrupt(); });
+  std::mutex mutex;
+  std::condition_variable_any stopped;
+  const auto end = std::chrono::steady_clock::now() + patience;
+  for (;;) {
+    std::string error;
+    try {
+      client.OpenSession();
+      client.CloseSession();
+      return {};
+    } catch (const ELoginError &refusal) {
+      return {refusal.what(), true};
+    } catch (const std::exception &failure) {
+      error = failure.what();
+    }
+    std::unique_lock lock(mutex);
+    stopped.wait_for(lock, stop, pause, [] { return false; });
+    if (stop.stop_requested() || std::chrono::steady_clock::now() >= end) return {error};
+  }
+}

@@ -1,0 +1,15 @@
+// Looks for the mail server of a planned send when its time has come: a laptop that has just woken has no network yet.
+#pragma once
+#include "message/SmtpSetup.h"
+#include <chrono>
+#include <stop_token>
+#include <string>
+
+struct TServerSearch {
+  std::string Error;      // empty when the server was there
+  bool IsRefusal = false; // it doesn't want this login: another try could lock the account
+};
+
+/// Blocks until the server answers, for `patience` at most.
+TServerSearch FindMailServer(const TSmtpSetup &smtp, std::chrono::seconds patience, std::chrono::milliseconds pause,
+                             const std::stop_token &stop);
