@@ -96,7 +96,9 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
     ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 3)), 200);
     EXPECT_EQ(Confirm(id), "Session Pending");
     const auto leaveOut = [&](const char *address) { return Ask(service, "/leaveOut?id=" + id, address); };
-    if (leavesOut) EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
+    if (leavesOut) {
+      EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
+    }
     EXPECT_TRUE(Ends(id));
     EXPECT_EQ(leaveOut("a@x.example"), id + " : Session Not Pending") << "he has got it";
   };
