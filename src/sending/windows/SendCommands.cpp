@@ -50,7 +50,7 @@ void TSendCommands::SendScheduled() {
 }
 
 void TSendCommands::SmtpSetupButClick() {
-  if (PromoteKDWOnAction()) return;
+  if (w_.Account.CanRout && PromoteKDWOnAction()) return; // without its page an offer is none
   const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
   const TSmtpSetup usual;
   TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
