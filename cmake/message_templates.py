@@ -26,7 +26,6 @@ PAGE = """<!DOCTYPE html>
 <head>
 <meta http-equiv="Content-Type" content="text/html; charset=utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>{title}</title>
 <style type="text/css">
 @media only screen and (max-width: 620px) {{
   .page {{ width: 100% !important; }}
@@ -39,7 +38,6 @@ PAGE = """<!DOCTYPE html>
 </style>
 </head>
 <body bgcolor="{back}" style="margin:0;padding:0;background-color:{back};">
-<div style="display:none;max-height:0;overflow:hidden;font-size:1px;line-height:1px;color:{back};">{preview}</div>
 <table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{back}">
 <tr><td align="center" style="padding:{around};">
 <table role="presentation" class="page" width="600" cellpadding="0" cellspacing="0" border="0" bgcolor="{paper}" style="width:600px;background-color:{paper};{frame}">
@@ -113,16 +111,13 @@ class Page:
 
     def draw_picture(self, element):
         width = element.get("width", "600")
-        alt = escape(self.words(element.get("alt", "")))
         radius = f"border-radius:{element.get('radius')};" if element.get("radius") else ""
         fixed = element.get("fixed")
         style = f"display:block;width:{width}px;height:auto;{radius}" if fixed else f"display:block;width:100%;max-width:{width}px;height:auto;{radius}"
         if element.get("align") == "center":
             style += "margin:0 auto;"
         klass = "" if fixed else ' class="wide"'
-        picture = f'<img{klass} src="Files/{element.get("file")}.png" width="{width}" alt="{alt}" border="0" style="{style}">'
-        if element.get("to") is not None:
-            picture = f'<a href="{SITE}{element.get("to")}">{picture}</a>'
+        picture = f'<img{klass} src="Files/{element.get("file")}.png" width="{width}" alt="" border="0" style="{style}">'
         return f'<div style="padding-bottom:{element.get("below", 0)}px;font-size:0;line-height:0;">{picture}</div>\n'
 
     def draw_line(self, element):
@@ -172,8 +167,7 @@ class Page:
         radius = self.theme("round")
         frame = f"border-radius:{radius}px;overflow:hidden;" if radius else ""
         frame += f"border:{self.theme('frame')};" if self.theme("frame") else ""
-        return PAGE.format(language=CODES[self.language], title=self.words("{subject}"), preview=self.words("{preview}"),
-                           back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
+        return PAGE.format(language=CODES[self.language], back=self.theme("back"), paper=self.theme("paper", "#ffffff"), around=self.theme("around", "24px 8px"), frame=frame,
                            small=self.theme("small", "30"), rows=self.inside(self.root), footer=self.footer())
 
 

@@ -63,6 +63,9 @@ void CorrectCharset(THTMLITEM &meta, const std::string &charset) {
     meta.ChangeParam("content", AddressInHtml(content.substr(0, from) + charset + content.substr(end), true));
 }
 
+/// Nobody has written in it since it was made from the HTML: `textOf` is the digest of that.
+bool IsMade(const std::string &text, const std::string &textOf) { return !text.empty() && StringToMD5(text) == textOf; }
+
 bool HasPlaceholder(std::string_view text) {
   return PosFromNoCase("http://yourunsubscribelink", text) != std::string_view::npos;
 }
@@ -118,9 +121,17 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
 
   TFound found;
   text = HtmlParse(text, mendPaths, found);
-  if (text != source_) changes |= HtmlChanged;
+  const bool isOther = text != source_;
+  if (isOther) changes |= HtmlChanged;
   source_ = std::move(text);
   hasHtml_ = found.hasHtml;
+  // People don't see a text version that they haven't written: it says what the HTML says.
+  if (isOther && !mendPaths && IsMade(text_, textOf_)) {
+    const std::string made = EditorHtml2Text(source_, true);
+    if (made != text_) changes |= TextChanged;
+    text_ = made;
+    textOf_ = StringToMD5(made);
+  }
   const TAddresses objects = objects_, embedded = embedded_;
   const TTrackedLinks links = Links;
   UpdateObjectList(found.objects);
@@ -281,7 +292,7 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
         &THeaderInfos::ToName, &THeaderInfos::ToMail, &THeaderInfos::CcName, &THeaderInfos::CcMail,
         &THeaderInfos::ConfirmName, &THeaderInfos::ConfirmMail, &THeaderInfos::Subject, &THeaderInfos::Organization})
     records_.HeaderInfos.*field = replaced(HeaderInfos.*field);
-  const std::string text = replaced(text_);
+  const std::string text = IsMade(text_, textOf_) ? text_ : replaced(text_);
   const unsigned changes = LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged);
   text_ = text;
   Commit(isField ? RenameField(source_, oldField, newField, true)
@@ -297,8 +308,9 @@ void TMessageContent::SetText(std::string_view text) {
 }
 
 void TMessageContent::SetBoth(std::string_view html, std::string_view text) {
-  const bool isKnown = !textOf_.empty(), isOlder = IsTextOlder();
+  const bool isKnown = !textOf_.empty(), isOlder = IsTextOlder(), isMade = IsMade(text_, textOf_);
   SetSource(html);
+  if (isMade) return;
   SetText(text);
   textOf_ = !isKnown ? "" : isOlder ? "older" : DigestOfText(source_);
 }

@@ -1,6 +1,7 @@
 #include "composition/Hyperlink.h"
 #include "base/Files.h"
 #include "message/HtmlParser.h"
+#include "message/WrittenAddresses.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -17,14 +18,6 @@ size_t KindWithPrefix(std::string_view prefix) {
   return static_cast<size_t>(
       std::find_if(kinds.begin(), kinds.end(), [&](const TLinkKind &kind) { return kind.Prefix == prefix; }) -
       kinds.begin());
-}
-
-/// "www.example.com/shop", but neither "page" nor "/shop".
-bool BeginsWithHost(std::string_view address) {
-  const std::string_view host = address.substr(0, address.find_first_of(":/?#"));
-  const size_t dot = host.find('.');
-  return dot != std::string_view::npos && dot > 0 && dot + 1 < host.size() &&
-         host.find_first_of(" @") == std::string_view::npos;
 }
 
 /// As the content writes it when it takes the message.
@@ -58,11 +51,7 @@ std::string FinishedAddress(std::string_view typed) {
     return rest.empty() ? "" : std::string(prefix).append(rest);
   }
   if (IsEmail(address)) return std::string(Mail).append(address);
-  // "example.com:8080" looks like a scheme.
-  const ReferenceKind kind = KindOfReference(address);
-  if ((kind == ReferenceKind::SitePath || kind == ReferenceKind::Other) && BeginsWithHost(address))
-    return std::string(Web).append(address);
-  return std::string(address);
+  return LacksProtocol(address) ? std::string(Web).append(address) : std::string(address);
 }
 
 THyperlinkEdit::THyperlinkEdit(const TMessageContent &content, bool servicePage, std::string_view address)
@@ -79,7 +68,14 @@ std::string THyperlinkEdit::Finished() const {
   return isAdded && BeginsNoCase(former_, Secure) ? std::string(Secure).append(address, Web.size()) : address;
 }
 
-const TTrackedLink *THyperlinkEdit::Listed() const { return content_.Links.Find(ListedAddress(content_, Finished())); }
+/// What is known of an address that has left the message is no word on a new link to it: it went untracked by itself.
+const TTrackedLink *THyperlinkEdit::Listed() const {
+  const TTrackedLink *link = content_.Links.Find(ListedAddress(content_, Finished()));
+  const auto &present = content_.ContentLinks();
+  const bool isThere = link && std::any_of(present.begin(), present.end(),
+                                           [&](const std::string &address) { return EqualNoCase(address, link->Url); });
+  return isThere ? link : nullptr;
+}
 
 void THyperlinkEdit::ChooseKind(size_t kind) {
   std::string_view rest = TrimView(typed_);

@@ -113,7 +113,8 @@ std::string LightenPicture(const std::string &folder, const std::string &file) {
   try {
     const TPictureInfo info = ReadPictureInfo(ReadFile(file));
     const QSize size = TPictureProperties::New(info.Size).Size.Pixels();
-    if (info.IsAnimated || size.isEmpty() || (size == info.Size && !info.IsTurned)) return file;
+    const bool isForMail = info.Kind != TPictureKind::ItNone;
+    if (info.IsAnimated || size.isEmpty() || (size == info.Size && !info.IsTurned && isForMail)) return file;
     return QualityGraphicJob(folder, QualityGraphicJobFileNames(folder, file),
                              {.Job = TPictureJob::Resize, .Size = size});
   } catch (const ETovarelle &) {

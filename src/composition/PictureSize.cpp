@@ -72,6 +72,7 @@ void TPictureSize::KeepProportions(bool keeps) {
 TPictureSize TPictureSize::For(QSize own) const {
   TPictureSize size = *this;
   size.own_ = own.expandedTo({0, 0});
+  if (CanKeepProportions() && !own.isEmpty()) size.height_.Value = size.HeightFor(width_.Value);
   return size;
 }
 

@@ -36,7 +36,7 @@ public:
   /// Switched on, the measure that still is the picture's own follows the one that was changed.
   void KeepProportions(bool keeps);
 
-  /// The same room for another picture.
+  /// The same width for another picture, whose height follows.
   TPictureSize For(QSize own) const;
   /// The picture is shown as it is.
   bool IsOwn() const;

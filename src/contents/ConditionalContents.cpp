@@ -97,17 +97,20 @@ void TConditionalContents::AddExamples(const std::string &folder) {
 
 std::vector<const TReference *> TConditionalContents::Listed() const {
   const TCampaign &campaign = session_.Campaign;
-  TReferences examples;
-  if (campaign.Preferences.CampaignId != TCampaignPreferences::SampleId)
+  static const TReferences examples = [] {
+    TReferences all;
     for (const char *language : {"fr", "us", "de", "es"})
-      AddDemoReferences(examples, AssetsFolder() + "Demo/" + language + "/");
+      AddDemoReferences(all, AssetsFolder() + "Demo/" + language + "/");
+    return all;
+  }();
+  const bool isExample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
   const auto isNamed = [&](const TReference &reference) {
     const std::string field = "{ref_" + reference.Name + "}";
     return campaign.Content.GetSource().find(field) != std::string::npos ||
            campaign.Content.GetText().find(field) != std::string::npos;
   };
   const auto isOfExample = [&](const TReference &reference) {
-    const TReference *example = examples.GetReferenceWithName(reference.Name);
+    const TReference *example = isExample ? nullptr : examples.GetReferenceWithName(reference.Name);
     return example && std::ranges::all_of(reference.Contents, [&](const TContenu &content) {
              const TContenu *same = example->GetContentWithName(content.Name);
              return same && same->Text == content.Text;

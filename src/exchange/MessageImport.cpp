@@ -11,6 +11,7 @@
 #include "message/PhysicalUrl.h"
 #include "message/ReferenceFiles.h"
 #include "online/PageObjects.h"
+#include "sending/CampaignChecks.h"
 #include "session/AnotherMessage.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
@@ -88,8 +89,12 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
       if (isMissing) session_.Ask.Tell(LocFormat("qsObjectNotFetched", address), Picture::Stopped);
       return false;
     }
+    const std::string &text = session_.Campaign.Content.GetText();
+    const bool isOwn = !TrimView(text).empty() && TextVersionIsCorrect(text);
     Take(page);
-    if (templateFolder.empty() &&
+    // Who begins with a template has written nothing yet: no text of another message may stay behind its back.
+    const bool isReplaced = !templateFolder.empty() && (!isOwn || TrimView(text).empty());
+    if (isReplaced ||
         session_.Ask.Confirm(Loc("qsImportHtmlConvertToText"), "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion"))
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     return true;

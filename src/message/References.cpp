@@ -1,4 +1,5 @@
 #include "message/References.h"
+#include "message/MergeFields.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -144,9 +145,11 @@ void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std
   newCaption = bare(newCaption);
   if (oldCaption.empty() || newCaption.empty()) return;
   for (auto &reference : Items)
-    for (auto &content : reference.Contents)
+    for (auto &content : reference.Contents) {
+      content.Text = RenameField(content.Text, oldCaption, newCaption, true);
       for (auto &rule : content.Rules)
         if (EqualNoCase(rule.Field, oldCaption)) rule.Field = newCaption;
+    }
 }
 
 bool TReferences::ModifiyRuleWithCampaignColumn(const std::vector<std::string> &captions) {

@@ -235,10 +235,9 @@ std::string TWebCopyCode::GetWriteSubstVar(std::string_view field, bool inString
 std::string TWebCopyCode::GetWriteTestRef(std::string_view word, std::string_view text, bool inString) const {
   const std::string name = LowerText(word), shown(text);
   if (isPhp_)
-    return Outside("\r\n<?php \r\nif(WordInSentence('" + name + "',$ref_parts)){ \r\n  echo '" + shown +
-                       "';\r\n}\r\n?>\r\n",
+    return Outside("<?php \r\nif(WordInSentence('" + name + "',$ref_parts)){ \r\n  echo '" + shown + "';\r\n}\r\n?>",
                    inString);
-  return Outside("\r\n<% \r\nif(WordInSentence(\"" + name + "\", ref_parts)) then \r\n  response.write \"" + shown +
-                     "\"\r\nend if\r\n%>\r\n",
+  return Outside("<% \r\nif(WordInSentence(\"" + name + "\", ref_parts)) then \r\n  response.write \"" + shown +
+                     "\"\r\nend if\r\n%>",
                  inString);
 }

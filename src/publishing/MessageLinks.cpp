@@ -1,6 +1,7 @@
 #include "publishing/MessageLinks.h"
 #include "message/MergeFields.h"
 #include "message/Template.h"
+#include "message/WrittenAddresses.h"
 #include "sending/UnsubscribePreview.h"
 #include "session/TrackingSettings.h"
 #include "shared/Loc.h"
@@ -53,6 +54,10 @@ TLinkVerdict VerdictOf(const TMessageLink &link) {
   const std::string &result = link.Check;
   if (BeginsNoCase(link.Address, "mailto:"))
     return {TLinkVerdict::Untested, Loc("qsCannotTestLinkType"), Loc("qsCannotTestLinkType")};
+  if (LacksProtocol(link.Address)) {
+    const std::string text = Loc("qsLinkWithoutProtocol");
+    return {TLinkVerdict::Bad, text, text};
+  }
   if (result.empty()) return {};
   if (result == NotTested) return {TLinkVerdict::Untested, Loc("qsHttpPass"), Loc("qsHttpPass")};
   if (!IsMinusDigit(result)) {

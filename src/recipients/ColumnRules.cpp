@@ -167,8 +167,11 @@ bool AddEmailCol(TDataList &list, const TChooseEmailColumn &choose) {
 }
 
 bool AddLinksCols(TDataList &list, const TTrackedLinks &links) {
+  constexpr int most = 151; // no send follows more
+  if (links.GetTrackedLinksActiveCount(false) > most) return false;
   bool added = false;
   for (const TTrackedLink &link : links.Items()) {
+    if (!link.Tracked && link.Hits == 0 && link.LinkId != TTrackedLinks::OpeningId) continue;
     const std::string id = std::to_string(link.LinkId);
     added |= AddOwnCol(list, FieldType::Bool, ContentKind::TrackedLink, id, FlagWidth);
     added |= AddOwnCol(list, FieldType::Str, ContentKind::FirstHitDate, "FirstDate[" + id + "]", DateWidth);

@@ -7,6 +7,7 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
@@ -47,7 +48,9 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campai
     emit DestFileChanged();
   });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
-    if ((changes & TMessageContent::LinksChanged) && campaign_.IsOpen()) AddLinksCols(List(), campaign_.Content.Links);
+    if (!(changes & TMessageContent::LinksChanged) || !campaign_.IsOpen()) return;
+    AddLinksCols(List(), campaign_.Content.Links);
+    if (!campaign_.HasResults()) DropLinksCols(List(), campaign_.Content.Links);
   });
 }
 
@@ -291,26 +294,35 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 /// stays his, and gets the flags.
 bool TRecipients::SaveList(bool wasDirty, std::span<const std::string> freed) {
   if (campaign_.Place() && campaign_.Place()->IsGone()) return false;
-  const TFolderLock lock(campaign_.Folder); // what is read here is still there when it is written
-  std::optional<TDataList> theirs;
-  if (campaign_.IsOpen() && List().GetChangedFromDisk() && !(theirs = TakeFlags())) return false;
-  campaign_.Reached.Free(List(), freed);
-  TCampaignDocument document = campaign_.Copy();
-  if (theirs) {
-    document.Reached.Free(*theirs, freed);
-    document.Reached.Restore(*theirs);
-    static_cast<TCustomDataList &>(document.Recipients) = *theirs;
+  const std::string file = campaign_.Folder + CampaignFile::Recipients;
+  for (;;) {
+    const int64_t seen = FileTime(file);
+    std::optional<TDataList> theirs;
+    if (campaign_.IsOpen() && List().GetChangedFromDisk() && !(theirs = TakeFlags())) return false;
+    campaign_.Reached.Free(List(), freed);
+    TCampaignDocument document = campaign_.Copy();
+    if (theirs) {
+      document.Reached.Free(*theirs, freed);
+      document.Reached.Restore(*theirs);
+      static_cast<TCustomDataList &>(document.Recipients) = *theirs;
+    }
+    bool isSaved = false, isOutdated = false;
+    RunLong("qsSavingCampaign", List().GetCount(),
+            [&](TProgress *) { // a long list on another thread, which locks itself
+              const TFolderLock lock(document.Folder);
+              isOutdated = FileTime(file) != seen;
+              isSaved = !isOutdated && document.SaveRecipients(ask_);
+            });
+    if (isOutdated) continue; // somebody has saved it just now
+    if (!isSaved) {
+      campaign_.SetDirty(true);
+      return false;
+    }
+    if (theirs) campaign_.Reached.Saved();
+    else campaign_.RecipientsSaved();
+    if (!wasDirty) campaign_.SetDirty(false);
+    return true;
   }
-  bool saved = false;
-  RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { saved = document.SaveRecipients(ask_); });
-  if (!saved) {
-    campaign_.SetDirty(true);
-    return false;
-  }
-  if (theirs) campaign_.Reached.Saved();
-  else campaign_.RecipientsSaved();
-  if (!wasDirty) campaign_.SetDirty(false);
-  return true;
 }
 
 int TRecipients::UnlockedDestCount() const {

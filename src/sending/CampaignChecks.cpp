@@ -135,7 +135,7 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
   };
   add(CheckTracking(campaign));
   if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
-    add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Links});
+    add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Html, false, "a[href*=YourUnsubscribeLink i]"});
   // With a link in the HTML the text version takes it over.
   if (!(isTracked && campaign.Content.Links.IsLinkForUSB()) && campaign.Content.HaveYourUnsubscribeLinkInText())
     add(TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text});
@@ -157,7 +157,10 @@ std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessage
   return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
 }
 
+/// The unsubscribe line that the program adds makes nobody's own text of it.
 bool TextVersionIsCorrect(std::string_view text) {
+  constexpr std::string_view added = "http://YourUnsubscribeLink";
+  if (const size_t line = text.find(added); line != text.npos) text = text.substr(0, text.rfind('\n', line) + 1);
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;
   for (const char *language : {"fr", "us", "de", "es"}) {

@@ -1,11 +1,15 @@
 #include "sending/Checklist.h"
 #include "base/Errors.h"
+#include "message/HtmlParser.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Recipients.h"
 #include "sending/RecipientWalk.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
+#include "shared/Folders.h"
 #include "shared/Html.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/Strings.h"
@@ -54,23 +58,78 @@ std::string TextsWithLinks(const TMessageSnapshot &message) {
   return names;
 }
 
-/// What each template has for people to replace.
-bool HasSampleTexts(const std::string &html) {
-  return html.find("//www.example.com/") != std::string::npos ||
-         html.find(Loc("qsTemplateAddress")) != std::string::npos;
+/// What templates and the example campaign have for people to replace.
+std::string SampleIn(const std::string &html) {
+  for (const std::string site : {"//www.example.com/", "//www.valbelle.example/"})
+    if (html.find(site) != std::string::npos) return "a[href*=\"" + site + "\"]";
+  const std::string address = Loc("qsTemplateAddress");
+  return html.find(address) == std::string::npos ? "" : address;
+}
+
+/// Inboxes show the first words of a message, whether it does or not.
+std::string HiddenLine(const std::string &html) {
+  constexpr std::string_view Fillers[] = {"\u00A0", "\u034F", "\u200B", "\u200C", "\u00AD"};
+  std::string line;
+  HtmlTag around = HtmlTag::UNKNOWN;
+  int depth = 0;
+  bool isSeen = false, isTitle = false;
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+    const bool opens = item.Kind == HtmlItemKind::OpeningTag, closes = item.Kind == HtmlItemKind::ClosingTag;
+    if (isSeen) return;
+    if (item.Tag == HtmlTag::TITLE && (opens || closes)) isTitle = opens;
+    if (opens && depth == 0 &&
+        Replace(LowerText(item.StringbyName("style")), " ", "").find("display:none") != std::string::npos)
+      around = item.Tag, depth = 1;
+    else if (depth > 0 && item.Tag == around) depth += opens ? 1 : closes ? -1 : 0;
+    if (item.Kind != HtmlItemKind::Text || isTitle) return;
+    std::string text = item.Text();
+    for (const std::string_view filler : Fillers) text = Replace(text, filler, "");
+    if (depth > 0) line += text;
+    else isSeen = !TrimView(text).empty();
+  });
+  return Trim(line);
+}
+
+std::string Joined(const std::vector<std::string> &texts) {
+  std::string all;
+  for (const std::string &text : texts) all += (all.empty() ? "" : ", ") + text;
+  return all;
+}
+
+/// The unsubscribe link is followed too, but tells nothing of what people like.
+bool HasFollowedLinks(const TMessageContent &content) {
+  return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
+           return link.Tracked && !link.Unsubscribe && link.LinkId != TTrackedLinks::OpeningId;
+         });
 }
 
 } // namespace
 
+std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
+  std::vector<std::string> found;
+  for (const char *language : {"fr", "us", "de", "es"}) {
+    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + language + "/Header.ini");
+    const auto compare = [&](const std::string &value, const char *section, const char *key) {
+      const bool isSample = !value.empty() && Trim(value) == Trim(sample.ReadString(section, key));
+      if (isSample && std::find(found.begin(), found.end(), value) == found.end()) found.push_back(value);
+    };
+    compare(header.FromName, "From", "Name");
+    compare(header.FromMail, "From", "Email");
+    if (usesOrganization) compare(header.Organization, "Others", "Organization");
+    compare(header.Subject, "Others", "Subject");
+  }
+  return found;
+}
+
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), header_(session.Campaign.Content.HeaderInfos),
+      sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
       smtp_(session.Campaign.Preferences.Smtp), faults_(faults), checks_(session.Program.CheckList),
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
       isRouted_(session.Campaign.Preferences.Routing.Use), usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
-      hasTrackedLinks_(session.Campaign.Content.TrackingActive &&
-                       session.Campaign.Content.Links.GetTrackedLinksActiveCount(false) > 0),
+      hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(recipients.UnlockedDestCount()),
@@ -80,8 +139,12 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   try {
     TMsgBuilder builder(message, {.Html = html});
-    return {builder.IsPersonal(), builder.Size(), "", message.Tracking.Active ? TextsWithLinks(message) : "",
-            html && HasSampleTexts(message.Html)};
+    return {builder.IsPersonal(),
+            builder.Size(),
+            "",
+            message.Tracking.Active ? TextsWithLinks(message) : "",
+            html ? SampleIn(message.Html) : "",
+            html ? HiddenLine(message.Html) : ""};
   } catch (const ETovarelle &error) {
     return {.Problem = error.what()};
   }
@@ -124,7 +187,8 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceNoText")) return !html_ && !hasText_;
   if (is("SectionContentAdviceNoTextVersion")) return html_ && !hasText_;
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
-  if (is("SectionContentSample")) return built_.HasSampleTexts;
+  if (is("SectionContentSample")) return !built_.Sample.empty();
+  if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
   if (is("SectionContentProblem")) return !built_.Problem.empty();
@@ -141,10 +205,11 @@ int TChecklist::Header(std::string_view section) const {
   if (is("SectionHeaderRecipient")) return usesTo_ && header_.ToName.empty() && header_.ToMail.empty();
   if (is("SectionHeaderReplyTo")) return !IsEmailOrField(header_.ReplyToMail);
   if (is("SectionHeaderSubject")) return header_.Subject.empty();
+  if (is("SectionHeaderSample")) return !sampleHeader_.empty();
   // The date is that of the sending.
   if (is("SectionHeaderOK"))
     return !Header("SectionHeaderSender") && !Header("SectionHeaderSenderMail") && !Header("SectionHeaderRecipient") &&
-           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderSubject");
+           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderSubject") && !Header("SectionHeaderSample");
   return false;
 }
 
@@ -181,6 +246,8 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%PROBLEM%", HtmlToText(built_.Problem));
+  put("%HIDDEN%", HtmlToText(built_.Hidden));
+  put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));
   put("%MSGDNLTIME%", DownloadTime(built_.Size));
   return shown;

@@ -5,6 +5,7 @@
 #include "session/Session.h"
 #include <string>
 #include <string_view>
+#include <vector>
 
 class TRecipients;
 
@@ -16,6 +17,8 @@ public:
   /// Whether the section is shown; for sections that tell a number, the number. 0 for one that nobody knows.
   int ShowSection(std::string_view name) const;
   std::string ReplaceText(std::string_view text) const;
+  /// Where the message still has something of its template; see SelectInMessage.
+  const std::string &SamplePlace() const { return built_.Sample; }
 
 private:
   int Recipients(std::string_view section) const;
@@ -27,20 +30,25 @@ private:
   struct TBuilt {
     bool IsPersonal = false;
     int64_t Size = 0;
-    std::string Problem;         // why there can't be one, such as a missing file
-    std::string Unfollowed;      // texts for some with links: their clicks aren't counted
-    bool HasSampleTexts = false; // the template's own links or address
+    std::string Problem;    // why there can't be one, such as a missing file
+    std::string Unfollowed; // texts for some with links: their clicks aren't counted
+    std::string Sample;     // the first of the template's own links or its address, as SelectInMessage finds it
+    std::string Hidden;     // what inboxes show beside the subject, and the message doesn't
   };
   static TBuilt Build(const TSession &session, bool html);
 
   const TBuilt built_;
   const THeaderInfos header_;
+  const std::string sampleHeader_;
   const TSmtpSetup smtp_;
   const TRowFaults faults_;
   const int checks_, pauseCount_;
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_;
   const int objects_, embedded_, people_, unsent_, tests_;
 };
+
+/// What the sender, his company and the subject still have of an example campaign.
+std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization);
 
 /// Where a link of the checklist leads: its address names a place to mend something ("header", "testandsend").
 SendPlace PlaceOfLink(std::string_view address);

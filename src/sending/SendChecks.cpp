@@ -1,10 +1,12 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
+#include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/SmtpPorts.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
+#include "sending/DeadLinks.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
@@ -26,6 +28,15 @@ void GiveSenderAddress(TCampaign &campaign) {
   const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
   if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
+}
+
+/// Where a person finds "{Town}".
+SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field) {
+  const auto isIn = [&field](const std::string &text) { return DecodeEntities(text).find(field) != std::string::npos; };
+  for (const auto &line : message.HeaderLines)
+    if (isIn(line.second)) return SendPlace::Header;
+  if (message.HasHtml && isIn(message.Html)) return SendPlace::Html;
+  return isIn(message.Text) ? SendPlace::Text : SendPlace::TextsForSome;
 }
 
 /// New campaigns propose what providers want. A server of the company's own network takes messages as ever.
@@ -179,7 +190,7 @@ bool TSendChecks::Check() {
   GiveSenderAddress(campaign);
   FitOwnServer(campaign);
   ReadSharedFiles(session_);
-  if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
+  if (!MendDeadLinks(session_, *dialogs_) || !PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
     TellRefusal(session_.Ask, *dialogs_, *refusal);
@@ -211,11 +222,7 @@ bool TSendChecks::Check() {
 bool TSendChecks::MayLeaveFields() {
   const std::vector<std::string> fields = FieldsWithoutValue(order_.Message);
   if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", fields)) return true;
-  const TMessageSnapshot &message = order_.Message;
-  const bool isInHeader = std::any_of(message.HeaderLines.begin(), message.HeaderLines.end(), [&](const auto &line) {
-    return line.second.find(fields[0]) != std::string::npos;
-  });
-  dialogs_->ShowPlace(isInHeader ? SendPlace::Header : message.HasHtml ? SendPlace::Html : SendPlace::Text);
+  dialogs_->ShowPlace(PlaceOfField(order_.Message, fields[0]));
   return false;
 }
 
@@ -421,7 +428,7 @@ bool TSendChecks::MayPublishWebCopy() {
   constexpr int many = 20'000;
   const TCampaign &campaign = session_.Campaign;
   const size_t people = IsTest() ? order_.Tests.Items().size() : static_cast<size_t>(campaign.Recipients.GetCount());
-  const bool isPublished = session_.WebCopySite() && (IsTest() || campaign.SentCount() == 0);
+  const bool isPublished = session_.WebCopySite() && (IsTest() || campaign.ReachedCount() == 0);
   return !isPublished || people <= many ||
          session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many), "YesBut=qsPublishCopy\r\nNoBut=qsCancel");
 }

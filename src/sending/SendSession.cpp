@@ -422,7 +422,7 @@ std::string TSendSession::WhyNotRelay() {
 /// Before the first message, which leads to it.
 std::string TSendSession::PublishWebCopy() {
   if (!session_.WebCopySite()) return "";
-  if (session_.Campaign.SentCount() > 0) {
+  if (session_.Campaign.ReachedCount() > 0) { // not those who were only left out
     // A test takes the copies from those who have their link already.
     const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
                              .buttons = Buttons::YesNo,

@@ -86,8 +86,10 @@ bool TSendSettings::SetValue(std::string_view name, std::string_view value) {
   const std::optional<int> number = NumberIn(value);
   const auto change = [&](const auto &edit) { session_.Campaign.ChangePreferences(edit); };
   if (EqualNoCase(name, AutoLanguage)) {
-    if (number) change([&](TCampaignPreferences &settings) { settings.Language.Mode = *number; });
-    return number.has_value();
+    if (!number) return false;
+    change([&](TCampaignPreferences &settings) { settings.Language.Mode = *number; });
+    session_.Program.Language = session_.Campaign.Preferences.Language;
+    return true;
   }
   if (const auto field = FindField(Numbers, name)) {
     const bool isValid = number && *number >= 0;

@@ -247,7 +247,6 @@ void TProgramSettings::TakeFrom(const TCampaignDocument &document) {
   MaxCount = campaign.MaxCount;
   PauseCount = campaign.PauseCount;
   PauseType = campaign.PauseType;
-  Language = campaign.Language;
   UnsubscribeKind = campaign.Tracking.UnsubscribeKind;
   UnsubscribeTheme = campaign.Tracking.UnsubscribeTheme;
   UnsubscribeAdmin = campaign.Tracking.UnsubscribeAdmin;

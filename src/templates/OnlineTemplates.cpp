@@ -11,6 +11,7 @@
 #include "session/Session.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
@@ -347,7 +348,24 @@ void TOnlineTemplates::SetUserChoiceForTemplateNews(bool wanted, std::function<v
   SendChoice(wanted, newsTries, std::move(then));
 }
 
+/// A service without logins needs no more than an address to write to.
+bool TOnlineTemplates::AskForAddress() {
+  const TTextAnswer answer = session_.Ask.AskText({.text = Loc("qsTemplateNewsAddress"),
+                                                   .value = session_.Campaign.Content.HeaderInfos.FromMail,
+                                                   .caption = Loc("qsTemplateNewsCaption")});
+  const std::string address = Trim(answer.value);
+  if (!answer.confirmed || !IsEmail(address)) return false;
+  try {
+    StoresLoginToTemplates(session_.Folders.ApplicationData(), {.userName = address});
+    return true;
+  } catch (const EFileError &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+    return false;
+  }
+}
+
 void TOnlineTemplates::SendChoice(bool wanted, int tries, std::function<void(bool)> then) {
+  if (catalogue_.Authentication && !IsEmail(Login().userName) && !AskForAddress()) return then(false);
   TRequestHttpParams request =
       Post(Loc("~OnlineTemplatesAboNews"), LoginFields("login") + (wanted ? "&infomail=1" : "&infomail=0"));
   newsJob_ = session_.Jobs.Start<TServiceAnswer>(

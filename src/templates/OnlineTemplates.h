@@ -79,6 +79,7 @@ private:
   TRequestHttpParams Request(const std::string &url) const;
   TRequestHttpParams Post(const std::string &url, const std::string &body) const;
   TCredentials Login() const;
+  bool AskForAddress();
   bool AskForLogin(TCredentials login);
   std::string LoginFields(const char *loginName) const;
   void CatalogueCame(TServiceAnswer &answer);

@@ -16,6 +16,7 @@
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/Campaigns.h"
@@ -44,13 +45,21 @@ std::string Lines(const std::vector<std::string> &names) {
   return names.size() > shownFiles ? lines + "|\t..." : lines;
 }
 
+std::string WithoutMarks(std::string_view name) {
+  constexpr std::string_view marks = "<>\" ";
+  const size_t from = name.find_first_not_of(marks);
+  return from == name.npos ? "" : std::string(name.substr(from, name.find_last_not_of(marks) + 1 - from));
+}
+
 THeaderInfos HeaderOf(const TOldProject &project) {
   THeaderInfos infos;
   for (const auto &[name, value] : project.Header) {
+    // Old versions wrote an address that had no name as its name, in brackets or quotes, and "<>" where there was none.
     const auto mailbox = [&](std::string &who, std::string &address) {
-      address = ExtractEmailAddress(value);
-      who = address.empty() && value.find('@') != value.npos ? "" : Trim(ExtractEmailName(value));
-      if (address.empty() && who.empty()) address = Trim(value);
+      address = Trim(ExtractEmailAddress(value));
+      who = WithoutMarks(std::string_view(value).substr(0, address.empty() ? value.npos : value.rfind('<')));
+      if (address.empty() && who.find('@') != who.npos) std::swap(who, address);
+      if (EqualNoCase(who, address)) who.clear();
     };
     switch (static_cast<HeaderKind>(HeaderIndex(name))) {
     case HeaderKind::From: mailbox(infos.FromName, infos.FromMail); break;
@@ -147,12 +156,15 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
     if (found.empty()) missing_.push_back(stored);
     return found.empty() ? found : CopyFile2Campaign(folder, CampaignPart::Included, found);
   };
+  const std::string &base = project.Base.empty() ? project.Url : project.Base; // of relative pictures and links
   const std::string html =
-      ChangeAddressesOf(project.Html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
-        const auto known = places.find(LowerText(address));
-        if (known != places.end()) return FileUrl(known->second);
-        const auto path = PathOfReference(address);
-        if (!path || IsLink(place)) return {};
+      ChangeAddressesOf(project.Html, [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
+        const std::string address = IsExternal(base) ? PhysicalUrl(written, base) : std::string(written);
+        for (const std::string_view name : {written, std::string_view(address)})
+          if (const auto known = places.find(LowerText(name)); known != places.end()) return FileUrl(known->second);
+        const bool isBeside = KindOfReference(address) == ReferenceKind::SitePath && !address.starts_with('/');
+        const auto path = isBeside ? std::optional(HTTPDecode(address, true)) : PathOfReference(address);
+        if (!path || IsLink(place)) return address == written ? std::nullopt : std::optional(address);
         std::string &copy = places[LowerText(*path)];
         for (const auto &[name, other] : places)
           if (copy.empty() && EqualNoCase(WithForwardSlashes(name), *path)) copy = other;

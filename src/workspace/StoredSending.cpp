@@ -1,5 +1,6 @@
 #include "workspace/StoredSending.h"
 #include "base/Errors.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/SaveSending.h"
@@ -32,6 +33,7 @@ void ConfirmSession(const TCampaign &campaign, const std::string &place) {
 /// The campaign in `place` may have another message or other people by now: it learns only what the send has done.
 bool JoinSending(TWorkspace &workspace, const std::string &place) {
   const TCampaign &campaign = workspace.Campaign;
+  const TFolderLock lock(place);
   TCampaignDocument stored;
   stored.References = campaign.References;
   stored.Load(place);

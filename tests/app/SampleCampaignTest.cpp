@@ -25,3 +25,17 @@ TEST_F(TProgramTest, TheSampleCampaignReachesEveryRecipientInEachLanguage) {
     }
   }
 }
+
+/// Somebody who makes it his own sees the HTML alone.
+TEST_F(TProgramTest, TheTextOfTheSampleCampaignFollowsItsHtml) {
+  for (const auto language : {"fr", "us", "de", "es"}) {
+    SCOPED_TRACE(language);
+    SetLanguage(language);
+    ASSERT_TRUE(LoadLanguage());
+    TBoxAsk ask;
+    TSampleWorkspace sample(ask);
+    TMessageContent &content = sample.Workspace.Campaign.Content;
+    content.SetSource("<p>Our wines</p>");
+    EXPECT_EQ(Trim(content.GetText()), "Our wines");
+  }
+}

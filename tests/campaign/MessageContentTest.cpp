@@ -1,6 +1,8 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
+#include "message/TextOfHtml.h"
 #include "shared/StoredPaths.h"
+#include "shared/Strings.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -121,6 +123,20 @@ TEST(MessageContent, ToldBySourceWhetherThereIsHtml) {
     content.SetSource(html);
     EXPECT_EQ(content.HasHtml(), has) << html;
   }
+}
+
+TEST(MessageContent, ATextVersionThatNobodyHasWrittenFollowsTheHtml) {
+  TMessageContent content;
+  content.SetSource("<p>Template of {Town}</p>");
+  content.SetText(EditorHtml2Text(content.GetSource(), true));
+  content.ReplaceEverywhere("{Town}", "{City}");
+  content.SetSource("<p>Own words of {City}</p>");
+  EXPECT_EQ(TrimView(content.GetText()), "Own words of {City}");
+  content.SetBoth("<p>Own words <a href=\"http://e.org/\">Bye</a></p>", "never taken");
+  EXPECT_THAT(content.GetText(), testing::HasSubstr("http://e.org/"));
+  content.SetText("written");
+  content.SetSource("<p>Other words</p>");
+  EXPECT_EQ(content.GetText(), "written");
 }
 
 TEST(MessageContent, LinksOfTheContentAreFollowed) {

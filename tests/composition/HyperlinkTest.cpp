@@ -12,6 +12,7 @@ TEST(Hyperlink, TypedAddressesAreFinished) {
       {"HTTPS://example.com/A", "https://example.com/A"},
       {"me@example.com", "mailto:me@example.com"},
       {"#top", "#top"},
+      {"page.html", "page.html"},
       {"{Site}", "{Site}"},
       {"tel:+33.1.23", "tel:+33.1.23"},
   };
@@ -38,6 +39,23 @@ TEST(Hyperlink, TheKindFollowsTheAddressAndTellsWhatCanBeTracked) {
     link.Type(local);
     EXPECT_TRUE(link.IsLocalFile()) << local;
   }
+}
+
+TEST(Hyperlink, AnAddressThatComesBackIsFollowed) {
+  constexpr const char *address = "https://e.org/a";
+  const std::string html = "<a href='" + std::string(address) + "'>a</a>";
+  TMessageContent content;
+  const auto isTracked = [&content] {
+    THyperlinkEdit link(content, false, "");
+    link.Type(address);
+    return link.Result().Tracked;
+  };
+  content.SetSource(html);
+  content.SetSource("<p>without it</p>");
+  EXPECT_TRUE(isTracked());
+  content.SetSource(html);
+  content.Change([](TMessageRecords &message) { message.Links.RemoveTrackedLink(address); });
+  EXPECT_FALSE(isTracked()) << "as somebody has said of the same link";
 }
 
 TEST(Hyperlink, OnlyOneLinkUnsubscribes) {

@@ -94,6 +94,9 @@ TEST_F(PictureJobs, APhotoForATextGetsTheWidthOfAMail) {
   EXPECT_EQ(Pixels(LightenPicture(campaign, large)).size(), QSize(600, 450));
   EXPECT_EQ(LightenPicture(campaign, small), small);
   EXPECT_EQ(LightenPicture(campaign, campaign + "none.jpg"), campaign + "none.jpg");
+  const std::string foreign = QualityGraphicJobFileNames(campaign, MakePicture("c.webp", 40, 30));
+  EXPECT_NE(ReadPictureInfo(ReadFile(LightenPicture(campaign, foreign))).Kind, TPictureKind::ItNone)
+      << "what only browsers show becomes a picture for mails";
 }
 
 TEST_F(PictureJobs, ADamagedPictureIsToldAndStays) {

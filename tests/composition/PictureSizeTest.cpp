@@ -21,6 +21,7 @@ TEST(PictureSize, TheOtherMeasureFollows) {
   EXPECT_EQ(size.Pixels(), QSize(40, 30));
   size.SetWidth(6000);
   EXPECT_EQ(size.Width().Value, 5000);
+  EXPECT_EQ(TPictureSize({400, 300}, "200", "150").For({100, 300}).Pixels(), QSize(200, 600)) << "another photo";
 }
 
 TEST(PictureSize, PercentsAreThoseOfThePicture) {

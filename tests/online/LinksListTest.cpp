@@ -16,8 +16,9 @@ TEST(LinksList, NamesWhatTheServiceFollows) {
   const std::string first = "c1\t" + id("http://a/?t={Town}&amp;x={other}#top") + "\thttp://a/?t={Town}&x=%7Bother%7D";
   const std::string file = "c1\t" + id("ftp://a/b") + "\tftp://a/b\r\n";
   const std::string last = "c1\t" + id("http://bye/") + "\t";
-  EXPECT_EQ(CalcLinksStream(campaign),
-            "UpdateLinksDatabase\r\n" + file + first + "#top\r\n" + last + "http://bye/\r\n");
+  EXPECT_EQ(CalcLinksStream(campaign), "UpdateLinksDatabase\r\n" + file + first + "#top\r\n" + last +
+                                           "http://bye/\r\n" + "c1\t" + id("http://bye/") + "\r\n")
+      << "the service knows which of them unsubscribes";
   campaign.Tracking.UsbKind = UnsubscribeKind::Service;
   EXPECT_EQ(CalcLinksStream(campaign, GetGoogleAnalyticsURLSuffix("news", "e mail", "May")),
             "UpdateLinksDatabase\r\n" + file + first + "&utm_source=news&utm_medium=e+mail&utm_campaign=May#top\r\n" +

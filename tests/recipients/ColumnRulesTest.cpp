@@ -1,5 +1,6 @@
 #include "recipients/ColumnRules.h"
 #include "message/ReferenceFiles.h"
+#include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
 
@@ -59,6 +60,14 @@ TEST(ColumnRules, EachTrackedLinkGivesEveryRowThreeFields) {
   EXPECT_EQ(list.Get(0).GetfieldCount(), before + 9);
   EXPECT_EQ(list.Fields()[list.Fields().FindByCaption("FirstDate[-1]")].Content, ContentKind::FirstHitDate);
   EXPECT_FALSE(AddLinksCols(list, links));
+
+  // A paste that is taken back leaves none behind but those with results.
+  list.Get(0).SetField(list.Fields().FindByCaption("LastDate[0]"), "202501011200");
+  TTrackedLinks left;
+  left.TrackedLinksClear(true);
+  DropLinksCols(list, left);
+  EXPECT_EQ(list.Fields().Header(' '), "Email -1 FirstDate[-1] LastDate[-1] LastDate[0]");
+  EXPECT_EQ(list.Get(0).TabLine(), "a@x.example\t\t\t\t202501011200");
 }
 
 TEST(ColumnRules, SentFlagsAreFoundInAnyCharset) {
@@ -107,6 +116,13 @@ TEST_F(OpenCampaign, PlaceholdersFollowColumnsThatChangedPlaces) {
   EXPECT_EQ(campaign.Content.GetText(), "{B} {A} {B}");
   EXPECT_EQ(campaign.Preferences.Language.Column, "A");
   EXPECT_FALSE(ReplaceEverywhereNewNames(campaign, {{"A", "a"}, {"", "New"}}));
+}
+
+TEST_F(OpenCampaign, TextsForSomeFollowTheColumnsThatTheyName) {
+  campaign.References.AddReference("offer");
+  campaign.References.AddContentReference("offer", "all", "Hello {Town}", false);
+  EXPECT_TRUE(ReplaceEverywhereNewNames(campaign, {{"Town", "City"}}));
+  EXPECT_EQ(campaign.References.GetContentWithName("offer", "all")->Text, "Hello {City}");
 }
 
 TEST_F(OpenCampaign, ANameOfSeveralColumnsMeansTheFirst) {

@@ -7,6 +7,7 @@
 #include "support/TestSession.h"
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <regex>
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -79,6 +80,8 @@ TEST_F(TemplateGallery, ShippedOnesAreWholeInEachLanguage) {
           const std::string page = PageOf(each, AssetsFolder() + base + folder.name + "/", language);
           ASSERT_NE(page, "");
           const std::string html = ReadFile(page), source = "src=\"";
+          EXPECT_FALSE(std::regex_search(html, std::regex("<title|style=\"display:none|alt=\"[^\"]")))
+              << page << ": what nobody sees would be sent by somebody who wrote another message";
           for (size_t at = html.find(source); at != html.npos; at = html.find(source, at + 1)) {
             const size_t name = at + source.size();
             EXPECT_TRUE(FileExists(FolderOf(page) + html.substr(name, html.find('"', name) - name))) << page;

@@ -91,6 +91,24 @@ TEST_F(CampaignImport, AStrangersProjectTakesNothingFromAroundIt) {
     EXPECT_THAT(content, testing::Not(testing::AnyOf(HasSubstr("secret"), HasSubstr("a@x.example")))) << name;
 }
 
+TEST_F(CampaignImport, AddressesAreNoNamesAndRelativeLinksHaveTheirBase) {
+  WriteFile(disk / "old/Spring.mlg",
+            MadeStore({{"Version", Number(4), true},
+                       {"Base", "http://www.x.example/news/", true},
+                       {"Html", "<a href=\"june.html\">June</a><img src=\"../a.png\">", true},
+                       {"Header",
+                        "From=Anne <a@x.example>\r\nTo=\"<bob@x.example>\" <bob@x.example>\r\nReply-To=<c@x.example>",
+                        true}}));
+  ask.AnswerText("Summer");
+  ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/Spring.mlg"));
+  const THeaderInfos &header = Campaign().Content.HeaderInfos;
+  EXPECT_EQ(header.FromName + "|" + header.FromMail, "Anne|a@x.example");
+  EXPECT_EQ(header.ToName + "|" + header.ToMail, "|bob@x.example");
+  EXPECT_EQ(header.ReplyToName + "|" + header.ReplyToMail, "|c@x.example");
+  EXPECT_EQ(Campaign().Content.GetSource(),
+            "<a href=\"http://www.x.example/news/june.html\">June</a><img src=\"http://www.x.example/a.png\">");
+}
+
 TEST_F(CampaignImport, ADamagedProjectLeavesTheOpenCampaign) {
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
   Campaign().Content.SetText("Hello");

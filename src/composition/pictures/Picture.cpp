@@ -21,6 +21,7 @@ QByteArray FormatOf(std::string_view file) {
   if (file.starts_with("\x89PNG\r\n\x1A\n")) return "png";
   if (file.starts_with("\xFF\xD8\xFF")) return "jpeg";
   if (file.starts_with("GIF8")) return "gif";
+  if (file.starts_with("RIFF") && file.substr(0, 12).ends_with("WEBP")) return "webp"; // read, but never written
   return file.starts_with("BM") ? "bmp" : "";
 }
 
@@ -130,7 +131,7 @@ TPictureInfo ReadPictureInfo(std::string_view file) {
   const bool isOnItsSide = transformation & QImageIOHandler::TransformationRotate90;
   return {.Size = isOnItsSide ? picture.Size.transposed() : picture.Size,
           .Kind = KindOfFormat(picture.Reader.format()),
-          .IsAnimated = picture.Reader.format() == "gif" && picture.Reader.imageCount() > 1,
+          .IsAnimated = picture.Reader.supportsAnimation() && picture.Reader.imageCount() > 1,
           .IsTurned = transformation != QImageIOHandler::TransformationNone};
 }
 

@@ -14,6 +14,7 @@
 #include "editor/windows/ObjectsGrid.h"
 #include "message/PhysicalUrl.h"
 #include "online/InternetContext.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -27,6 +28,12 @@ namespace {
 
 bool IsIncluded(const TCampaign &campaign, const std::string &path) {
   return FolderOf(path) == campaign.Folder + CampaignFolder::Included;
+}
+
+/// Somebody has set one: "auto" is none.
+bool HasHeight(const TEditorElement &picture) {
+  const std::string style = Replace(Replace(LowerText(picture["style"]), " ", ""), "height:auto", "");
+  return picture.Attributes.contains("height") || style.find("height:") != std::string::npos;
 }
 
 } // namespace
@@ -124,6 +131,7 @@ void TPictureCommands::Insert() {
   std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
   for (const auto &[name, value] : form.Picture().Attributes()) tag += " " + name + "=\"" + EscapeHtml(value) + "\"";
   TheEditor().InsertHTML(tag + ">");
+  FitTaken({address});
 }
 
 void TPictureCommands::Edit(const TEditorElement &picture) {
@@ -180,7 +188,9 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
   TPictureProperties after = before;
   const QSize own = SizeOf(address); // none for one of the web that was not fetched yet
   after.Size = keepsSize && !before.Size.Pixels().isEmpty() ? before.Size.For(own) : TPictureProperties::New(own).Size;
-  TPictureProperties::TChanges changes = after.ChangesSince(before, picture.Attributes);
+  const bool follows = keepsSize && !HasHeight(picture); // the page works it out
+  TPictureProperties::TChanges changes =
+      follows ? TPictureProperties::TChanges() : after.ChangesSince(before, picture.Attributes);
   changes["src"] = address;
   TheEditor().SetAttributes({{picture.Id, changes}});
   if (after.Size.CanKeepProportions() && !own.isEmpty()) ImageResize(picture.Id, after.Size.Pixels());
@@ -248,7 +258,8 @@ void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
   const auto make = [file, size, folder = workspace_.Campaign.Folder](TJob &, TMade &made) {
     try {
       const TPictureInfo info = ReadPictureInfo(ReadFile(file));
-      if ((info.Size != size || info.IsTurned) && !info.IsAnimated)
+      const bool isForMail = info.Kind != TPictureKind::ItNone; // not all mail programs show what browsers do
+      if ((info.Size != size || info.IsTurned || !isForMail) && !info.IsAnimated)
         made.File = QualityGraphicJob(folder, QualityGraphicJobFileNames(folder, file),
                                       {.Job = TPictureJob::Resize, .Size = size});
     } catch (const ETovarelle &) {

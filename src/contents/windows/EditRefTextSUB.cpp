@@ -73,6 +73,7 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
   });
   connect(list_, &TContentList::itemDoubleClicked, rename_, &QAction::trigger);
   Choose(content);
+  if (!content_.empty()) tabs_->setFocus(); // people come to write
 }
 
 QAction *TFEditRefTextSUB::AddCommand(const char *name, const char *icon, QKeySequence key,

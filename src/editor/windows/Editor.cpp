@@ -29,6 +29,7 @@ constexpr int LongestTyping = 5000; // without such a pause: what a page that br
 constexpr int QuietTime = 30'000;   // after which a breakdown has nothing to do with the last one
 constexpr int ScriptPause = 1000;   // in which the scripts of a page that is there have begun
 constexpr int MovePause = 15;       // a key moves the caret several times
+constexpr int HearingPause = 30;    // between two questions to a page that doesn't hear keys yet
 
 QString AsScript(const QJsonArray &values) {
   return QString::fromUtf8(QJsonDocument(values).toJson(QJsonDocument::Compact));
@@ -51,6 +52,23 @@ std::shared_ptr<QMimeData> Copy(const QMimeData &data) {
   for (const QString &format : data.formats()) copy->setData(format, data.data(format));
   if (data.hasImage()) copy->setImageData(data.imageData());
   return copy;
+}
+
+/// As a page names it. What it writes is told beside it.
+QString NameOf(const QKeyEvent &key) {
+  static const std::map<int, const char *> names{
+      {Qt::Key_Return, "Enter"},   {Qt::Key_Enter, "Enter"},      {Qt::Key_Backspace, "Backspace"},
+      {Qt::Key_Delete, "Delete"},  {Qt::Key_Tab, "Tab"},          {Qt::Key_Backtab, "Tab"},
+      {Qt::Key_Left, "ArrowLeft"}, {Qt::Key_Right, "ArrowRight"}, {Qt::Key_Up, "ArrowUp"},
+      {Qt::Key_Down, "ArrowDown"}, {Qt::Key_Home, "Home"},        {Qt::Key_End, "End"}};
+  const auto name = names.find(key.key());
+  if (name != names.end()) return name->second;
+  return key.modifiers().testFlag(Qt::ControlModifier) ? QKeySequence(key.key()).toString().toLower() : QString();
+}
+
+QString Written(const QKeyEvent &key) {
+  const QString text = key.modifiers().testFlag(Qt::ControlModifier) ? QString() : key.text();
+  return !text.isEmpty() && (text[0].isPrint() || text[0].isSurrogate()) ? text : QString();
 }
 
 /// Edits of texts and attributes can't change what the tags around them mean.
@@ -88,12 +106,18 @@ const TEditorElement *TEditorState::Cell() const {
   return nullptr;
 }
 
-Editor::Editor(QWidget *parent) : QWebEngineView(parent), page_(new TEditorPage(this)) {
+Editor::Editor(QWidget *parent)
+    : QWebEngineView(parent), page_(new TEditorPage(this)), waitingRoom_(new QWidget(this)) {
   setObjectName("Editor");
   setPage(page_);
+  waitingRoom_->setAttribute(Qt::WA_InputMethodEnabled);
+  waitingRoom_->resize(0, 0);
+  if (!focusProxy()) setFocusProxy(waitingRoom_); // until the first page brings its widget
   setAcceptDrops(true);
   connect(page_, &TEditorPage::Told, this, &Editor::Hear);
-  for (QTimer *timer : {&pause_, &moved_}) timer->setSingleShot(true);
+  for (QTimer *timer : {&pause_, &moved_, &hearing_}) timer->setSingleShot(true);
+  hearing_.setInterval(HearingPause);
+  connect(&hearing_, &QTimer::timeout, this, &Editor::AskWhetherItHears);
   pause_.setInterval(EditPause);
   moved_.setInterval(MovePause);
   connect(&moved_, &QTimer::timeout, this, &Editor::AskState);
@@ -141,8 +165,9 @@ void Editor::Restart() {
 void Editor::Load() {
   ready_ = modified_ = isTouched_ = isMapped_ = false;
   pause_.stop();
+  hears_ = false;
   stateText_.clear();
-  hadFocus_ |= focusProxy() && window()->focusWidget() == focusProxy(); // perhaps behind a dialog
+  TakeKeys();
   if (std::exchange(isLoading_, true)) {
     isReplaced_ = true;
     return;
@@ -188,8 +213,9 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     isLoading_ = false;
     if (std::exchange(isReplaced_, false)) return Load();
     ready_ = true;
-    if (focusProxy()) focusProxy()->installEventFilter(this);
-    if (std::exchange(hadFocus_, false)) setFocus();
+    // Who waits for it goes on writing there; whoever has gone elsewhere stays there.
+    if (window()->focusWidget() == waitingRoom_) setFocus();
+    AskWhetherItHears();
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
   } else if (kind == "moved") {
@@ -202,7 +228,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (kind == "resized") {
     emit ImageResized(value["id"].toInt(), value["width"].toInt(), value["height"].toInt());
   } else if (kind == "mark") {
-    if (afterKeys_) std::exchange(afterKeys_, {})();
+    if (value.toBool()) Hears();
+    else if (afterKeys_) std::exchange(afterKeys_, {})();
   } else if (kind == "hover") {
     emit LinkHovered(value.toString());
   } else if (kind == "dblclick") {
@@ -212,6 +239,54 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (const auto told = told_.find(kind); told != told_.end()) {
     told->second(value);
   }
+}
+
+// Keys that come too early. Each page has a widget of its own, which is there a moment after the page was asked for, and
+// drops keys until it has painted something.
+
+/// The focus waits where it stays when the old page goes.
+void Editor::TakeKeys() {
+  if (focusProxy() && window()->focusWidget() == focusProxy()) waitingRoom_->setFocus(); // perhaps behind a dialog
+}
+
+/// In sight again it is deaf for a moment, too.
+void Editor::hideEvent(QHideEvent *event) {
+  hears_ = false;
+  QWebEngineView::hideEvent(event);
+}
+
+void Editor::AskWhetherItHears() {
+  if (hears_ || !ready_ || !focusProxy()->hasFocus()) return;       // the next focus asks again
+  QKeyEvent mark(QEvent::KeyPress, Qt::Key_F24, Qt::ShiftModifier); // the shift tells it from PressMark's
+  QApplication::sendEvent(focusProxy(), &mark);
+  hearing_.start();
+}
+
+/// The next keys may go there by themselves when all those before have arrived.
+void Editor::Hears() {
+  Ask("0", [this, document = document_, keys = earlyKeys_](const QVariant &) {
+    if (document != document_ || hears_) return;
+    if (keys != earlyKeys_) return Hears();
+    hears_ = true;
+  });
+}
+
+/// True for one that is kept for the page.
+bool Editor::KeepEarly(const QEvent &event) {
+  if (event.type() == QEvent::InputMethod) {
+    const QString text = static_cast<const QInputMethodEvent &>(event).commitString();
+    if (!text.isEmpty()) Run("Key", {"", false, false, text});
+  } else {
+    const auto &key = static_cast<const QKeyEvent &>(event);
+    const QString name = NameOf(key), text = Written(key);
+    const bool isCommand = key.modifiers().testFlag(Qt::ControlModifier);
+    if (key.matches(QKeySequence::Paste)) emit PasteWanted(false);
+    else if (key.matches(QKeySequence::SelectAll)) SelectAll();
+    else if (isCommand || !name.isEmpty() || !text.isEmpty())
+      Run("Key", {name, key.modifiers().testFlag(Qt::ShiftModifier), isCommand, text});
+  }
+  ++earlyKeys_;
+  return true;
 }
 
 void Editor::AskState() {
@@ -310,7 +385,7 @@ std::optional<std::string> Editor::GetSource(const TWait &wait) {
   const auto ask = [this, end, isAsked = std::make_shared<bool>(false)] {
     if (!std::exchange(*isAsked, true)) GetSource([end](const std::string &) { end(); });
   };
-  if (ready_ && isTouched_ && PressMark(focusProxy())) {
+  if (hears_ && isTouched_ && PressMark(focusProxy())) {
     afterKeys_ = ask;
     QTimer::singleShot(LongestKeys, &loop, ask); // another page may have come meanwhile
   } else ask();
@@ -449,8 +524,17 @@ void Editor::dropEvent(QDropEvent *event) {
   QTimer::singleShot(0, this, [this, data = Copy(*event->mimeData())] { emit Dropped(data); });
 }
 
+void Editor::childEvent(QChildEvent *event) {
+  if (event->added()) event->child()->installEventFilter(this); // the page's own widget is one of them
+  QWebEngineView::childEvent(event);
+}
+
 bool Editor::eventFilter(QObject *object, QEvent *event) {
-  if (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod) isTouched_ = true;
+  if (object != focusProxy() && object != waitingRoom_) return QWebEngineView::eventFilter(object, event);
+  const bool isMark = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_F24;
+  const bool isKey = !isMark && (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod);
+  if (isKey && !hears_ && map_ && KeepEarly(*event)) return true;
+  if (isKey) isTouched_ = true;
   // From a key the engine takes one half of an emoji, and drops it.
   if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->text().size() > 1) {
     QInputMethodEvent text;
@@ -458,7 +542,11 @@ bool Editor::eventFilter(QObject *object, QEvent *event) {
     QApplication::sendEvent(object, &text);
     return true;
   }
-  if (event->type() == QEvent::FocusIn) emit Entered();
+  if (event->type() == QEvent::FocusIn) {
+    if (!ready_) TakeKeys();
+    else AskWhetherItHears();
+    emit Entered();
+  }
   if (event->type() == QEvent::FocusOut) emit Left();
   return QWebEngineView::eventFilter(object, event);
 }

@@ -213,10 +213,12 @@ signals:
   void Left();
 
 protected:
+  void hideEvent(QHideEvent *event) override;
   void contextMenuEvent(QContextMenuEvent *event) override;
   void dragEnterEvent(QDragEnterEvent *event) override;
   void dragMoveEvent(QDragMoveEvent *event) override;
   void dropEvent(QDropEvent *event) override;
+  void childEvent(QChildEvent *event) override;
   bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
@@ -224,6 +226,10 @@ private:
   void AskState();
   void ReadState(const QJsonObject &state);
   void Load();
+  void TakeKeys();
+  void AskWhetherItHears();
+  void Hears();
+  bool KeepEarly(const QEvent &event);
   void BringBack();
   void Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then);
   void CleanClipboard();
@@ -245,10 +251,12 @@ private:
        isForeignDrag_ = false;
   // The engine may drop a load that comes while another begins: the next one waits until the page is there.
   bool isLoading_ = false, isReplaced_ = false;
-  bool hadFocus_ = false; // each page has a widget of its own, and the focus goes with the last one
+  QWidget *waitingRoom_ = nullptr; // has the focus while the page is on its way
+  bool hears_ = false;             // keys reach the page; else it gets them by script
+  int earlyKeys_ = 0;
   static constexpr int MostBreakdowns = 8;
   int document_ = 0, edits_ = 0, breakdowns_ = 0;
   QString stateText_;
-  QTimer pause_, moved_;
+  QTimer pause_, moved_, hearing_;
   QElapsedTimer typing_, broken_; // since the first edit that wasn't taken; since the last breakdown
 };

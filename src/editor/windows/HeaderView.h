@@ -31,7 +31,13 @@ signals:
   void StateChanged();
   void PageWanted(const std::string &page, const std::string &tab);
 
+protected:
+  void showEvent(QShowEvent *event) override;
+  void hideEvent(QHideEvent *event) override;
+  bool eventFilter(QObject *object, QEvent *event) override;
+
 private:
+  void AskWhetherItHears();
   void AddMethods();
   void PrepareHeaderWebView();
   void CheckSenderDomain();
@@ -49,4 +55,7 @@ private:
   TCheckDNSEvents senderDomain_;
   TLanguageObserver language_;
   bool isInText_ = false;
+  // A page that was out of sight drops keys for a moment: until it hears them it gets their text by script.
+  bool hears_ = false;
+  int earlyKeys_ = 0;
 };

@@ -1,5 +1,6 @@
 #include "editor/windows/MessagePage.h"
 #include "base/Errors.h"
+#include "contents/ConditionalContents.h"
 #include "editor/MissingObjects.h"
 #include "editor/TextVersion.h"
 #include "editor/windows/DesignView.h"
@@ -252,7 +253,7 @@ void TMessagePage::FillFieldMenus() {
   };
   UpdateFieldMenu(*fields_, Workspace().Recipients, insert);
   fields_->setEnabled(!fields_->isEmpty() && View() && View()->CanDo(EditItem::SelectAll));
-  UpdateReferenceMenu(*references_, Workspace().Campaign.References, insert);
+  UpdateReferenceMenu(*references_, Workspace().Contents.Listed(), insert);
 }
 
 // Commands
@@ -402,9 +403,12 @@ void TMessagePage::Commit() {
 
 void TMessagePage::ContentChanged(unsigned changes) {
   if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
-  // In a field that a person is writing in, only a change of its own may move the caret.
-  const bool isHeader = changes & (TMessageContent::HeaderChanged | TMessageContent::CharsetChanged);
-  if (View() && !View()->IsTaking() && (View() != header_ || isHeader)) View()->ShowContent();
+  // Where a person is writing, only a change of the same part may move the caret, or take letters that aren't kept yet.
+  const unsigned shown = View() == header_   ? TMessageContent::HeaderChanged
+                         : View() == source_ ? TMessageContent::HtmlChanged
+                         : View() == text_   ? TMessageContent::TextChanged
+                                             : ~0U;
+  if (View() && !View()->IsTaking() && changes & (shown | TMessageContent::CharsetChanged)) View()->ShowContent();
 }
 
 void TMessagePage::Entered() {

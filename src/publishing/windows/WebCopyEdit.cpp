@@ -33,11 +33,17 @@ QWidget *InRow(std::initializer_list<QWidget *> widgets) {
   return both;
 }
 
+/// Nobody sees a link without one.
+TWebCopyTextItem WithText(TWebCopyTextItem link) {
+  if (TrimView(link.Text).empty()) link.Text = Loc("qsWebCopyDefault");
+  return link;
+}
+
 } // namespace
 
 TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
     : TTradForm("WebCopyEdit"), session_(session),
-      copy_(copy), before_{copy.Before}, link_{copy.Link}, after_{copy.After},
+      copy_(copy), before_{copy.Before}, link_{WithText(copy.Link)}, after_{copy.After},
       name_(NamedPart<QLineEdit>("EdNameContent")), advanced_(NamedPart<QCheckBox>("btnAdvanced")),
       php_(new QRadioButton("PHP")), asp_(new QRadioButton("ASP")), sites_(NamedPart<QComboBox>("CbFTP")),
       form_(new QFormLayout) {
@@ -134,7 +140,8 @@ void TWebCopyEdit::UpdateFTPControls() {
   sites_->clear();
   for (const TUploadFtpSite &site : session_.UploadSites.Sites) sites_->addItem(QString::fromStdString(site.NickName));
   sites_->addItem(QString::fromStdString(Loc("qsNoFTPSelected")));
-  const int index = session_.UploadSites.ExistsNickName(chosen);
+  const bool isOnlyOne = chosen.empty() && session_.UploadSites.Sites.size() == 1;
+  const int index = isOnlyOne ? 0 : session_.UploadSites.ExistsNickName(chosen);
   sites_->setCurrentIndex(index >= 0 ? index : sites_->count() - 1);
   sites_->setEnabled(sites_->count() > 1);
 }
@@ -162,13 +169,15 @@ void TWebCopyEdit::accept() {
   const char *fault = copy.FTPNickName.empty()                               ? "qsWebCopyMustSelectFTP"
                       : !sameName.empty() && !EqualNoCase(sameName, copy.ID) ? "qsWebCopySameNameExists"
                       : copy.Name.empty()                                    ? "qsWebCopyAddMissed"
+                      : TrimView(copy.Link.Text).empty()                     ? "qsWebCopyNoText"
                                                                              : "";
   if (!*fault) {
     copy_ = copy;
     return TTradForm::accept();
   }
   session_.Ask.Ask({.text = Loc(fault), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Stopped});
-  if (!copy.FTPNickName.empty()) name_->setFocus();
+  if (copy.FTPNickName.empty()) return;
+  (std::string_view(fault) == "qsWebCopyNoText" ? link_.text : name_)->setFocus();
 }
 
 bool TWebCopyEdit::EditWebCopy(TSession &session, TWebCopyInfos &copy) {

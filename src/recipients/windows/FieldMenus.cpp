@@ -29,12 +29,12 @@ void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertFi
   }
 }
 
-void UpdateReferenceMenu(QMenu &menu, const TReferences &references, const TInsertField &insert) {
+void UpdateReferenceMenu(QMenu &menu, const std::vector<const TReference *> &references, const TInsertField &insert) {
   menu.clear();
-  for (const TReference &reference : references.Items)
-    AddField(menu, QString::fromStdString("{" + reference.ID() + "}"), "{" + reference.ID() + "}", insert);
-  menu.setEnabled(!references.Items.empty());
-  menu.menuAction()->setEnabled(!references.Items.empty());
+  for (const TReference *reference : references)
+    AddField(menu, QString::fromStdString("{" + reference->ID() + "}"), "{" + reference->ID() + "}", insert);
+  menu.setEnabled(!references.empty());
+  menu.menuAction()->setEnabled(!references.empty());
 }
 
 void AddSystemVariables(QMenu &menu, const TInsertField &insert) {

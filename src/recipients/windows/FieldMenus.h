@@ -3,10 +3,11 @@
 #pragma once
 #include <functional>
 #include <string>
+#include <vector>
 
 class QMenu;
 class TRecipients;
-class TReferences;
+struct TReference;
 
 /// Takes the text to insert, such as "{Ville}".
 using TInsertField = std::function<void(const std::string &field)>;
@@ -14,7 +15,7 @@ using TInsertField = std::function<void(const std::string &field)>;
 /// Replaces what the menu holds. With a recipient chosen in the list his values stand beside the fields.
 void UpdateFieldMenu(QMenu &menu, const TRecipients &recipients, const TInsertField &insert);
 /// The menu can't be opened without references.
-void UpdateReferenceMenu(QMenu &menu, const TReferences &references, const TInsertField &insert);
+void UpdateReferenceMenu(QMenu &menu, const std::vector<const TReference *> &references, const TInsertField &insert);
 /// For addresses of links that are counted by an analytics service.
 void AddSystemVariables(QMenu &menu, const TInsertField &insert);
 

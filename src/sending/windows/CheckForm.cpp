@@ -116,8 +116,11 @@ bool TCheckForm::ViewerBeforeNavigate2(const std::string &address) {
   }
   const size_t link = address.find("DLL?");
   if (link == std::string::npos) return true;
-  PostOnce(this, "link", [this, place = PlaceOfLink(address.substr(link + 4))] {
+  PostOnce(this, "link", [this, word = address.substr(link + 4)] {
+    const bool isSample = word == "sample";
+    const SendPlace place = isSample ? SendPlace::Html : PlaceOfLink(word);
     if (place == SendPlace::None) return;
+    if (isSample) field_ = checklist_.SamplePlace();
     place_ = place;
     done(Rejected);
   });

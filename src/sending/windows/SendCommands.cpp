@@ -50,7 +50,7 @@ void TSendCommands::SendScheduled() {
 }
 
 void TSendCommands::SmtpSetupButClick() {
-  if (PromoteKDWOnAction()) return;
+  if (w_.Account.CanRout && PromoteKDWOnAction()) return; // without its page an offer is none
   const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
   const TSmtpSetup usual;
   TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
@@ -184,6 +184,7 @@ void TSendCommands::DoOptionClickEvent(const std::string &value) {
   if (SelectColLng(w_, language) != Modal::Ok) return;
   language.Mode = DetectLanguage;
   w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Language = language; });
+  w_.Program.Language = language;
 }
 
 void TSendCommands::UnsubscribePreview() {

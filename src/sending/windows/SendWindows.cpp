@@ -1,4 +1,5 @@
 #include "sending/windows/SendWindows.h"
+#include "editor/windows/Editor.h"
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
@@ -47,6 +48,18 @@ void FocusField(const std::string &field) {
     }
 }
 
+/// `what`: a link, "a[href=...]", or a text.
+void SelectInMessage(const std::string &what) {
+  for (QWidget *window : QApplication::topLevelWidgets())
+    for (const auto editor : window->findChildren<Editor *>()) {
+      if (!editor->isVisible()) continue;
+      if (!what.starts_with("a[")) return editor->Find(what, true, false, [](bool) {});
+      return editor->FindElements(what, [editor](const std::vector<TEditorElement> &links) {
+        if (!links.empty()) editor->SelectElement(links[0].Id);
+      });
+    }
+}
+
 } // namespace
 
 TSendWindows::TSendWindows(TWorkspace &workspace) : workspace_(workspace) {
@@ -92,6 +105,6 @@ void TSendWindows::ShowWantedPlace() {
   if (place == SendPlace::ServiceAddress) return emit OptionsWanted(ConnectionOptions);
   const auto [page, tab] = PageOf(place);
   emit PageWanted(page, tab);
-  if (!field.empty()) FocusField(field);
+  if (!field.empty()) place == SendPlace::Html ? SelectInMessage(field) : FocusField(field);
   if (isMarkedWanted) emit workspace_.Recipients.MarkedWanted();
 }

@@ -139,7 +139,9 @@ QWidget *TFormSelectTemplate::MakeTemplates() {
   list_->setObjectName("LVEx");
   list_->OnPicture = [this](int row) { return PictureOf(templates_.at(static_cast<size_t>(row))); };
   connect(list_, &QListWidget::currentRowChanged, this, [this] {
-    if (!isFilling_) ShowSelected();
+    if (isFilling_) return;
+    hasChosen_ = true;
+    ShowSelected();
   });
   connect(list_, &QListWidget::itemDoubleClicked, this, [this] { Import(); });
   return list_;
@@ -394,8 +396,10 @@ void TFormSelectTemplate::CatalogueCame() {
   // Nobody should begin with an empty list while there are designs.
   const bool isEmpty = templates_.empty() && !hasChosen_;
   if (!isThere && isEmpty && gallery_.LocalCategories().size() > 1) return ShowCategories(true);
+  // The last one may be of the service.
+  const bool isLastThere = !hasChosen_ && !reselect_.empty();
   const TThemeGroupObject *category = Category();
-  FillCategories(isEmpty || !category ? "" : category->Path);
+  FillCategories(isEmpty || isLastThere || !category ? "" : category->Path);
 }
 
 void TFormSelectTemplate::PictureCame(const std::string &address) {

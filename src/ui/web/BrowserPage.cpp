@@ -70,7 +70,7 @@ void TRequestFilter::interceptRequest(QWebEngineUrlRequestInfo &info) {
 }
 
 bool PressMark(QWidget *page) {
-  if (!page || !page->hasFocus()) return false;
+  if (!page || !page->isVisible()) return false;
   for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
     QKeyEvent key(type, Qt::Key_F24, Qt::NoModifier);
     QApplication::sendEvent(page, &key);

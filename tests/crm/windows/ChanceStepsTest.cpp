@@ -186,7 +186,9 @@ public:
         Click(dialog, "OkBut");
       });
       Run("AcChangeGroupSelectedContact");
-      ASSERT_TRUE(WaitUntil([&] { return group >= 0 && !QApplication::activeModalWidget(); }, 5000));
+      ASSERT_TRUE(WaitUntil([&] { return group >= 0 && !QApplication::activeModalWidget(); }, 5000))
+          << people.size() << " selected, row " << grid->GetSelectedRow() << " of " << grid->GetRowCount()
+          << ", refused: " << grid->IsRefused() << ", asked last: " << (ask.Asked.empty() ? "" : ask.Asked.back());
     }
     Settle();
     EXPECT_EQ(Selected().size(), people.size()) << "they stay selected";
@@ -266,7 +268,8 @@ public:
   void Run(const char *command) {
     const auto action = window->findChild<QAction *>(command);
     ASSERT_NE(action, nullptr) << command;
-    if (action->isEnabled()) action->trigger();
+    // What can be done follows the selection after a moment that no person notices.
+    if (WaitUntil([&] { return action->isEnabled(); }, 200)) action->trigger();
     Settle();
   }
 

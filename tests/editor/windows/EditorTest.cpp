@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "editor/windows/EditorPaste.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
@@ -191,6 +192,79 @@ TEST_F(TEditorTest, WhatIsTypedBesideAColumnCanBeSeen) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"font-size:0\"><span style=\"font-size: 15px;\">ab</span><div"));
 }
 
+/// A triple click chooses up to the start of what follows, and the engine would join the two.
+TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"<h1 style=\"color:red\">old</h1>\n<p>next</p>", "<h1 style=\"color:red\">New</h1>\n<p>next</p>"},
+      {"<table><tr><td>old</td><td>next</td></tr></table>", "<table><tr><td>New</td><td>next</td></tr></table>"},
+      {"<h1>old<br>next</h1>", "<h1>New<br>next</h1>"},
+      {"<p><b style=\"color:red\">old</b> one</p><ul><li>next</li></ul>",
+       "<p><b style=\"color:red\">New</b></p><ul><li>next</li></ul>"},
+  };
+  editor.SourceOptions.IndentSource = false;
+  for (const auto &[source, replaced] : cases)
+    for (const bool isTyped : {true, false}) {
+      Show(source);
+      Eval(R"((() => {
+        const texts = [], walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+        while (walk.nextNode()) texts.push(walk.currentNode);
+        getSelection().setBaseAndExtent(texts.find(n => n.data === 'old'), 0, texts.find(n => n.data === 'next'), 0);
+      })())");
+      if (isTyped) Type("New");
+      else editor.SetSelText("New");
+      EXPECT_EQ(Edited(), replaced) << isTyped;
+      editor.Undo();
+      EXPECT_EQ(Edited(), source);
+    }
+}
+
+TEST_F(TEditorTest, AClickBelowADesignWritesBelowIt) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string design =
+      "<table><tr><td style=\"height:90px\"><table style=\"color:red\"><tr><td>shop</td></tr></table>";
+  Show(design + "</td></tr></table>");
+  for (const auto &[height, expected] : {std::pair(80, "below</div></td></tr></table>"), {300, "</table><div style"}}) {
+    QTest::mouseClick(editor.focusProxy(), Qt::LeftButton, {}, {30, height});
+    Type("below");
+    EXPECT_THAT(Edited(), testing::AllOf(testing::StartsWith(design), testing::HasSubstr(expected)));
+    editor.Undo();
+  }
+}
+
+/// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
+TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
+  int pages = 0;
+  for (const char *base : {"Templates/", "OnlineTemplates/"})
+    for (const std::string &page : GetFiles(AssetsFolder() + base, "us_*.html", true)) {
+      ++pages;
+      Show(ReadFile(page));
+      EXPECT_EQ(Eval(R"((() => {
+        const leaves = [], walk = document.createTreeWalker(document.body), faults = [];
+        while (walk.nextNode())
+          if (walk.currentNode.data?.trim() || walk.currentNode.localName === 'img') leaves.push(walk.currentNode);
+        leaves.forEach((text, i) => {
+          if (text.localName) return;
+          const next = leaves[i + 1], old = text.data, from = old.search(/\S/);
+          let wanted;
+          editor.silently(() => {
+            text.data = old.slice(0, from) + 'New' + old.slice(old.trimEnd().length);
+            wanted = document.body.innerHTML;
+            text.data = old;
+          });
+          getSelection().setBaseAndExtent(text, from, next || text, next ? 0 : text.length);
+          for (const letter of 'New') editor.commands.Key('', false, false, letter);
+          if (document.body.innerHTML !== wanted) faults.push(old + ': ' + text.parentNode?.outerHTML);
+        });
+        return faults.join('|') || leaves.length > 5;
+      })())")
+                    .toString()
+                    .toStdString(),
+                "true")
+          << page;
+    }
+  EXPECT_EQ(pages, 20);
+}
+
 /// The engine takes a link away with its text, and writes beside it at its ends.
 TEST_F(TEditorTest, AButtonGetsAnotherText) {
   const auto button = [](const char *text) {
@@ -348,6 +422,24 @@ TEST_F(TEditorTest, TheLastOfTwoQuickSourcesIsHeard) {
     GoTo("Nr", Behind);
     Type("x");
     ASSERT_EQ(Edited(), "<p>Nrx" + std::to_string(pause) + "</p>");
+  }
+}
+
+/// A page drops keys until it has painted something.
+TEST_F(TEditorTest, KeysWaitForThePage) {
+  ASSERT_TRUE(WaitUntil([&] { return editor.isActiveWindow(); }));
+  editor.setFocus(); // before there is any page
+  const std::string word = "letters and more";
+  editor.SourceOptions.IndentSource = false;
+  for (const int pause : {0, 3, 12, 25, 40}) {
+    editor.SetSource("<p>.</p>");
+    for (const char letter : word) {
+      QTest::qWait(pause);
+      QTest::keyClick(QApplication::focusWidget(), letter);
+    }
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Backspace);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(Edited(), "<p>letters and mor</p><p>.</p>") << pause;
   }
 }
 

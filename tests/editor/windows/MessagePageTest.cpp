@@ -94,6 +94,41 @@ TEST_F(MessagePage, KeysArriveAsSoonAsTheTabIsThere) {
   }
 }
 
+/// Somebody who types without a pause while one tab follows another. TEST_ACTIONS makes the day longer.
+TEST_F(MessagePage, EachWordStandsWhereItWasTyped) {
+  const char *count = std::getenv("TEST_ACTIONS");
+  const int visits = count ? atoi(count) : 40;
+  constexpr const char *tabs[] = {"tsHeader", "tsWysiwyg", "tsSource", "tsText"};
+  Content().SetSource("<p>one</p>");
+  Content().SetText("one");
+  page->ShowTab(tabs[0]);
+  bool isSubjectChosen = false;
+  page->findChild<THeaderView *>()->RunScript("EditObject.focus(), 0", [&](auto &) { isSubjectChosen = true; });
+  ASSERT_TRUE(WaitUntil([&] { return isSubjectChosen; }));
+  std::mt19937 random(11);
+  std::vector<std::string> words[4];
+  for (int visit = 0, tab = 0; visit < visits; ++visit) {
+    tab = (tab + 1 + int(random() % 3)) % 4;
+    page->ShowTab(tabs[tab]);
+    const std::string word = "w" + std::to_string(visit) + "x" + std::string(random() % 12, 'y') + "z";
+    words[tab].push_back(word);
+    for (const char letter : word) {
+      QTest::keyClick(QApplication::focusWidget(), letter);
+      if (random() % 4 == 0) QTest::qWait(int(random() % 90));
+    }
+  }
+  page->Commit();
+  const std::string places[] = {Content().HeaderInfos.Subject, Content().GetSource(), Content().GetSource(),
+                                Content().GetText()};
+  for (int tab = 0; tab < 4; ++tab)
+    for (const std::string &word : words[tab])
+      for (int place = 0; place < 4; ++place) {
+        const bool isHere = places[place].find(word) != std::string::npos;
+        EXPECT_EQ(isHere, places[place] == places[tab]) << word << " of " << tabs[tab] << " and " << tabs[place];
+      }
+  if (HasFailure()) std::puts((places[0] + "\n" + places[1] + "\n" + places[3]).c_str());
+}
+
 TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
   Content().SetSource("<p>one</p>");
   Show("tsWysiwyg");

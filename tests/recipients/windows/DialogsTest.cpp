@@ -95,6 +95,6 @@ TEST_F(RecipientsPage, MenusOfferTheFieldsWithTheValuesOfTheChosenPerson) {
   EXPECT_THAT(Texts(menu), ElementsAre("{Email} = a@x.example", "{Ville} = Lyon && co"));
   menu.actions()[1]->trigger();
   EXPECT_EQ(inserted, "{Ville}");
-  UpdateReferenceMenu(menu, workspace.Campaign.References, {});
+  UpdateReferenceMenu(menu, {}, {});
   EXPECT_FALSE(menu.isEnabled());
 }

@@ -11,6 +11,7 @@
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
+#include "sending/DeadLinks.h"
 #include "sending/PlannedSend.h"
 #include "sending/UnsubscribeLine.h"
 #include "shared/Loc.h"
@@ -364,6 +365,25 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("Unsubscribe</a></p>\r\n</body>"));
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
+}
+
+TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {
+  const std::string text = ReadFile(AssetsFolder() + "Demo/us/Text/Content.txt");
+  campaign().Content.SetBoth("<p>Our wines</p>", text);
+  AddUnsubscribeLine(campaign());
+  ASSERT_NE(campaign().Content.GetText(), text);
+  EXPECT_FALSE(TextVersionIsCorrect(campaign().Content.GetText()));
+  EXPECT_TRUE(TextVersionIsCorrect("Our wines"));
+}
+
+TEST_F(SendSession, LinksThatLeadNowhereAreMended) {
+  campaign().Content.SetSource("<a href=\"www.shop.example/a\">a</a><a href=\"http://YourUnsubscribeLink\">Bye</a>");
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(MendDeadLinks(*workspace, windows));
+  EXPECT_EQ(campaign().Content.GetSource(), "<a href=\"https://www.shop.example/a\">a</a>"
+                                            "<a href=\"mailto:shop@example.org?subject=Unsubscribe\">Bye</a>");
+  EXPECT_TRUE(MendDeadLinks(*workspace, windows)) << "without a question";
 }
 
 TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {

@@ -28,6 +28,7 @@
     return paragraph;
   }
 
+  editor.blockOf = blockOf;
   editor.paragraphOf = paragraphOf;
 
   function selected() {

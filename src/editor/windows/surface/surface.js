@@ -112,6 +112,27 @@
   }
   editor.overlay = overlay;
 
+  // A dragged picture moves, with the link that is around it alone. The caret shows where to.
+  function drag(start) {
+    const Still = 6, image = start.target; // pixels
+    let isMoving = false;
+    const move = event => {
+      isMoving ||= Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > Still;
+      const range = isMoving && document.caretRangeFromPoint(event.clientX, event.clientY);
+      if (range) selection().setPosition(range.startContainer, range.startOffset);
+    };
+    const end = () => {
+      removeEventListener('mousemove', move, true);
+      removeEventListener('mouseup', end, true);
+      if (!isMoving) return;
+      const link = image.closest('a'), moved = link && !link.textContent.trim() && link.querySelectorAll('img').length === 1 ? link : image;
+      if (!moved.contains(selection().focusNode)) editor.step(() => selection().getRangeAt(0).insertNode(moved));
+      take(image);
+    };
+    addEventListener('mousemove', move, true);
+    addEventListener('mouseup', end, true);
+  }
+
   function showHandles() {
     frame.hidden = !picture?.isConnected;
     if (frame.hidden) return;
@@ -222,6 +243,24 @@
     return true;
   }
 
+  // The engine extends a triple click, and a line chosen by keys, to the start of what follows, perhaps in another cell. What
+  // comes in its place would join the two.
+  function endWithText() {
+    const s = selection();
+    if (!s.rangeCount || s.isCollapsed) return;
+    const {startContainer, startOffset, endContainer, endOffset, commonAncestorContainer} = s.getRangeAt(0), range = s.getRangeAt(0);
+    const walk = document.createTreeWalker(commonAncestorContainer, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
+    let last = null;
+    for (let n; n = walk.nextNode();) {
+      const chosen = n === endContainer ? endOffset : n.length;
+      if (n.nodeType === 3 ? range.intersectsNode(n) && n.data.slice(0, chosen).trim() : /^(img|hr|input)$/.test(n.localName) && s.containsNode(n))
+        last = n;
+    }
+    if (last?.nodeType !== 3 || last === endContainer) return;
+    const end = last.data.trimEnd().length;
+    if (last !== startContainer || end > startOffset) s.setBaseAndExtent(startContainer, startOffset, last, end);
+  }
+
   // Containers of columns have letters of size 0, so that no blank pushes a column aside. Beside a column one would write
   // without seeing anything.
   const isTiny = () => {
@@ -237,11 +276,36 @@
     return '14px';
   }
 
+  // Who clicks below a table that ends the message, or a cell, goes on below it. The engine would write above.
+  const tableAtEnd = holder => {
+    let last = holder.lastChild;
+    while (last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim()))) last = last.previousSibling;
+    return last?.localName === 'table' ? last : null;
+  };
+  document.addEventListener('click', event => {
+    const holder = event.target.closest('td,th,div,body') || document.body, table = tableAtEnd(holder);
+    if (table && selection().isCollapsed && event.clientY > table.getBoundingClientRect().bottom)
+      selection().setPosition(holder, holder.childNodes.length);
+  });
+  function beginBelow() {
+    const {focusNode: holder, focusOffset, isCollapsed} = selection();
+    const table = isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder);
+    if (!table) return;
+    const texts = document.createTreeWalker(table, NodeFilter.SHOW_TEXT), line = document.createElement('div');
+    let looks = getComputedStyle(table);
+    while (texts.nextNode()) if (texts.currentNode.data.trim()) looks = getComputedStyle(texts.currentNode.parentElement);
+    line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
+    line.append(document.createElement('br'));
+    holder.append(line);
+    selection().setPosition(line, 0);
+  }
+
   // The engine takes a link away with its last letter, and writes beside it at its ends. But a button is nothing without its
   // link, and who writes over the text of a link means another text for it.
+  const isClear = color => /^(transparent|rgba\(.*, 0\))$/.test(color);
   const isButton = link => {
     const {display, backgroundColor} = getComputedStyle(link);
-    return display !== 'inline' || !/^(transparent|rgba\(.*, 0\))$/.test(backgroundColor);
+    return display !== 'inline' || !isClear(backgroundColor);
   };
   const place = () => selection().isCollapsed ? {node: selection().focusNode, offset: selection().focusOffset} : {};
   const isHere = at => at?.node && at.node === place().node && at.offset === place().offset;
@@ -276,6 +340,34 @@
       if (!node.contains(first)) node.remove();
     }
     writeAt(first, from, text);
+  }
+  // Over text of one paragraph. The engine would take along the elements around it, and write their looks in a way of its own.
+  function writeOverChosen(text) {
+    const s = selection();
+    if (!s.rangeCount || s.isCollapsed || isTiny()) return false;
+    const {startContainer, startOffset, endContainer, endOffset, commonAncestorContainer} = s.getRangeAt(0), range = s.getRangeAt(0);
+    const walk = document.createTreeWalker(commonAncestorContainer, NodeFilter.SHOW_TEXT), parts = [];
+    for (let n = commonAncestorContainer.nodeType === 3 ? commonAncestorContainer : walk.nextNode(); n; n = walk.nextNode()) {
+      const from = n === startContainer ? startOffset : 0, to = n === endContainer ? endOffset : n.length;
+      if (range.intersectsNode(n) && to > from && (parts.length || n.data.slice(from, to).trim())) parts.push({node: n, from, to});
+    }
+    const around = ({node}) => [editor.blockOf(node), node.parentElement.closest('a')];
+    if (!parts.length || range.cloneContents().querySelector('img,hr,input') ||
+        parts.some(part => around(part).some((e, i) => e !== around(parts[0])[i]))) return false;
+    for (const line of [...editor.blockOf(parts[0].node).querySelectorAll('br')]) if (range.intersectsNode(line)) line.remove();
+    const [{node: first, from, to}, ...others] = parts;
+    first.deleteData(from, to - from);
+    for (const other of others) {
+      let {node} = other;
+      node.deleteData(other.from, other.to - other.from);
+      while (!node.textContent && !node.contains(first) && node !== commonAncestorContainer) {
+        const up = node.parentNode;
+        node.remove();
+        node = up;
+      }
+    }
+    writeAt(first, from, text);
+    return true;
   }
   // At an end of a link that is written in.
   function writeInLink(text) {
@@ -321,7 +413,7 @@
     for (let e = from; e && e !== document.body && isEmpty(e); e = e.parentElement) {
       const {backgroundColor, backgroundImage} = getComputedStyle(e);
       if (backgroundImage !== 'none') return false;
-      isColoured ||= !/^(transparent|rgba\(.*, 0\))$/.test(backgroundColor);
+      isColoured ||= !isClear(backgroundColor);
       band = e;
       if (!all && !isAlone(e)) break;
     }
@@ -335,6 +427,7 @@
   // An input method writes by itself, and only afterwards its text can come into the link that it was meant for.
   let composing = null; // {link: chosen, text: of it}
   document.addEventListener('compositionstart', () => {
+    endWithText();
     const link = chosenLink() || emptiedButton(), {node} = place();
     const at = link || (node?.nodeType === 3 && node.parentElement.closest('a[href]'));
     composing = at && (link || isHere(written) || isButton(at)) ? {link, text: link?.textContent, written} : null;
@@ -364,10 +457,11 @@
       if (!clears && !isHeld && isHere(cleared) && editor.step(() => removeBand(caretElement(), false))) return event.preventDefault();
       return rememberButton();
     }
+    if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
     if (event.inputType !== 'insertText' || !event.data) return;
     const link = chosenLink() || emptiedButton();
     if (link) writeOver(link, event.data);
-    if (link || writeInLink(event.data)) return event.preventDefault();
+    if (link || writeOverChosen(event.data) || writeInLink(event.data)) return event.preventDefault();
     if (!isTiny()) return;
     event.preventDefault();
     const range = selection().getRangeAt(0), text = document.createElement('span');
@@ -394,6 +488,25 @@
     }
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
+  // The engine copies and drags words in the colour of the section that they stood in.
+  let section = ''; // its colour
+  const rememberSection = () => {
+    if (!selection().rangeCount) return;
+    let e = editor.blockOf(selection().getRangeAt(0).commonAncestorContainer);
+    while (e.parentElement && isClear(getComputedStyle(e).backgroundColor)) e = e.parentElement;
+    section = getComputedStyle(e).backgroundColor;
+  };
+  const withoutSection = e => {
+    if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || (section && e.style.backgroundColor !== section)) return;
+    e.style.removeProperty('background-color');
+    if (!e.getAttribute('style')) e.removeAttribute('style');
+  };
+  for (const type of ['copy', 'cut', 'dragstart']) document.addEventListener(type, rememberSection, true);
+  document.addEventListener('input', event => {
+    if (event.inputType !== 'insertFromDrop' || !selection().rangeCount) return;
+    const range = selection().getRangeAt(0);
+    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
+  }, true);
   // Another picture has other sizes too, and programs would prefer those of the old one.
   const forgetSizes = image => {
     for (const name of ['srcset', 'sizes']) image.removeAttribute(name);
@@ -433,7 +546,8 @@
     selection().collapseToEnd();
   }
   const into = html => editor.step(() => {
-    emptyIfAll(true);
+    emptyIfAll(true) || endWithText();
+    beginBelow();
     insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}">${forPage(html)}</div>` : forPage(html));
     reveal();
   });
@@ -473,10 +587,10 @@
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
-      emptyIfAll(true);
-      const link = /\n/.test(value) ? null : chosenLink();
+      emptyIfAll(true) || endWithText();
+      const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null;
       if (link) writeOver(link, value);
-      else isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
+      else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
     }),
     InsertHTML: into,
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
@@ -491,7 +605,10 @@
           for (const name of rule.style)
             if (!e.style.getPropertyValue(name)) e.style.setProperty(name, rule.style.getPropertyValue(name));
       }
-      for (const e of fragment.content.querySelectorAll('[style]')) withoutInitials(e);
+      for (const e of fragment.content.querySelectorAll('[style]')) {
+        if (isOwn) withoutSection(e);
+        withoutInitials(e);
+      }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
       into(fragment.innerHTML);
     },
@@ -552,6 +669,22 @@
     ShowDetails: on => editor.showDetails(on),
   });
 
+  // A key that came before the page heard keys: what it does there.
+  const keyInputs = {Enter: 'insertParagraph', Backspace: 'deleteContentBackward', Delete: 'deleteContentForward'};
+  const inputCommands = {insertText: 'insertText', insertParagraph: 'insertParagraph', insertLineBreak: 'insertLineBreak',
+    deleteContentBackward: 'delete', deleteContentForward: 'forwardDelete'};
+  const ways = {ArrowLeft: ['backward', 'character'], ArrowRight: ['forward', 'character'], ArrowUp: ['backward', 'line'],
+    ArrowDown: ['forward', 'line'], Home: ['backward', 'lineboundary'], End: ['forward', 'lineboundary']};
+  editor.commands.Key = (key, shiftKey, ctrlKey, text) => {
+    const at = selection().focusNode, target = (at?.nodeType === 1 ? at : at?.parentElement) || document.body;
+    const send = event => target.dispatchEvent(event);
+    if (!send(new KeyboardEvent('keydown', {key: key || text, shiftKey, ctrlKey, bubbles: true, cancelable: true}))) return;
+    if (ways[key]) return selection().modify(shiftKey ? 'extend' : 'move', ...ways[key]);
+    const inputType = text ? 'insertText' : key === 'Enter' && shiftKey ? 'insertLineBreak' : keyInputs[key];
+    if (inputType && send(new InputEvent('beforeinput', {inputType, data: text || null, bubbles: true, cancelable: true})))
+      document.execCommand(inputCommands[inputType], false, text);
+  };
+
   // {found}: forward or backward from the selection, or from the start.
   editor.find = (wanted, fromStart, backward) => {
     take(null);
@@ -576,9 +709,11 @@
     stateChanged();
   });
   document.addEventListener('mousedown', event => {
-    if (event.target.localName === 'img') event.preventDefault(), window.focus(), take(event.target);
+    if (event.target.localName === 'img') event.preventDefault(), window.focus(), take(event.target), drag(event);
     else if (event.target !== overlay && picture) take(null);
   });
+  // One paragraph, as people see it.
+  document.addEventListener('click', event => event.detail > 2 && endWithText());
   document.addEventListener('dblclick', event => tell('dblclick', describe(event.target)));
   let hovered = '';
   document.addEventListener('mouseover', event => {
@@ -591,7 +726,7 @@
   // The program reads the clipboard itself: what comes in has to be cleaned first.
   document.addEventListener('paste', event => { event.preventDefault(); tell('paste', asText); }, true);
   document.addEventListener('keydown', event => {
-    if (event.key === 'F24') return tell('mark'); // it came behind all that was typed
+    if (event.key === 'F24') return tell('mark', event.shiftKey); // it came behind all that was typed
     const key = event.key.toLowerCase();
     asText = event.ctrlKey && event.shiftKey && key === 'v';
     if (event.ctrlKey && key === 'k') event.preventDefault(); // for links; the engine would delete the rest of the line

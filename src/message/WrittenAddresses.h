@@ -1,0 +1,6 @@
+// Addresses of links as people write them.
+#pragma once
+#include <string_view>
+
+/// "www.example.com/shop", which mail programs look for on the reader's own machine; but neither "page.html" nor "/shop".
+bool LacksProtocol(std::string_view address);

@@ -1,0 +1,76 @@
+#include "sending/DeadLinks.h"
+#include "message/WrittenAddresses.h"
+#include "sending/Checklist.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+
+namespace {
+
+constexpr const char *Placeholder = "http://YourUnsubscribeLink", *Secure = "https://";
+
+TAnswer AskToMend(TAsk &ask, const std::string &text, const char *buttons) {
+  return ask.Ask({.text = text,
+                  .caption = Loc("qsDialogCaptionAttention"),
+                  .buttons = Buttons::YesNo,
+                  .picture = Picture::Question,
+                  .buttonCaptions = buttons});
+}
+
+bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
+  const std::vector<std::string> links = LinksWithoutProtocol(session.Campaign.Content);
+  if (links.empty()) return true;
+  std::string list;
+  for (const std::string &link : links) list += (list.empty() ? "" : "|") + std::string("\t") + link;
+  const TAnswer answer =
+      AskToMend(session.Ask, LocFormat("qsLinksWithoutProtocol", list), "YesBut=qsAddProtocol\r\nNoBut=qsCheckMend");
+  if (answer.button == Modal::Yes) {
+    for (const std::string &link : links) session.Campaign.ReplaceEverywhere(link, Secure + link);
+    return true;
+  }
+  if (answer.closed) return false;
+  dialogs.ShowPlace(SendPlace::Html);
+  dialogs.ShowField("a[href=\"" + links[0] + "\"]");
+  return false;
+}
+
+/// Not that of the example campaign, which nobody reads.
+std::string OwnAddress(const TCampaign &campaign) {
+  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
+    if (IsEmail(Trim(address)) && SampleHeaderTexts({.FromMail = address}, false).empty()) return Trim(address);
+  return "";
+}
+
+/// Without an online service there is no page on which people unsubscribe. They can always write to the sender.
+bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
+  const TMessageContent &content = session.Campaign.Content;
+  const auto kind = static_cast<UnsubscribeKind>(session.Campaign.Preferences.Tracking.UnsubscribeKind);
+  const std::string sender = OwnAddress(session.Campaign);
+  const bool leadsNowhere = content.HaveYourUnsubscribeLink(kind) || content.HaveYourUnsubscribeLinkInText();
+  if (content.TrackingActive || !leadsNowhere || sender.empty()) return true;
+  const TAnswer answer = AskToMend(session.Ask, LocFormat("qsUnsubscribeByMail", sender),
+                                   "YesBut=qsUnsubscribeByMailYes\r\nNoBut=qsUnsubscribeByMailNo");
+  if (answer.button == Modal::Yes) {
+    session.Campaign.ReplaceEverywhere(
+        Placeholder, "mailto:" + sender + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20"));
+    return true;
+  }
+  if (answer.closed) return false;
+  dialogs.ShowPlace(SendPlace::Html);
+  dialogs.ShowField("a[href*=YourUnsubscribeLink i]");
+  return false;
+}
+
+} // namespace
+
+std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content) {
+  std::vector<std::string> links;
+  for (const std::string &address : content.ContentLinks())
+    if (LacksProtocol(address)) links.push_back(address);
+  return links;
+}
+
+bool MendDeadLinks(TSession &session, TSendDialogs &dialogs) {
+  return MendProtocols(session, dialogs) && MendUnsubscribing(session, dialogs);
+}
