@@ -59,6 +59,9 @@ TEST_F(TMainFormTest, FirstStartOffersTheSampleCampaignOnce) {
 
 TEST_F(TMainFormTest, TheJobsOfTheStartComeBeforeTheCampaign) {
   TPerson person;
+  person.Then(BeginANewOne); // a first start has no jobs
+  person.Then(Name("Spring"));
+  { const TRunningProgram first({}, true); }
   person.Then([](QWidget &jobs) {
     EXPECT_EQ(jobs.objectName(), "FormLaunchActions");
     EXPECT_TRUE(WaitUntil([&] {
@@ -66,9 +69,8 @@ TEST_F(TMainFormTest, TheJobsOfTheStartComeBeforeTheCampaign) {
       return !jobs.isVisible();
     }));
   });
-  person.Then(TakeTheSample);
   TRunningProgram program({}, true);
-  EXPECT_EQ(program.Title(), "Tovarelle 3: Sample campaign");
+  EXPECT_EQ(program.Title(), "Tovarelle 3: Spring");
 }
 
 TEST_F(TMainFormTest, WhatWasSavedWhenClosingIsThereAtTheNextStart) {

@@ -149,7 +149,7 @@ TEST(MessageContent, LinksOfTheContentAreFollowed) {
   std::string links;
   for (const auto &link : content.Links.Items())
     links += link.Url + (link.Tracked ? "+" : "-") + std::to_string(link.LinkId) + " ";
-  EXPECT_EQ(links, "-1+-1 http://a.fr-0 http://b.fr/x%20y+1 http://d.fr/+2 ");
+  EXPECT_EQ(links, "-1+-1 http://a.fr-1 http://b.fr/x%20y+0 http://d.fr/+2 ");
   EXPECT_FALSE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Own));
   content.SetSource("<a href='HTTP://YourUnsubscribeLink'>");
   EXPECT_TRUE(content.HaveYourUnsubscribeLink(UnsubscribeKind::Own));

@@ -138,7 +138,7 @@ void TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
   ShowModal();
   session_.UploadSites = sites_;
   try {
-    sites_.Save(session_.Folders.ApplicationData());
+    session_.UploadSites.Save(session_.Folders.ApplicationData()); // it knows then what the file holds
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
   }

@@ -114,11 +114,11 @@ TEST_F(DataExport, WorkbooksHoldTexts) {
   TSheetRows rows;
   sheets->Read(sheets->Tables()[0], rows);
   const TDataList read = rows.TakeList("Export").List;
-  ASSERT_EQ(read.GetCount(), 3);
-  EXPECT_EQ(read.Get(0).Getline(), "M_Nom\tM_nom1\tM_Note_x");
-  EXPECT_EQ(read.Get(1).GetField(1), "01234");
-  EXPECT_EQ(read.Get(1).GetField(2), Odd);
-  EXPECT_EQ(read.Get(2).GetField(1), Formula);
+  ASSERT_EQ(read.GetCount(), 2) << "below the names of the columns";
+  EXPECT_EQ(read.getFieldCaption(0), "Nom");
+  EXPECT_EQ(read.Get(0).GetField(1), "01234");
+  EXPECT_EQ(read.Get(0).GetField(2), Odd);
+  EXPECT_EQ(read.Get(1).GetField(1), Formula);
 }
 
 TEST_F(DataExport, TablesOfDbaseAreReadInBothCodePages) {

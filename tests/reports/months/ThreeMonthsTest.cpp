@@ -59,6 +59,8 @@ protected:
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
     services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
     services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
+    services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
+    services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
     for (const char *none : {"~qvupdatedownload", "~S"}) services.Addresses[none] = "";
     services.ApplyCheatsHosts();
     workspace.Program.CheckList = 0;

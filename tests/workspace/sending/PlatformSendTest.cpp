@@ -34,6 +34,8 @@ protected:
     for (const char *key : {"qvservice", "qvserviceNewSession", "qvupdatedownload", "qvserviceUpdate"})
       services.Addresses["~" + std::string(key)] = service.ProgramsUrl() + "/qv/none";
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
+    services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
     services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
     services.ApplyCheatsHosts();
   }
@@ -212,8 +214,7 @@ TEST_F(PlatformSend, ARenamedCampaignKnowsWhomThePlatformReaches) {
   UseRouting(true);
   const std::string other = disk / "CampaignPath/Summer/";
   QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
-    if (DirectoryExists(Folder()) && !TSessionPeople::InDoubt(Folder()).empty())
-      std::filesystem::rename(Folder(), other);
+    if (FileSize(Folder() + CampaignFile::Received) > 0) std::filesystem::rename(Folder(), other);
   });
   Send();
   EXPECT_EQ(campaign().Folder, other) << testing::PrintToString(ask.Asked);

@@ -128,12 +128,12 @@ class World:
         self.identity = {}  # of names
         self.begun, self.beside = {}, {}  # of identities: how many mails had left then, and whose people a copy knows
 
-    def notice(self):
-        """Campaigns that are new: made, copied, or back from the archive."""
+    def notice(self, from_archive=False):
+        """Campaigns that are new: made, copied, or back from the archive in the state of that day."""
         known = names()
         for name in known:
             if name not in self.identity:
-                is_copy = re.fullmatch(r"[A-Z][a-z]+\d+x\d+", name)  # made when two versions had met
+                is_copy = not from_archive and re.fullmatch(r"[A-Z][a-z]+\d+x\d+", name)  # two versions had met
                 self.identity[name] = f"{name}.{len(self.begun)}"
                 own = self.identity[name]
                 others = {self.identity.get(other) for other in known} - {own} if is_copy else set()
@@ -197,6 +197,7 @@ def step(program):
         if archive.stem not in known:  # an older state of a campaign that may be there under another name
             world.identity.pop(archive.stem, None)
         _, questions = program.do(f"restore {archive}")
+        world.notice(from_archive=True)
     elif action in ("send", "plan"):
         _, questions = program.do(f"{action} {chance.randint(1, 2)}")
     elif action == "person":
@@ -242,7 +243,7 @@ for archive in archives.glob("*.tvz"):
         world.identity.pop(archive.stem, None)
         last.do(f"restore {archive}")
 held, reached = set(), set()
-for name in world.notice():
+for name in world.notice(from_archive=True):
     last.do(f"open {campaigns}/{name}/")
     for _ in range(3):
         last.do("send")
