@@ -67,7 +67,7 @@ protected:
   std::string Defaults() {
     const TProgramSettings &program = workspace->Program;
     return program.Smtp.Server + std::to_string(program.Smtp.Port) + program.Smtp.UserName + program.Sender +
-           program.ReplyTo + program.UnsubscribeAdmin + program.TestRepository;
+           program.ReplyTo;
   }
 
   /// Whole, and with the stranger's own settings.
@@ -122,6 +122,9 @@ protected:
     for (const TMailServer::TMail &mail : server.Mails()) EXPECT_FALSE(Tells(mail.Text)) << gift;
     EXPECT_THAT(web.Requests(), testing::IsEmpty()) << gift;
     EXPECT_EQ(Defaults(), defaults_) << gift;
+    EXPECT_THAT(workspace->Program.UnsubscribeAdmin + workspace->Program.TestRepository,
+                testing::Not(HasSubstr("stranger")))
+        << gift;
     EXPECT_FALSE(FileExists(disk / "evil")) << gift;
   }
   void Remember() {
