@@ -13,12 +13,24 @@ std::string_view KeyIn(const TRow &row, int md5) {
   return key.empty() ? row.TabLine() : key; // without an address nobody is known but by all that is written there
 }
 
+/// Both have the same people in the same rows.
+bool HaveSamePeople(const TDataList &one, const TDataList &other) {
+  if (one.GetCount() != other.GetCount()) return false;
+  const int md5 = one.GetFieldByContent(ContentKind::Md5), otherMd5 = other.GetFieldByContent(ContentKind::Md5);
+  for (int i = 0; i < one.GetCount(); ++i)
+    if (KeyIn(one.Get(i), md5) != KeyIn(other.Get(i), otherMd5)) return false;
+  return true;
+}
+
 } // namespace
 
-/// The rows of one list by person. Who stands there several times is known by the order.
+/// The rows of one list by person. Who stands there several times is known by the order. When nobody came or went,
+/// everybody is in the same row of all lists, which saves a long list some seconds.
 class TListJoin::TPeople {
 public:
-  explicit TPeople(const TDataList &list) : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)) {
+  TPeople(const TDataList &list, bool isSameRow)
+      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), isSameRow_(isSameRow) {
+    if (isSameRow) return;
     rows_.reserve(static_cast<size_t>(list.GetCount()));
     times_.reserve(static_cast<size_t>(list.GetCount()));
     for (int i = 0; i < list.GetCount(); ++i) {
@@ -30,6 +42,7 @@ public:
   }
   /// Where this list has the person of the other one's row; -1 when it doesn't.
   int Find(const TPeople &other, int row) const {
+    if (isSameRow_) return row;
     const auto found = rows_.find(KeyIn(other.list_.Get(row), other.md5_));
     const int time = other.times_[static_cast<size_t>(row)];
     if (found == rows_.end() || time >= found->second.count) return -1;
@@ -48,6 +61,7 @@ private:
   };
   const TDataList &list_;
   const int md5_;
+  const bool isSameRow_;
   std::unordered_map<std::string_view, TPlaces> rows_;
   std::unordered_map<std::pair<int, int>, int, THash> others_;
   std::vector<int> times_;
@@ -56,7 +70,8 @@ private:
 TListJoin::TListJoin(const TDataList &before, const TDataList &mine, const TDataList &theirs)
     : before_(before), mine_(mine), theirs_(theirs), ownColumns_(mine.GetfieldCount()) {
   MatchColumns();
-  const TPeople former(before_), own(mine_), others(theirs_);
+  const bool isSameRow = HaveSamePeople(before_, mine_) && HaveSamePeople(before_, theirs_);
+  const TPeople former(before_, isSameRow), own(mine_, isSameRow), others(theirs_, isSameRow);
   Compare(former, own, others);
 }
 

@@ -43,7 +43,9 @@ void TSessionHistory::Begin(const std::string &text, TDateTime now) {
 
 void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std::string> &details, TDateTime now) {
   auto &nodes = history_.Nodes;
-  if (session_ == 0) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
+  // The person may have gone on in a copy meanwhile, whose history is another one.
+  const bool isThere = session_ > 0 && session_ < nodes.size() && nodes[session_].Depth == Session;
+  if (!isThere) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
   if (line.empty()) return;
   std::vector<THistoryNode> added = {{Line, std::string(line)}};
   for (size_t i = 0; i < std::min(details.size(), MostDetails); ++i) added.push_back({Detail, details[i]});

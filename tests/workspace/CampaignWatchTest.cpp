@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "recipients/Recipients.h"
+#include "sending/SessionHistory.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "workspace/Campaigns.h"
@@ -164,4 +165,17 @@ TEST_F(CampaignWatch, AMissingFileIsNoEmptyList) {
   DeleteFile(Folder("Shared") + CampaignFile::Recipients);
   other.Watch.Look();
   EXPECT_EQ(Values(other, "Name"), "Ann|Bob|Cy");
+}
+
+TEST_F(CampaignWatch, WhatASendTellsGoesIntoTheCopyThatIsOpenByThen) {
+  TSessionHistory session(other.Campaign.History, false);
+  session.HistoryWrite("begun");
+  Campaign().Content.SetText("1");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  other.Campaign.Content.SetText("2");
+  ask.Answer(Modal::Yes);
+  ask.AnswerText("Mine");
+  EXPECT_EQ(other.Watch.Look(), Found::Asked);
+  session.HistoryWrite("ended");
+  EXPECT_EQ(other.Campaign.History.Nodes.back().Text, "ended");
 }
