@@ -99,6 +99,7 @@ TEST_F(CampaignImport, AddressesAreNoNamesAndRelativeLinksHaveTheirBase) {
                        {"Header",
                         "From=Anne <a@x.example>\r\nTo=\"<bob@x.example>\" <bob@x.example>\r\nReply-To=<c@x.example>",
                         true}}));
+  ask.AnswerChoice(0);
   ask.AnswerText("Summer");
   ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/Spring.mlg"));
   const THeaderInfos &header = Campaign().Content.HeaderInfos;

@@ -111,7 +111,7 @@ Editor::Editor(QWidget *parent)
   setObjectName("Editor");
   setPage(page_);
   waitingRoom_->setAttribute(Qt::WA_InputMethodEnabled);
-  waitingRoom_->resize(0, 0);
+  waitingRoom_->resize(1, 1);
   if (!focusProxy()) setFocusProxy(waitingRoom_); // until the first page brings its widget
   setAcceptDrops(true);
   connect(page_, &TEditorPage::Told, this, &Editor::Hear);

@@ -116,7 +116,7 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
 }
 
 TEST_F(PublishingWindows, AWebCopyNeedsASiteAndANameOfItsOwn) {
-  workspace.UploadSites.AddSite().NickName = "Shop";
+  for (const char *name : {"Shop", "Workshop"}) workspace.UploadSites.AddSite().NickName = name; // one would be chosen
   TWebCopyInfos first;
   first.Name = "Mine";
   first.FTPNickName = "Shop";
