@@ -159,9 +159,13 @@ void TTrackingReport::BuildChartFrames(ChartKind kind) const {
 
 void TTrackingReport::BuildLinkPie(const TReportPainter &painter) const {
   TPieChart pie{.Title = Loc("qsReportPieTitle"), .Slices = {}};
-  for (size_t i = 0; i < figures_.Links.size(); ++i)
-    if (figures_.Links[i].Kind != LinkKind::Opening)
-      pie.Slices.push_back({figures_.Links[i].Title(), figures_.Counts.Links[i].People});
+  for (size_t i = 0; i < figures_.Links.size(); ++i) {
+    const TMapHitRec &link = figures_.Links[i];
+    const bool isUnnamed = link.Kind == LinkKind::Link && link.Text.empty(); // one that has left the message
+    if (link.Kind != LinkKind::Opening)
+      pie.Slices.push_back(
+          {isUnnamed ? link.Caption + " · " + link.Short : link.Title(), figures_.Counts.Links[i].People});
+  }
   painter.Draw(pie, setup_.OutputPath + "LinkPie");
 }
 

@@ -163,7 +163,7 @@ std::string TMapView::TextOf(const TMapCircle &circle) const {
 bool TMapView::TakesSeveral() const {
   if (options_.Shortcuts.Active && held_ && held_ == options_.Shortcuts[MapAction::SelectSingle]) return false;
   if (options_.Shortcuts.Active && held_ && held_ == options_.Shortcuts[MapAction::SelectMulti]) return true;
-  return options_.MultiSelect && target_ != TargetKind::Town;
+  return options_.MultiSelect;
 }
 
 // The mouse
