@@ -28,11 +28,10 @@ struct CampaignFile {
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
                               *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
-                              *Renewed = "Recipients/Renewed.txt",
-                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
-                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
-                              *TrackingResults = "Tracking/Results.txt", *OwedDeletion = "Tracking/Delivered.txt",
-                              *Captures = "Captures/Captures.ini";
+                              *Renewed = "Recipients/Renewed.txt", *Rules = "Rules.dat", *History = "History.datas",
+                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
+                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
+                              *OwedDeletion = "Tracking/Delivered.txt", *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",
