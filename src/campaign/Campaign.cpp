@@ -106,4 +106,5 @@ void TCampaign::RecipientsSaved() {
   Reached.Saved();
   stored_.Recipients = Recipients;
   stored_.Reached = Reached;
+  stored_.Renewed = Renewed;
 }

@@ -78,11 +78,15 @@ private:
 };
 
 /// The list with all that tells who was reached: one without the other would have people written to twice.
-void PutRecipients(TAskingSave &save, TDataList &list, const TReachedPeople &reached, const TMergedJournal &journal) {
+void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &campaign,
+                   const TMergedJournal &journal) {
   save.Write(CampaignFile::Recipients, [&](TFileSet &files) { PutRecipientList(files, list); });
   save.Write(CampaignFile::Reached, [&](TFileSet &files) {
-    const std::string text = reached.Text(list);
+    const std::string text = campaign.Reached.Text(list);
     text.empty() ? files.Remove(CampaignFile::Reached) : files.Put(CampaignFile::Reached, text);
+  });
+  save.Write(CampaignFile::Renewed, [&](TFileSet &files) {
+    campaign.Renewed.empty() ? files.Remove(CampaignFile::Renewed) : files.Put(CampaignFile::Renewed, campaign.Renewed);
   });
   if (journal.MayBeRemoved())
     save.Write(CampaignFile::Received, [](TFileSet &files) {
@@ -207,6 +211,7 @@ bool TCampaignDocument::LoadRecipients() {
   Recipients.SeTDataSpecificationFormat(3);
   Recipients.LoadFromFile(Folder + CampaignFile::Recipients, {.Force = true});
   if (!Recipients.LastError().empty()) throw ETovarelle(Recipients.LastError());
+  Renewed = ReadFileIfExists(Folder + CampaignFile::Renewed).value_or("");
   const bool otherForm = Recipients.GetSplit() != '\t' && Recipients.GetCount() > 0;
   Recipients.SetSplit('\t');
   return otherForm;
@@ -246,7 +251,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
   });
   const TMergedJournal journal(folder + CampaignFile::Received, Reached.MergedBytes());
-  PutRecipients(save, recipients, Reached, journal);
+  PutRecipients(save, recipients, *this, journal);
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
@@ -284,7 +289,7 @@ bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
   recipients.SetCodePage(CodePage());
   TAskingSave save(Folder, ask);
   const TMergedJournal journal(Folder + CampaignFile::Received, Reached.MergedBytes());
-  PutRecipients(save, recipients, Reached, journal);
+  PutRecipients(save, recipients, *this, journal);
   return save.Commit();
 }
 

@@ -19,6 +19,7 @@ public:
   TMessageContent Content;
   TDataList Recipients;
   TReachedPeople Reached;
+  std::string Renewed; // the text of CampaignFile::Renewed, which goes with the list
   TSendHistory History;
   TSeenFiles Seen; // as Load found them
   /// Conditional contents: their texts belong to the installation, their rules to the campaign.

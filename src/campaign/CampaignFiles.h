@@ -10,6 +10,7 @@
 //   Recipients/Sending.txt                who is about to get the message while a send runs
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Recipients/Tried.txt                  who was tried in vain: they come last in the next send
+//   Recipients/Renewed.txt                whom the database named that renews the list (recipients/RenewedPeople.h)
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
 //   Sessions/                             people of sessions that the routing platform may still stop
@@ -27,10 +28,10 @@ struct CampaignFile {
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
                               *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
-                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
-                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
-                              *TrackingResults = "Tracking/Results.txt", *OwedDeletion = "Tracking/Delivered.txt",
-                              *Captures = "Captures/Captures.ini";
+                              *Renewed = "Recipients/Renewed.txt", *Rules = "Rules.dat", *History = "History.datas",
+                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
+                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
+                              *OwedDeletion = "Tracking/Delivered.txt", *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -8,11 +8,13 @@
 #include "recipients/ListImport.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
+#include "recipients/RenewedPeople.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -35,6 +37,19 @@ std::string TextOfCorrected(const std::vector<std::string> &corrected) {
   std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
   for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
   return corrected.size() > shown ? text + "|..." : text;
+}
+
+/// Whom a database has named: the people from this row on.
+std::string NamedFrom(const TDataList &list, int first) {
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::unordered_set<std::string> before;
+  TRenewedPeople named;
+  for (int i = 0; i < list.GetCount(); ++i) {
+    const std::string key(list.Get(i).GetField(md5));
+    if (i < first) before.insert(key);
+    else if (!key.empty()) named.Add(key, before.contains(key));
+  }
+  return named.Text();
 }
 
 } // namespace
@@ -116,7 +131,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
     TellImport(error.what(), Picture::Error);
     return -1;
   }
-  RememberSource(imported, names, false);
+  RememberSource(imported, names);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -152,6 +167,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   TColumnPairs pairs(List(), source);
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
+  const int before = List().GetCount();
   Append(source, pairs);
   InitEnumsGreetingColumn(List());
   for (TEquivName &name : names) { // the column that it fills
@@ -160,7 +176,7 @@ int TIncomingLists::Complete(TImportedList imported) {
     for (const TColumnPairs::TPair &pair : pairs.Pairs())
       if (pair.Source == from && pair.Target != TColumnPairs::New) name.Modified = List().getFieldCaption(pair.Target);
   }
-  RememberSource(imported, names, true);
+  RememberSource(imported, names, before);
   campaign_.SetDirty(true);
   emit DestFileChanged();
   std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
@@ -169,19 +185,23 @@ int TIncomingLists::Complete(TImportedList imported) {
   return source.GetCount();
 }
 
-/// `names` are those of the source's columns and of the list's.
-void TIncomingLists::RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes) {
+/// `names` are those of the source's columns and of the list's. A list that was added to others came behind them: `before`
+/// is their number. One that isn't renewed leaves the renewal of the others alone.
+void TIncomingLists::RememberSource(const TImportedList &imported, const TEquivNames &names,
+                                    std::optional<int> before) {
   TAutoUpdateListInfos infos = imported.Refresh;
+  const bool isSource = infos.IsPresent() || !before;
   if (infos.IsPresent()) {
     infos.List = FileNameOf(List().GetFileName());
-    infos.Completion = completes;
+    infos.Completion = before.has_value();
     for (const auto &[initial, modified] : names)
       if (!initial.empty() && !modified.empty()) infos.Mapping.push_back({initial, modified});
   }
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
-    settings.AutoUpdate = infos;
+    if (isSource) settings.AutoUpdate = infos;
   });
+  if (isSource) campaign_.Renewed = infos.IsPresent() ? NamedFrom(List(), before.value_or(0)) : "";
 }
 
 void TIncomingLists::Refresh(const TDataList &source) {
@@ -201,6 +221,8 @@ void TIncomingLists::Refresh(const TDataList &source) {
     std::unordered_map<std::string_view, int> people; // by key
     for (int i = 0; i < old.GetCount(); ++i) people.emplace(old.Get(i).GetField(md5), i);
     std::vector<bool> met(static_cast<size_t>(old.GetCount()));
+    const TRenewedPeople before(campaign_.Renewed);
+    TRenewedPeople now;
     renewed.Clear();
     renewed.SetSplit('\t');
     std::string line;
@@ -210,6 +232,8 @@ void TIncomingLists::Refresh(const TDataList &source) {
       const auto found = key.empty() ? people.end() : people.find(key);
       const TRow known = found == people.end() ? TRow() : old.Get(found->second);
       if (known) met[static_cast<size_t>(found->second)] = true;
+      if (!key.empty()) now.Add(key, before.IsKnown() ? before.WasInList(key, bool(known)) : infos.Completion && known);
+      if (before.WasDeleted(key, bool(known))) continue;
       line.clear();
       for (int field = 0; field < old.GetfieldCount(); ++field) {
         const int from = sources[static_cast<size_t>(field)];
@@ -220,8 +244,12 @@ void TIncomingLists::Refresh(const TDataList &source) {
       }
       SetAddress(campaign_.Reached, renewed, renewed.AddLine(line), address, PersonOfRow::Same);
     }
-    for (int i = 0; infos.Completion && i < old.GetCount(); ++i)
-      if (!met[static_cast<size_t>(i)]) renewed.AddLine(old.Get(i).TabLine());
+    for (int i = 0; i < old.GetCount(); ++i) {
+      const std::string key(old.Get(i).GetField(md5));
+      const bool stays = before.IsKnown() && !key.empty() ? !before.CameAlone(key) : infos.Completion;
+      if (!met[static_cast<size_t>(i)] && stays) renewed.AddLine(old.Get(i).TabLine());
+    }
+    campaign_.Renewed = now.Text();
     campaign_.Reached.Restore(renewed);
   });
   static_cast<TCustomDataList &>(List()) = renewed;

@@ -35,7 +35,8 @@ public:
   /// nothing was imported.
   int Complete(TImportedList imported);
   /// The same people again, from the database that `AutoUpdate` of the campaign names. Who is known by address keeps
-  /// what the program knows of them. Asks nothing; throws ETovarelle, and the list stays as it was.
+  /// what the program knows of them; who was deleted here stays away, who came otherwise stays. Asks nothing; throws
+  /// ETovarelle, and the list stays as it was.
   void Refresh(const TDataList &source);
   /// Replaces, too. Asks for the file when none is given.
   int SrcSelectText(const std::string &path = "");
@@ -61,6 +62,6 @@ private:
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
-  void RememberSource(const TImportedList &imported, const TEquivNames &names, bool completes);
+  void RememberSource(const TImportedList &imported, const TEquivNames &names, std::optional<int> before = {});
   bool KeepReached(TDataList &list);
 };

@@ -2,11 +2,13 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "message/MergeFields.h"
+#include "recipients/RenewedPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -188,8 +190,20 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
     else campaign.Reached.Bar(TRow(list, id), state);
   if (clean && !result.ToDelete.empty()) {
     list.SetFlagOfAll(RowFlag::ToDelete, false);
-    for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
+    const int md5 = list.GetFieldByContent(ContentKind::Md5);
+    std::unordered_set<std::string> gone;
+    for (const TRowId id : result.ToDelete) {
+      const TRow row(list, id);
+      row.SetFlag(RowFlag::ToDelete, true);
+      gone.emplace(row.GetField(md5));
+    }
     list.Rows().PackToDelete();
+    if (!campaign.Renewed.empty()) { // a database brings them back when they may be written to again
+      for (const TRow row : list.Rows()) gone.erase(std::string(row.GetField(md5)));
+      TRenewedPeople renewed(campaign.Renewed);
+      for (const std::string &key : gone) renewed.TakeOut(key);
+      campaign.Renewed = renewed.Text();
+    }
   }
   list.EndUpdate();
 }

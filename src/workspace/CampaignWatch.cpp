@@ -127,6 +127,7 @@ std::unique_ptr<TCampaignWatch::TOthers> TCampaignWatch::Read() {
       if (!FileExists(mine.Folder + CampaignFile::Recipients)) { // nobody deletes people that way
         theirs.Recipients = stored.Recipients;
         theirs.Reached = stored.Reached;
+        theirs.Renewed = stored.Renewed;
       }
       others->Parts.emplace(stored, mine, theirs);
       others->List.emplace(stored.Recipients, mine.Recipients, theirs.Recipients);
@@ -156,6 +157,7 @@ void TCampaignWatch::Take(TOthers &others, bool takesDisputed) {
   TCampaign &campaign = w_.Campaign;
   const bool hasOtherColumns = others.List->TakeInto(campaign.Recipients, takesDisputed);
   campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, others.Campaign.Reached);
+  if (others.Campaign.Renewed != campaign.Stored().Renewed) campaign.Renewed = others.Campaign.Renewed;
   const unsigned news = others.Parts->News(takesDisputed);
   if (news & (JoinedPart::Message | JoinedPart::Rules)) TakeMessage(others, news);
   if (news & (JoinedPart::Settings | JoinedPart::Message)) // whether links are followed stands among the settings

@@ -400,7 +400,10 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   return MakeCopy(document, source, folder, [&] {
     document.Load(source);
     if (list) document.Recipients = *list;
-    if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
+    if (people == CopiedPeople::Nobody) {
+      document.Recipients.Clear(); // its columns stay, which the message uses
+      document.Renewed.clear();
+    }
     ForcePath(folder);
     for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
       if (DirectoryExists(source + part)) CopyTree(source + part, folder);

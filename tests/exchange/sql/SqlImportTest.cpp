@@ -9,11 +9,13 @@
 #include "exchange/sql/SqlExport.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
+#include "recipients/ListImport.h"
 #include "recipients/Placeholders.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <set>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -137,6 +139,41 @@ TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
   server->Run("DROP TABLE shop.people");
   EXPECT_FALSE(imports.UpdateRecipients());
   EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
+}
+
+TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
+  server->Run("CREATE TABLE shop.members (email VARCHAR(40))");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  for (const bool adds : {false, true}) {
+    SCOPED_TRACE(adds ? "added to others" : "in the place of others");
+    server->Run("DELETE FROM shop.members");
+    server->Run("INSERT INTO shop.members VALUES ('a@x.example'),('b@x.example'),('c@x.example'),('own@x.example')");
+    session.Campaign.SetDirty(false);
+    Open("Email\r\nown@x.example\r\n");
+    std::optional<TImportedList> list = imports.Import(Choice("SELECT email FROM members", true));
+    ASSERT_TRUE(list);
+    ASSERT_EQ(adds ? recipients.Complete(std::move(*list)) : recipients.ReplaceWith(std::move(*list)), 4);
+    const auto remove = [&](const char *address) {
+      for (const TRow row : session.Campaign.Recipients.Rows())
+        row.SetFlag(RowFlag::ToDelete, row.GetField(0) == address);
+      session.Campaign.Recipients.Rows().PackToDelete();
+    };
+    remove("a@x.example"); // who asked for it by phone
+    ASSERT_TRUE(session.Campaign.Save(session.Campaign.Folder, session.Person));
+    TCampaignDocument reopened;
+    reopened.Load(session.Campaign.Folder);
+    session.Campaign.Open(std::move(reopened), false);
+    ASSERT_EQ(recipients.Complete(RecipientsTextImport("Email\r\nfriend@x.example\r\n", "")), 1);
+    server->Run("DELETE FROM shop.members WHERE email IN ('b@x.example','own@x.example')");
+    server->Run("INSERT INTO shop.members VALUES ('new@x.example')");
+    for (int time = 0; time < 2; ++time) EXPECT_TRUE(imports.UpdateRecipients());
+    const std::vector<std::string> people = Values("Email");
+    std::set<std::string> expected = {"c@x.example", "new@x.example", "friend@x.example"};
+    if (adds) expected.insert("own@x.example"); // he was there before
+    EXPECT_EQ(std::set(people.begin(), people.end()), expected);
+  }
 }
 
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
