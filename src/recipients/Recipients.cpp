@@ -276,23 +276,21 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
            : isListed(AddressLists.IsInBounceList) ? SentState::Bounced
                                                    : SentState::Sent;
   };
-  const bool wasDirty = campaign_.IsDirty();
+  const TEdited before = Edited();
   try {
     if (!campaign_.Reached.EmailsDbMerge(List(), campaign_.Folder, ofRun, stateOf)) return true;
   } catch (const EFileError &error) {
     ask_.Tell(error.what(), Picture::Error);
     return false;
   }
-  return SaveList(wasDirty);
+  return SaveList(before);
 }
 
-bool TRecipients::FreePeople(std::span<const std::string> addresses) {
-  return SaveList(campaign_.IsDirty(), addresses);
-}
+bool TRecipients::FreePeople(std::span<const std::string> addresses) { return SaveList(Edited(), addresses); }
 
 /// With all that tells who was reached, and nothing else of the campaign. A list that somebody else has saved meanwhile
 /// stays his, and gets the flags.
-bool TRecipients::SaveList(bool wasDirty, std::span<const std::string> freed) {
+bool TRecipients::SaveList(TEdited before, std::span<const std::string> freed) {
   if (campaign_.Place() && campaign_.Place()->IsGone()) return false;
   const std::string file = campaign_.Folder + CampaignFile::Recipients;
   for (;;) {
@@ -320,7 +318,8 @@ bool TRecipients::SaveList(bool wasDirty, std::span<const std::string> freed) {
     }
     if (theirs) campaign_.Reached.Saved();
     else campaign_.RecipientsSaved();
-    if (!wasDirty) campaign_.SetDirty(false);
+    if (!before.List) List().SetDirtyQev(false); // the flags are on the disk
+    if (!before.Campaign) campaign_.SetDirty(false);
     return true;
   }
 }

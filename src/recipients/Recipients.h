@@ -74,7 +74,11 @@ signals:
   void MarkedWanted();
 
 private:
-  bool SaveList(bool wasDirty, std::span<const std::string> freed = {});
+  struct TEdited {
+    bool Campaign, List;
+  };
+  TEdited Edited() const { return {campaign_.IsDirty(), List().IsDirty()}; }
+  bool SaveList(TEdited before, std::span<const std::string> freed = {});
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;

@@ -94,6 +94,7 @@ TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
   const size_t asked = ask.Asked.size();
   EXPECT_EQ(Send(), "OK");
   EXPECT_EQ(ask.Asked.size(), asked) << testing::PrintToString(ask.Asked);
+  EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything here";
   EXPECT_THAT(Stored(CampaignFile::Text), HasSubstr("Corrected"));
   EXPECT_THAT(Stored(CampaignFile::Recipients), HasSubstr("Corrected name"));
   EXPECT_THAT(Stored(CampaignFile::History), HasSubstr("100 messages sent"));
