@@ -28,7 +28,7 @@ PAGE = """<!DOCTYPE html>
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style type="text/css">
 @media only screen and (max-width: 620px) {{
-  .page {{ width: 100% !important; }}
+  img {{ max-width: 100% !important; height: auto !important; }}
   .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
   .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
   .gap {{ display: block !important; width: 100% !important; height: 16px !important; }}
@@ -40,9 +40,12 @@ PAGE = """<!DOCTYPE html>
 <body bgcolor="{back}" style="margin:0;padding:0;background-color:{back};">
 <table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{back}">
 <tr><td align="center" style="padding:{around};">
-<table role="presentation" class="page" width="600" cellpadding="0" cellspacing="0" border="0" bgcolor="{paper}" style="width:600px;background-color:{paper};{frame}">
+<!--[if mso]><table role="presentation" width="600" align="center" cellpadding="0" cellspacing="0" border="0"><tr><td><![endif]-->
+<div style="max-width:600px;margin:0 auto;">
+<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" bgcolor="{paper}" style="background-color:{paper};{frame}">
 {rows}</table>
-{footer}</td></tr>
+{footer}</div>
+<!--[if mso]></td></tr></table><![endif]--></td></tr>
 </table>
 </body>
 </html>
@@ -52,6 +55,10 @@ PAGE = """<!DOCTYPE html>
 class Page:
     def __init__(self, root, texts, language):
         self.root, self.texts, self.language = root, texts, language
+
+    def own(self):
+        """What people type beside the texts that are there looks like them."""
+        return f"font-family:{FONTS[self.theme('font', 'sans')]};font-size:16px;line-height:25px;color:{self.theme('text')};"
 
     def words(self, text):
         """Plain text with the places "{key}" filled; those may hold <b>, and "|" for a line break."""
@@ -102,9 +109,10 @@ class Page:
     def draw_button(self, element):
         back, colour = element.get("back", self.theme("accent")), element.get("colour", "#ffffff")
         radius = element.get("radius", self.theme("radius", "6"))
+        place = ' align="center"' if element.get("align") == "center" else ""  # beside "left" the text that follows would float
         pad = element.get("pad", "14px 28px")  # Outlook heeds the one on the cell only
         edge = f"border:2px solid {element.get('edge')};" if element.get("edge") else ""
-        return (f'<table role="presentation" cellpadding="0" cellspacing="0" border="0" align="{element.get("align", "left")}" style="margin:{element.get("above", 8)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 8)}px;">'
+        return (f'<table role="presentation" cellpadding="0" cellspacing="0" border="0"{place} style="margin:{element.get("above", 8)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 8)}px;">'
                 f'<tr><td align="center" bgcolor="{back}" style="background-color:{back};border-radius:{radius}px;{edge}mso-padding-alt:{pad};"><a href="{SITE}{element.get("to", "")}" '
                 f'style="display:inline-block;padding:{pad};font-family:{self.font(element, "font")};font-size:{element.get("size", 16)}px;line-height:20px;font-weight:bold;color:{colour};text-decoration:none;">'
                 f'{self.words(element.text)}</a></td></tr></table>\n')
@@ -117,8 +125,9 @@ class Page:
         if element.get("align") == "center":
             style += "margin:0 auto;"
         klass = "" if fixed else ' class="wide"'
+        style += f"font-family:{self.font(element, 'font')};font-size:14px;line-height:20px;color:{self.theme('muted')};"  # of the description
         picture = f'<img{klass} src="Files/{element.get("file")}.png" width="{width}" alt="" border="0" style="{style}">'
-        return f'<div style="padding-bottom:{element.get("below", 0)}px;font-size:0;line-height:0;">{picture}</div>\n'
+        return f'<div style="margin:0 0 {element.get("below", 0)}px;font-size:0;line-height:0;">{picture}</div>\n'
 
     def draw_line(self, element):
         return (f'<table role="presentation" width="{element.get("width", "100%")}" align="{element.get("align", "left")}" cellpadding="0" cellspacing="0" border="0" style="margin:{element.get("above", 0)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 20)}px;"><tr>'
@@ -140,7 +149,9 @@ class Page:
             cells.append(f'<td{kept} width="{column.get("width")}" valign="{column.get("valign", "top")}" align="{column.get("align", "left")}"{back} style="{style}">\n{self.inside(column)}</td>')
         folds = "" if element.get("fixed") else ' class="gap"'
         between = f'<td{folds} width="{gap}" style="width:{gap}px;font-size:0;line-height:0;">&nbsp;</td>\n' if gap > 0 else ""
-        return (f'<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>\n'
+        mirrored = ' dir="rtl"' if element.get("mirrored") else ""
+        cells = [cell.replace("<td", '<td dir="ltr"', 1) if mirrored else cell for cell in cells]
+        return (f'<table role="presentation"{mirrored} width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>\n'
                 + between.join(cell + "\n" for cell in cells) + "</tr></table>\n")
 
     def draw_box(self, element):
@@ -153,13 +164,13 @@ class Page:
     def draw_row(self, element):
         pad, back = element.get("pad", "32px 40px"), element.get("back")
         colour = f' bgcolor="{back}"' if back else ""
-        style = f"padding:{pad};" + (f"background-color:{back};" if back else "")
+        style = f"padding:{pad};{self.own()}" + (f"background-color:{back};" if back else "")
         klass = "" if pad == "0" else ' class="side"'
         return f'<tr><td{klass} align="{element.get("align", "left")}"{colour} style="{style}">\n{self.inside(element)}</td></tr>\n'
 
     def footer(self):
         muted, font = self.theme("under", self.theme("muted")), FONTS[self.theme("font", "sans")]
-        return ('<table role="presentation" class="page" width="600" cellpadding="0" cellspacing="0" border="0" style="width:600px;"><tr>'
+        return ('<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0"><tr>'
                 f'<td class="side" align="center" style="padding:24px 40px;font-family:{font};font-size:13px;line-height:20px;color:{muted};">'
                 f'{self.words("{address}")}<br>{self.words("{why}")}<br><a href="{UNSUBSCRIBE}" style="color:{muted};">{self.words("{unsubscribe}")}</a></td></tr></table>\n')
 

@@ -30,7 +30,7 @@ int Ending(std::string_view name) {
 
 /// Elements that end where this one begins, and those beyond which that isn't looked for.
 bool Ends(std::string_view opened, std::string_view begins) {
-  if (opened == "p")
+  if (opened == "p" && begins != "br")
     return Ending(begins) > 0 || begins == "table" || begins == "ul" || begins == "ol" || begins == "hr";
   if (opened == "li") return begins == "li";
   if (opened == "dt" || opened == "dd") return begins == "dt" || begins == "dd";

@@ -48,7 +48,8 @@ std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pict
 } // namespace
 
 std::string PictureTag(const std::string &address) {
-  return address.empty() ? "" : "<img src=\"" + address + "\" alt=\"\" border=\"0\">";
+  return address.empty() ? ""
+                         : "<img src=\"" + address + "\" alt=\"\" border=\"0\" style=\"max-width:100%;height:auto;\">";
 }
 
 void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &pictures, bool isOwn) {
