@@ -40,7 +40,7 @@ struct CampaignFolder {
 };
 
 /// Finishes an interrupted save, drops what it left behind and gives the files their names. False when the
-/// folder is no campaign: it has no "Html/Content.html".
+/// folder is no campaign: it has no "Html/Content.html". Throws ETovarelle when something in it leads out of it.
 bool PrepareCampaignFolder(const std::string &folder);
 void NormaliseNames(const std::string &folder);
 /// The folders of a new campaign.

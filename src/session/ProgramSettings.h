@@ -1,5 +1,5 @@
 // What the program remembers for a person on this machine from one run to the next: the last campaign, the window's
-// place, and the settings that a new campaign starts with, which are those of the campaign that was open last.
+// place, and the settings that a new campaign starts with (see ChosenSettings.h).
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include "message/SmtpSetup.h"

@@ -1,5 +1,5 @@
-// Folders with all they hold, lists of files, and temporary names. Links are never followed out of a folder:
-// deleting removes the link, copying copies the file it leads to.
+// Folders with all they hold, lists of files, and temporary names. Links are never followed out of a folder: deleting
+// removes the link, and copying copies only files that belong to the folder (OwnFiles.h).
 #pragma once
 #include <cstdint>
 #include <string>

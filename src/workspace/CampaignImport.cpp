@@ -135,7 +135,8 @@ TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, c
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles"};
+                           .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
+                           .defaultButton = Modal::No};
   return w_.Ask.Ask(question).button == Modal::Yes ? named : TNamed();
 }
 
