@@ -60,8 +60,8 @@ void TListsOfRun::Wait() {
 std::shared_ptr<const TRowlists> TListsOfRun::Now() {
   if (!read_) return lists_;
   const std::chrono::nanoseconds now = TimeSinceStart();
-  if (reading_) Take();
-  else if (now >= begun_ + interval_) Begin();
+  if (reading_) Take(); // it may have ended long ago
+  if (!reading_ && now >= begun_ + interval_) Begin();
   if (reading_ && now > known_ + 2 * interval_) Wait();
   return lists_;
 }

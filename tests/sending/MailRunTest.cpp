@@ -211,6 +211,21 @@ TEST_F(MailRun, WhoSaysNoDuringARunIsLeftOut) {
   EXPECT_GT(readings, 4);
 }
 
+TEST_F(MailRun, AfterAStandstillNobodyGoesByOldLists) {
+  std::atomic<bool> hasSaidNo = false;
+  const auto read = [&] {
+    auto lists = std::make_shared<TRowlists>();
+    if (hasSaidNo) lists->AddEntry("a0@x.example");
+    return lists;
+  };
+  TListsOfRun lists(read, 20ms);
+  std::this_thread::sleep_for(30ms);
+  EXPECT_FALSE(lists.Now()->IsInBlackList("a0@x.example"));
+  std::this_thread::sleep_for(100ms); // meanwhile they were read once more
+  hasSaidNo = true;
+  EXPECT_TRUE(lists.Now()->IsInBlackList("a0@x.example"));
+}
+
 TEST_F(MailRun, TheMakersCopyLeavesOnlyWhereItHasAnAddress) {
   TMailPlan plan = Plan(2);
   plan.Notice = {"count@maker.example", "somebody@maker.example"};
