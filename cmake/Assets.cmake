@@ -11,9 +11,17 @@ foreach(folder tests benchmarks)
   file(CREATE_LINK ../bin/assets ${CMAKE_BINARY_DIR}/${folder}/assets SYMBOLIC)
 endforeach()
 
-# Program, libraries and assets stay together in one folder; bin/ gets a link to the program.
+# Program, libraries and assets stay together in one folder; bin/ gets a link to each command.
 set(PROGRAM_DESTINATION lib/tovarelle)
 set(CMAKE_INSTALL_RPATH "$ORIGIN")
+function(InstallCommand name)
+  install(TARGETS ${name} RUNTIME DESTINATION ${PROGRAM_DESTINATION})
+  install(CODE "
+    set(link \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin/${name}\")
+    get_filename_component(folder \"\${link}\" DIRECTORY)
+    file(MAKE_DIRECTORY \"\${folder}\")
+    file(CREATE_LINK ../${PROGRAM_DESTINATION}/${name} \"\${link}\" SYMBOLIC)")
+endfunction()
 install(DIRECTORY ${CMAKE_BINARY_DIR}/bin/assets DESTINATION ${PROGRAM_DESTINATION} REGEX "assets/Services.ini$" EXCLUDE)
 install(CODE "execute_process(COMMAND \"${Python3_EXECUTABLE}\" \"${CMAKE_SOURCE_DIR}/cmake/copy_services.py\"
   \"${CMAKE_SOURCE_DIR}/assets/Services.ini\"

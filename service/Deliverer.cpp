@@ -112,12 +112,13 @@ bool TDeliverer::SendNext(int64_t &behind) {
   behind = session->Number;
   if (const auto retry = retries_.find(session->Id); retry != retries_.end() && retry->second > now) return true;
   retries_[session->Id] = now + retrySeconds_; // unless it ends well
-  if (Deliver(*session) == Outcome::Later) {
+  const Outcome outcome = Deliver(*session);
+  if (outcome == Outcome::Later) {
     retries_[session->Id] = std::time(nullptr) + retrySeconds_;
     return true;
   }
   retries_.erase(session->Id);
-  store_.End(session->Id);
+  outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
 }
@@ -131,7 +132,10 @@ void TDeliverer::DeleteForgotten(int64_t now) {
 
 TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   const TSessionFiles files(data_, session.Id);
-  if (!FileExists(files.Message())) return Outcome::Done; // delivered before an older database was put back
+  if (!FileExists(files.Message()) || !FileExists(files.Recipients())) {
+    fmt::print(stderr, "Session {}: its message is lost\n", session.Id);
+    return Outcome::Broken;
+  }
   const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
   std::string_view lines = recipients.Pieces().front();
   const auto next = [&lines] {

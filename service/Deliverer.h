@@ -25,7 +25,7 @@ public:
   void Wake();
 
 private:
-  enum class Outcome { Done, Later };
+  enum class Outcome { Done, Later, Broken };
   void Run();
   bool SendNext(int64_t &behind);
   /// Uploads hold people's addresses.

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr size_t longestField = 4096, mostIds = 10;
-constexpr int cancelledByUser = 5; // among the reasons of a stopped session
+constexpr int cancelledByUser = 5, interrupted = 8; // among the reasons of a session that isn't sent
 
 void SetText(httplib::Response &response, const std::string &text) {
   response.set_content(text, "text/plain; charset=utf-8");
@@ -38,10 +38,16 @@ struct TUploadFile {
 
 /// As the program reads it; see routing/RoutingRecords.h there.
 std::string SectionOf(const TSessionRow &session, const std::vector<std::string> &doubts) {
-  enum { Waiting = -1, Sending = 1, Stopped = 2, Scheduled = 3 };
-  const bool waits = session.Stage == SessionStage::Confirmed, isStopped = session.Stage == SessionStage::Stopped;
+  enum { Waiting = -1, Held = 0, Sending = 1, Stopped = 2, Scheduled = 3 };
+  const bool waits = session.Stage == SessionStage::Confirmed, isAsking = session.Stage == SessionStage::Asking;
+  const bool isBroken = session.Stage == SessionStage::Broken;
+  const bool isStopped = session.Stage == SessionStage::Stopped || isBroken;
   const bool hasEnded = isStopped || session.Stage == SessionStage::Done;
-  const int state = isStopped ? Stopped : !waits ? Sending : session.Start > std::time(nullptr) ? Scheduled : Waiting;
+  const int state = isStopped                            ? Stopped
+                    : isAsking                           ? Held
+                    : !waits                             ? Sending
+                    : session.Start > std::time(nullptr) ? Scheduled
+                                                         : Waiting;
   const int64_t done = session.Delivered + session.Bounced, time = std::max(session.Created, session.Start);
   // Whoever unsubscribed meanwhile was neither.
   const int64_t percent = session.Stage == SessionStage::Done ? 100
@@ -51,8 +57,8 @@ std::string SectionOf(const TSessionRow &session, const std::vector<std::string>
       fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nutc={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id,
                   state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
                   session.Recipients, session.Bounced, percent);
-  if (waits) text += "authid=" + session.AuthId + "\r\n";
-  if (isStopped) text += fmt::format("reason={}\r\n", cancelledByUser);
+  if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
+  if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
   if (!doubts.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(doubts, " "));
   return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
 }
@@ -161,7 +167,7 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     const std::optional<TSessionRow> session = store_.Find(id);
     return session ? session->Stage : SessionStage::Announced;
   };
-  if (stage() == SessionStage::Confirmed || stage() == SessionStage::Sending)
+  if (stage() == SessionStage::Confirmed || stage() == SessionStage::Sending || stage() == SessionStage::Asking)
     TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
   // Asked again: whoever begins meanwhile looks into the file once more.
   SetText(response, id + (stage() == SessionStage::Confirmed ? " : Session Pending" : " : Session Not Pending"));
@@ -206,9 +212,24 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
     response.status = 404;
     return show(pages_.NoLink(visitor));
   }
-  if (request.method == "POST" && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
+  const std::string action = "?id=" + id + "&authid=" + authId, answer = request.get_param_value("answer");
+  if (session->Stage == SessionStage::Asking) {
+    if (request.method != "POST" || answer.empty())
+      return show(pages_.AskToSend(visitor, action, session->Recipients - session->Delivered - session->Bounced));
+    return show(pages_.Answered(visitor, AnswerAfterRestore(id, answer == "send")));
+  }
+  // An answer that comes twice cancels nothing.
+  if (request.method == "POST" && answer.empty() && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
   const SessionStage stage = store_.Find(id)->Stage;
-  if (stage == SessionStage::Confirmed)
-    return show(pages_.AskToCancel(visitor, "?id=" + id + "&authid=" + authId, session->Recipients));
+  if (stage == SessionStage::Confirmed) return show(pages_.AskToCancel(visitor, action, session->Recipients));
   show(pages_.Cancelled(visitor, stage == SessionStage::Stopped));
+}
+
+/// What holds then: somebody else may have answered first.
+bool TPlatformRoutes::AnswerAfterRestore(const std::string &id, bool leaves) {
+  if (store_.Answer(id, leaves, std::time(nullptr))) {
+    if (!leaves) TSessionFiles(settings_.Data, id).Delete();
+    else if (deliverer_) deliverer_->Wake();
+  }
+  return store_.Find(id)->Stage != SessionStage::Broken;
 }

@@ -12,7 +12,8 @@
 //   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+"
 //   /qv/date            the clock by which "ScheduledSend" is understood
 //   /cancelCampaign2    a page that asks, then cancels a session that hasn't begun to leave. It is for browsers, so it is
-//                       open to everybody who knows the session's "authid", which can't be guessed.
+//                       open to everybody who knows the session's "authid", which can't be guessed. Of a session that
+//                       waits since a restore it asks whether it leaves.
 #pragma once
 #include "service/Deliverer.h"
 #include "service/RecipientPages.h"
@@ -36,6 +37,7 @@ private:
   void LeaveOut(const httplib::Request &request, httplib::Response &response);
   void Numbers(const httplib::Request &request, httplib::Response &response);
   void Cancel(const httplib::Request &request, httplib::Response &response);
+  bool AnswerAfterRestore(const std::string &id, bool leaves);
 
   TSessionStore &store_;
   const TServiceSettings &settings_;

@@ -109,3 +109,17 @@ std::string TRecipientPages::Cancelled(const TPageVisitor &visitor, bool inTime)
   return Page(visitor, inTime ? "qsWebPage_Cancelled" : "qsWebPage_TooLate",
               texts_.Html(visitor.Language, inTime ? "qsWebPage_CancelledText" : "qsWebPage_TooLateText"));
 }
+
+std::string TRecipientPages::AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const {
+  const auto button = [&](std::string_view answer, std::string_view caption) {
+    return Button(fmt::format("{}&answer={}", action, answer), true, texts_.Html(visitor.Language, caption));
+  };
+  return Page(visitor, "qsWebPage_Restored",
+              texts_.Html(visitor.Language, "qsWebPage_RestoredText", std::to_string(recipients)),
+              button("end", "qsWebPage_RestoredEnd") + button("send", "qsWebPage_RestoredSend"));
+}
+
+std::string TRecipientPages::Answered(const TPageVisitor &visitor, bool leaves) const {
+  return Page(visitor, leaves ? "qsWebPage_RestoredSent" : "qsWebPage_RestoredEnded",
+              texts_.Html(visitor.Language, leaves ? "qsWebPage_RestoredSentText" : "qsWebPage_RestoredEndedText"));
+}

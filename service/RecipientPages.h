@@ -39,6 +39,10 @@ public:
 
   // For the company's own people: a campaign that is to leave later
   std::string AskToCancel(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;
+  /// Whether it leaves after a restore, though so many people may have it already. Posts `action` with "&answer=send" or
+  /// "&answer=end".
+  std::string AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;
+  std::string Answered(const TPageVisitor &visitor, bool leaves) const;
   /// `inTime`: it worked.
   std::string Cancelled(const TPageVisitor &visitor, bool inTime) const;
 

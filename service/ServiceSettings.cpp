@@ -52,11 +52,22 @@ void ReadMailServer(const TIni &ini, TServiceSettings &settings) {
   settings.MailRetrySeconds = static_cast<int>(ini.ReadInteger("Mail", "RetrySeconds", 900));
 }
 
+TIni Open(const std::string &path) {
+  if (!FileExists(path)) throw EFileError(path, ENOENT);
+  return TIni::FromFile(path);
+}
+
+std::string DataFolder(const TIni &ini) {
+  const std::string data = ini.ReadString("Service", "Data");
+  return data.empty() ? ServiceSecretFolder(TFolders(TSettings(SettingsFile())).ApplicationData()) : AddEndSlash(data);
+}
+
 } // namespace
 
+std::string TServiceSettings::DataOf(const std::string &path) { return DataFolder(Open(path)); }
+
 TServiceSettings TServiceSettings::FromFile(const std::string &path) {
-  if (!FileExists(path)) throw EFileError(path, ENOENT);
-  const TIni ini = TIni::FromFile(path);
+  const TIni ini = Open(path);
   const std::string programs = ini.ReadString("Service", "Programs", "127.0.0.1:8750");
   const std::string recipients = ini.ReadString("Service", "Recipients", "127.0.0.1:8751");
   TServiceSettings settings;
@@ -70,9 +81,7 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   settings.Account = ini.Values("Account");
   settings.SendingServers = ParseTokens(ini.ReadString("Domain", "SendingServers"), ", ;");
   settings.DkimKeys = ParseTokens(ini.ReadString("Domain", "DkimKeys"), ", ;");
-  const std::string data = ini.ReadString("Service", "Data");
-  settings.Data =
-      data.empty() ? ServiceSecretFolder(TFolders(TSettings(SettingsFile())).ApplicationData()) : AddEndSlash(data);
+  settings.Data = DataFolder(ini);
   settings.Places = ini.ReadString("Service", "Places");
   settings.Proxies = ParseFields(ini.ReadString("Service", "Proxy"), ",");
   ReadMailServer(ini, settings);

@@ -24,4 +24,6 @@ struct TServiceSettings {
 
   /// Throws ETovarelle when an address can't be read.
   static TServiceSettings FromFile(const std::string &path);
+  /// Data alone: commands need no more, and nothing in there yet.
+  static std::string DataOf(const std::string &path);
 };

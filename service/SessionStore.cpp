@@ -85,6 +85,33 @@ bool TSessionStore::Refuse(std::string_view id) {
   return refused;
 }
 
+void TSessionStore::AskForOpen(int64_t now) {
+  const std::lock_guard lock(mutex_);
+  // The program may have confirmed an upload since the backup.
+  database_.Prepare("UPDATE sessions SET stage = 7 WHERE stage IN (1, 3) OR (stage = 2 AND start <= ?)").Run(now);
+}
+
+bool TSessionStore::Answer(std::string_view id, bool leaves, int64_t now) {
+  if (!leaves) return Change(id, SessionStage::Asking, SessionStage::Broken);
+  const std::lock_guard lock(mutex_);
+  // Who is put off gets his tries from now on.
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = iif(start > ?1, 2, 3), start = max(start, ?1) "
+                                        "WHERE id = ?2 AND stage = 7 RETURNING number");
+  const bool changed = change.Run(now, id);
+  while (changed && change.Next()) {
+  }
+  return changed;
+}
+
+std::vector<TSessionRow> TSessionStore::Open() {
+  const std::lock_guard lock(mutex_);
+  TStatement rows =
+      database_.Prepare(fmt::format("SELECT {} FROM sessions WHERE stage IN (1, 2, 3, 7) ORDER BY number", columns));
+  std::vector<TSessionRow> sessions;
+  for (bool row = rows.Run(); row; row = rows.Next()) sessions.push_back(ReadSession(rows));
+  return sessions;
+}
+
 std::vector<std::string> TSessionStore::Forgotten(int64_t since) {
   const std::lock_guard lock(mutex_);
   TStatement rows = database_.Prepare("SELECT id FROM sessions WHERE stage = 1 AND created < ?");

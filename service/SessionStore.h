@@ -18,7 +18,9 @@ enum class SessionStage : int64_t {
   Sending = 3,
   Done = 4,
   Stopped = 5, // before anything has left
-  Refused = 6  // nobody will ever get it, whatever still arrives
+  Refused = 6, // nobody will ever get it, whatever still arrives
+  Asking = 7,  // since a restore: it may have left meanwhile, so its owner says whether it leaves
+  Broken = 8   // has ended, and nobody knows who got it
 };
 
 struct TSessionRow {
@@ -45,6 +47,14 @@ public:
   bool Refuse(std::string_view id);
   bool Stop(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Stopped); }
 
+  // After a restore
+  /// Whatever may have left before `now` waits for an answer; what was planned for later stays so.
+  void AskForOpen(int64_t now);
+  /// `leaves`: whoever isn't known to have it gets it now. Else nobody does any more. False when it was answered.
+  bool Answer(std::string_view id, bool leaves, int64_t now);
+  /// All that aren't over, but for those that were only announced.
+  std::vector<TSessionRow> Open();
+
   /// Uploads that nobody has confirmed since then.
   std::vector<std::string> Forgotten(int64_t since);
 
@@ -65,6 +75,11 @@ public:
   /// Also of a session of which nothing could leave.
   void End(std::string_view id) {
     if (!Change(id, SessionStage::Sending, SessionStage::Done)) Change(id, SessionStage::Confirmed, SessionStage::Done);
+  }
+  /// Its message is lost.
+  void Break(std::string_view id) {
+    if (!Change(id, SessionStage::Sending, SessionStage::Broken))
+      Change(id, SessionStage::Confirmed, SessionStage::Broken);
   }
 
 private:

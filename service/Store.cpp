@@ -5,14 +5,9 @@
 #include "service/OwnUnsubscriptions.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
-#include <cstring>
 #include <ctime>
-#include <fcntl.h>
 #include <fmt/format.h>
-#include <sys/file.h>
-#include <unistd.h>
 
 namespace {
 
@@ -23,15 +18,6 @@ constexpr const char *settings = R"(
   PRAGMA synchronous = FULL;
   PRAGMA journal_size_limit = 33554432;
 )";
-
-int LockFolder(const std::string &folder) {
-  const int handle = open((folder + "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  if (handle >= 0 && flock(handle, LOCK_EX | LOCK_NB) == 0) return handle;
-  const int error = errno;
-  if (handle >= 0) close(handle);
-  if (error == EWOULDBLOCK) throw ETovarelle("Another service works in " + folder);
-  throw EFileError(folder + "lock", error);
-}
 
 /// "202412311805" in UTC
 std::string HitTime(int64_t seconds) {
@@ -53,7 +39,7 @@ std::string LineOfHit(TStatement &hits) {
 
 TStore::TStore(const std::string &folder) {
   ForcePath(folder);
-  lock_ = LockFolder(folder);
+  lock_ = std::make_unique<TDataFolderLock>(folder);
   database_ = std::make_unique<TDatabase>(folder + "Service.db");
   database_->Execute(settings);
   Migrate(*database_);
@@ -65,7 +51,6 @@ TStore::~TStore() {
   writer_.request_stop();
   writer_.join();
   database_.reset();
-  close(lock_);
 }
 
 void TStore::LoadCampaigns() {

@@ -6,6 +6,7 @@
 // Results are handed out as deliveries. A delivery is the hits up to one moment; it stays as it is until it is
 // deleted, so that one whose answer got lost is fetched again without a loss or a double.
 #pragma once
+#include "service/DataFolder.h"
 #include "shared/Database.h"
 #include <array>
 #include <condition_variable>
@@ -108,7 +109,7 @@ private:
   bool WriteHits(const std::vector<TTimedHit> &hits);
   void TryAgainLater(const std::vector<TTimedHit> &hits, const std::stop_token &stop);
 
-  int lock_ = -1;
+  std::unique_ptr<TDataFolderLock> lock_; // goes last
   mutable std::shared_mutex campaignsMutex_;
   std::unordered_map<std::string, TCampaign, THash, std::equal_to<>> campaigns_;
 

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "service/DataFolder.h"
 #include "service/WebServer.h"
 #include "shared/Emails.h"
 #include "shared/ServiceSecret.h"
@@ -36,6 +37,7 @@ void TTemplateLogins::Add(const std::string &address, const std::string &passwor
   const std::string salt = NewSecretName();
   ForcePath(FolderOf(file_));
   WritePrivateFile(file_, lines + address + "\t" + salt + "\t" + HashOf(password, salt) + "\n");
+  GiveToService(FolderOf(file_), file_);
 }
 
 bool TTemplateLogins::Accepts(const std::string &address, const std::string &password) {

@@ -1,10 +1,14 @@
 // The online service: TovarelleService [--settings FILE] [--test-faults]
 //                     TovarelleService [--settings FILE] --add-template-login ADDRESS
+//                     TovarelleService [--settings FILE] --backup FILE
+//                     TovarelleService [--settings FILE] --restore FILE
 //
-// The second form reads a password from its input and ends.
+// All but the first form are commands that end. The second reads a password from its input; a backup is made while the
+// service runs, and restored while it doesn't.
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
+#include "service/Backup.h"
 #include "service/FileRoutes.h"
 #include "service/PlatformRoutes.h"
 #include "service/ProgramRoutes.h"
@@ -14,12 +18,14 @@
 #include "service/TemplateRoutes.h"
 #include "service/previews/MailPrograms.h"
 #include "service/previews/PreviewRoutes.h"
+#include "shared/Dates.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
 #include <csignal>
 #include <fmt/format.h>
 #include <iostream>
+#include <map>
 #include <optional>
 #include <sys/stat.h>
 #include <termios.h>
@@ -104,10 +110,30 @@ std::string ReadPassword() {
   return password;
 }
 
-int AddTemplateLogin(const std::string &settingsFile, const std::string &address) {
-  TTemplateLogins(TServiceSettings::FromFile(settingsFile).Data).Add(address, ReadPassword());
+void AddTemplateLogin(const std::string &data, const std::string &address) {
+  TTemplateLogins(data).Add(address, ReadPassword());
   fmt::print("{} can use the templates\n", address);
-  return 0;
+}
+
+void MakeBackup(const std::string &data, const std::string &file) {
+  BackUp(data, file);
+  fmt::print("Saved to {}\n", file);
+}
+
+void RestoreBackup(const std::string &data, const std::string &file) {
+  const auto list = [](std::string_view title, const std::vector<TSessionRow> &sessions) {
+    if (sessions.empty()) return;
+    fmt::print("{}\n", title);
+    for (const TSessionRow &session : sessions)
+      fmt::print("  {}, {} recipients, {}\n", session.Id, session.Recipients,
+                 FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))));
+  };
+  const TRestoredService restored = Restore(data, file);
+  fmt::print("Restored to {}\n", data);
+  if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
+  list("These campaigns may have left since the backup. They wait for an answer in the program that sent them:",
+       restored.Asking);
+  list("These leave at their time, also those that were canceled since the backup:", restored.Planned);
 }
 
 } // namespace
@@ -122,15 +148,22 @@ int main(int argc, char **argv) {
   std::signal(SIGPIPE, SIG_IGN);
   umask(077); // what the service keeps is nobody else's business
 
-  std::string settings, newLogin;
+  using TCommand = void (*)(const std::string &data, const std::string &argument);
+  const std::map<std::string, TCommand> commands = {
+      {"--add-template-login", AddTemplateLogin}, {"--backup", MakeBackup}, {"--restore", RestoreBackup}};
+  std::string settings, argumentOfCommand;
+  TCommand command = nullptr;
   bool testFaults = false;
   for (int i = 1; i < argc; ++i) {
     const std::string argument = argv[i];
     if (argument == "--settings" && i + 1 < argc) settings = argv[++i];
-    else if (argument == "--add-template-login" && i + 1 < argc) newLogin = argv[++i];
-    else if (argument == "--test-faults") testFaults = true;
+    else if (const auto found = commands.find(argument); found != commands.end() && i + 1 < argc && !command) {
+      command = found->second;
+      argumentOfCommand = argv[++i];
+    } else if (argument == "--test-faults") testFaults = true;
     else {
-      fmt::print(stderr, "TovarelleService [--settings FILE] [--add-template-login ADDRESS]\n");
+      fmt::print(stderr, "TovarelleService [--settings FILE] "
+                         "[--add-template-login ADDRESS | --backup FILE | --restore FILE]\n");
       return 2;
     }
   }
@@ -138,7 +171,9 @@ int main(int argc, char **argv) {
   LoadLanguage();
   try {
     if (settings.empty()) settings = AssetsFolder() + "Service.ini";
-    return newLogin.empty() ? Run(settings, testFaults) : AddTemplateLogin(settings, newLogin);
+    if (!command) return Run(settings, testFaults);
+    command(TServiceSettings::DataOf(settings), argumentOfCommand);
+    return 0;
   } catch (const std::exception &error) {
     fmt::print(stderr, "{}\n", error.what());
     return 1;

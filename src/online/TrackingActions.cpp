@@ -40,6 +40,11 @@ TTrackingAnswer EndHttpPost(TSession &, THttpAnswer &result) {
 
 } // namespace
 
+std::string ServiceFailure(const TTrackingAnswer &answer) {
+  constexpr int wrongKey = 403;
+  return Loc(answer.LastStatus == wrongKey ? "qsServiceSecretUnknown" : "qsTrackingAccessError");
+}
+
 TCredentials TTrackingActions::ProxyLogin() const {
   return TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
 }
@@ -136,9 +141,9 @@ void TTrackingActions::ChangeLinksAddress(const std::string &address) {
                            [this](const TTrackingAnswer &answer) {
                              if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
                                return void(linksAddress_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}));
-                             session_.Ask.Tell(Loc(answer.LastStatus == 409   ? "qsLinksAddressFixed"
-                                                   : answer.LastStatus == 400 ? "qsLinksAddressWrong"
-                                                                              : "qsTrackingAccessError"),
+                             session_.Ask.Tell(answer.LastStatus == 409   ? Loc("qsLinksAddressFixed")
+                                               : answer.LastStatus == 400 ? Loc("qsLinksAddressWrong")
+                                                                          : ServiceFailure(answer),
                                                Picture::Error);
                            });
 }

@@ -33,6 +33,9 @@ struct TTrackingAnswer {
   TAccountAnswer Account = {};                  // of an exchange for a preview, which the session doesn't take over
 };
 
+/// Why the online service gave nothing: it doesn't answer, or not to this computer.
+std::string ServiceFailure(const TTrackingAnswer &answer);
+
 struct TTestUrlInfos {
   std::string Url = {};   // empty: the server of the results
   bool ToService = false; // an address of the online service, which answers only who knows its secret

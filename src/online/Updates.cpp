@@ -53,6 +53,10 @@ std::string PrivateFolder(const std::string &applicationData) {
 
 void Download(TJob &job, const TUpdate &update, const std::string &applicationData, TRequestHttpParams request,
               TDownloadedUpdate &result) {
+  if (update.Url.empty()) {
+    result.Error = LocFormat("qsUpdateNoFile", update.Version);
+    return;
+  }
   request.FileName = PrivateFolder(applicationData) + GetFileName(UrlToFilename(update.Url));
   request.SetAddress(ParseURL(update.Url));
   request.Timeout = DownloadTimeout;

@@ -14,7 +14,7 @@ namespace {
 
 constexpr int refreshInterval = 60'000, soon = 50, second = 1000; // milliseconds
 constexpr size_t mostIds = 10;                                    // in one question
-constexpr int cancelledByUser = 5;                                // among the reasons
+constexpr int cancelledByUser = 5, interrupted = 8;               // among the reasons
 
 int64_t NumberOf(std::string_view id) { return converttoint(id.substr(std::min(id.find('-') + 1, id.size()))); }
 
@@ -35,6 +35,10 @@ std::string DateIn(const TIni &answer, const std::string &id) {
 }
 
 } // namespace
+
+bool TRoutingSession::IsInterrupted() const {
+  return (State == RoutingState::Stopped || State == RoutingState::Moderated) && Reason == interrupted;
+}
 
 std::string TRoutingSession::CancelUrl() const {
   if (AuthId.empty() || Server.empty()) return "";
@@ -85,6 +89,12 @@ const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
 bool TRoutingSessions::IsModerated() const {
   return std::any_of(items_.begin(), items_.end(),
                      [](const TRoutingSession &item) { return item.State == RoutingState::Moderated; });
+}
+
+bool TRoutingSessions::WaitsForAnswer() const {
+  return std::ranges::any_of(items_, [](const TRoutingSession &item) {
+    return item.State == RoutingState::Moderated && item.IsInterrupted();
+  });
 }
 
 int TRoutingSessions::UnreachedPeople() const {
@@ -220,6 +230,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   if (Follow(session) && EqualNoCase(answer.ReadString(id, "finished"), "true")) {
     if (const std::vector<std::string> people = StringToList(answer.ReadString(id, "indoubt"), ' '); !people.empty())
       WriteHistory(id, LocFormat("qsDoubtfulResult", static_cast<int>(people.size())), people);
+    if (session.IsInterrupted())
+      WriteHistory(id, LocFormat("qsSessionInterrupted", InterfaceDateTime(TDateTime::Now())));
     const TFinishedRoutingID missing;
     records_.AddFinished({.Id = id,
                           .Date = session.Date,
@@ -244,7 +256,8 @@ bool TRoutingSessions::Follow(const TRoutingSession &session) {
   if (people.AreInDoubt()) Confirm(people);
   if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return true;
   if (people.Exist()) {
-    if (session.State == RoutingState::Stopped) {
+    // Who may have got it isn't free for another send.
+    if (session.State == RoutingState::Stopped && !session.IsInterrupted()) {
       const std::vector<std::string> addresses = people.Read();
       if (!Free(addresses)) return false;
       Stopped(session, addresses);

@@ -36,7 +36,10 @@ struct TRoutingSession {
   std::string Server;            // address of the server that knows it, ending with "/"
   TDateTime SendDate, EmitDate;  // of a scheduled one, when this campaign knows them
 
-  /// The page that cancels it, for the browser; empty when it can't be.
+  /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether
+  /// it leaves all the same.
+  bool IsInterrupted() const;
+  /// The page that cancels it or takes that answer, for the browser; empty when there is none.
   std::string CancelUrl() const;
   /// Of a scheduled one: how much of its waiting time has passed, and what is left ("1 h 05 min"). Empty for others.
   int PercentWaited(TDateTime now = TDateTime::Now()) const;
@@ -51,8 +54,9 @@ public:
   /// Newest first. Sessions that no server has told of yet aren't among them.
   const std::vector<TRoutingSession> &Items() const { return items_; }
   const TRoutingSession *Find(std::string_view id) const;
-  /// Somebody of the platform looks at a session: no other may begin.
+  /// Somebody of the platform looks at a session, or it waits for an answer: no other may begin.
   bool IsModerated() const;
+  bool WaitsForAnswer() const;
 
   /// Somebody sees the sessions, or a page that depends on them.
   void SetShown(bool shown);

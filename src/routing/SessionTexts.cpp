@@ -53,6 +53,8 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
   case RoutingState::Waiting: return {.State = Loc("qsKDW_08"), .Percent = {}};
   case RoutingState::Moderated:
     if (cancel.empty()) return {.State = Loc("qsKDW_14"), .Percent = {}, .IsFault = true};
+    if (session.IsInterrupted())
+      return {.State = Loc("qsKDW_25"), .Percent = {}, .Link = cancel, .LinkText = Loc("qsKDW_26"), .IsFault = true};
     return {.State = Loc(session.SendDate ? "qsKDW_09_bis" : "qsKDW_09"),
             .Percent = {},
             .Link = cancel,
@@ -62,6 +64,7 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
     if (*session.Percent >= 100) return {.State = Loc("qsRoutingAllSent"), .Percent = {}};
     return {.State = LocFormat("qsKDW_11", *session.Percent), .Percent = session.Percent};
   case RoutingState::Stopped: {
+    if (session.IsInterrupted()) return {.State = Loc("qsKDW_24"), .Percent = {}, .IsFault = true};
     const int reason = session.Reason.value_or(otherReason);
     const std::string page = LocUrl("qsKDW_21");
     return {.State = RejectionText(reason, causes, allCauses),

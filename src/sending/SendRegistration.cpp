@@ -182,7 +182,7 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   if (answer.Result != TrackingResult::Done) {
     // Who neither follows nor routes the campaign needs no service.
     if (!IsTracked() && !IsRouted()) return End(true);
-    return End(false, Loc("qsTrackingAccessError"));
+    return End(false, ServiceFailure(answer));
   }
   if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
     return End(false);
@@ -266,7 +266,7 @@ void TSendRegistration::ServerCampaignSessionCreate() {
 }
 
 void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
-  if (answer.Result != TrackingResult::Done) return End(false, Loc("qsTrackingAccessError"));
+  if (answer.Result != TrackingResult::Done) return End(false, ServiceFailure(answer));
   if (!MaySendTracked(false) || !MaySendRouted() || !MayUseAnalytics()) return;
   const TAccountAnswer &account = session_.Account;
   if (!IsTracked() || !account.CanTrack) return End(true);

@@ -63,6 +63,12 @@ TEST(Updates, OnlyThePublishedFileIsKept) {
     EXPECT_EQ(bad.Error, Loc("qsUpdateDamaged"));
     EXPECT_FALSE(FileExists(good.File)) << "what can't be trusted is gone";
   }
+
+  std::string error;
+  const TJobHandle job = DownloadUpdate(session, {.Version = "9", .Url = {}, .Sha256 = {}},
+                                        {.OnEnd = [&](const TDownloadedUpdate &ended) { error = ended.Error; }});
+  EXPECT_TRUE(WaitUntil([&] { return !error.empty(); }));
+  EXPECT_EQ(error, LocFormat("qsUpdateNoFile", "9")) << "only the version was published";
 }
 
 TEST(AccountTexts, TellWhatIsLeft) {

@@ -8,6 +8,7 @@
 #include "shared/Urls.h"
 #include "support/TestFolders.h"
 #include <cstdlib>
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using namespace testing;
@@ -70,10 +71,25 @@ TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
   TServicePeer service;
   const std::string campaign = CreateCampaign(service);
   Open(service.RecipientsUrl() + HitPath(campaign, -1, 1));
+  const std::string secret = service.Secret();
   const TTemporaryFolder backup;
-  const std::string commands = Replace(ReadmeExample("sh"), "/var/lib/tovarelle/", service.Data());
-  EXPECT_EQ(Shell(Replace(commands, "/var/backups/tovarelle/", backup.Path())), 0);
-  EXPECT_EQ(ReadFile(backup / "secret"), service.Secret() + "\n");
-  TStore restored(backup.Path());
+  const auto runExample = [&](const char *language) {
+    std::string commands = ReadmeExample(language);
+    const std::pair<std::string, std::string> places[] = {
+        {"runuser -u tovarelle -- TovarelleService", ProgramFolderOfBuild() + "TovarelleService"},
+        {"/etc/tovarelle/", std::filesystem::path(service.Data() + "..").lexically_normal().string()},
+        {"/var/backups/tovarelle/", backup.Path()}};
+    for (const auto &[written, here] : places) {
+      EXPECT_THAT(commands, HasSubstr(written));
+      commands = Replace(commands, written, here);
+    }
+    return Shell(commands);
+  };
+  ASSERT_EQ(runExample("sh"), 0);
+  service.Kill();
+  std::filesystem::remove_all(service.Data());
+  ASSERT_EQ(runExample("bash"), 0);
+  EXPECT_EQ(service.Secret(), secret);
+  TStore restored(service.Data());
   EXPECT_EQ(restored.PrepareDelivery(campaign).Count, 1);
 }

@@ -11,8 +11,12 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/MailServer.h"
+#include "support/TestFolders.h"
+#include <atomic>
+#include <filesystem>
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -236,4 +240,86 @@ TEST_F(Platform, OnlyWhoKnowsTheSecretAddressCancelsAndIsAskedFirst) {
   EXPECT_EQ(Numbers(id).ReadString(id, "state"), "2");
   EXPECT_EQ(Confirm(id), "Upload Refused");
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + id)) << "its addresses are gone";
+}
+
+TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
+  const auto reached = [&](const std::string &name) { // each session has a person of its own
+    return std::ranges::count(mails.Reached(), name + "@x.example");
+  };
+  std::atomic<bool> isBusy = true;
+  mails.OnRecipient = [&](const std::string &address) {
+    return isBusy && address == "late@x.example" ? "451 later" : "";
+  };
+  const auto send = [&](const std::vector<std::string> &names, TDateTime start = {}) {
+    std::string list = "Email\tName\r\n";
+    for (const std::string &name : names) list += name + "@x.example\t" + name + "\r\n";
+    const std::string id = Announce();
+    EXPECT_EQ(Submit(id, Archive("Hello", list), start, static_cast<int>(names.size())), 200);
+    return id;
+  };
+  const auto eventually = [](const std::function<bool()> &isSo) {
+    for (int i = 0; i < 600 && !isSo(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return isSo();
+  };
+  const TDateTime soon = IncSecond(TDateTime::Now(), 8), later = IncSecond(TDateTime::Now(), 25);
+  const std::string finished = send({"finished"}), running = send({"early", "late"}), between = send({"between"}, soon),
+                    planned = send({"planned"}, later), unconfirmed = send({"unconfirmed"}, later);
+  for (const std::string &id : {finished, running, between, planned}) Confirm(id);
+  ASSERT_TRUE(Ends(finished));
+  ASSERT_TRUE(eventually([&] { return reached("early") == 1; }));
+
+  const std::string backup = folder / "service.zip",
+                    settings = std::filesystem::path(service.Data() + "..").lexically_normal().string() + "Service.ini";
+  const auto run = [&](const std::string &command) {
+    return std::system((ProgramFolderOfBuild() + "TovarelleService --settings " + settings + command).c_str());
+  };
+  WriteFile(backup, "an older one, open to everybody");
+  std::filesystem::permissions(backup, std::filesystem::perms(0644));
+  WriteFile(service.Data() + "mail-password", "geheim");
+  ASSERT_EQ(run(" --backup " + backup), 0);
+  EXPECT_EQ(std::filesystem::status(backup).permissions(), std::filesystem::perms(0600));
+  EXPECT_NE(run(" --restore " + backup + " 2> /dev/null"), 0) << "a service runs there";
+  const std::string secret = service.Secret();
+
+  ASSERT_TRUE(eventually([&] { return reached("between") == 1; }));
+  service.Kill();
+  std::filesystem::remove_all(service.Data());
+  isBusy = false;
+  ASSERT_EQ(run(" --restore " + backup), 0);
+  ASSERT_LT(TDateTime::Now(), later) << "this machine is too slow for this test";
+  service.Start();
+  EXPECT_EQ(service.Secret(), secret);
+  EXPECT_EQ(ReadFile(service.Data() + "mail-password"), "geheim");
+  EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "3");
+  ASSERT_TRUE(Ends(planned) || Ends(planned)) << "it leaves at its time";
+  EXPECT_GE(TDateTime::Now(), later);
+  for (const std::string &id : {running, between, unconfirmed}) {
+    EXPECT_EQ(Numbers(id).ReadString(id, "state"), "0") << "waits for its owner";
+    EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
+  }
+  for (const char *once : {"finished", "early", "between", "planned"}) EXPECT_EQ(reached(once), 1) << once;
+  EXPECT_EQ(reached("late") + reached("unconfirmed"), 0);
+
+  const auto answer = [&](const std::string &id, const std::string &leaves) {
+    const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
+    EXPECT_THAT(Ask(service, page),
+                AllOf(HasSubstr("have this message: <b>1</b>"), HasSubstr("&amp;answer=" + leaves)));
+    return Ask(service, page + "&answer=" + leaves, "x");
+  };
+  EXPECT_THAT(answer(running, "send"), HasSubstr("is being sent"));
+  EXPECT_THAT(answer(between, "end"), HasSubstr("Nobody else"));
+  EXPECT_TRUE(Ends(running));
+  EXPECT_TRUE(Ends(between));
+  EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
+  for (const char *once : {"early", "late", "between"}) EXPECT_EQ(reached(once), 1) << once;
+}
+
+TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people), IncSecond(TDateTime::Now(), 2)), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  std::filesystem::remove_all(service.Data() + "Sessions/" + id);
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(Numbers(id).ReadString(id, "state"), "2");
+  EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
 }

@@ -139,7 +139,8 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isAnotherMessage = workspace_.Campaign.Preferences.Tracking.ReachedBefore > 0;
   page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && (isAllSent || isAnotherMessage));
   const auto label = [&]() -> std::string {
-    if (isModerated) return Loc("qsSendModerated");
+    if (isModerated)
+      return Loc(workspace_.RoutingSessions.WaitsForAnswer() ? "qsSendWaitsForAnswer" : "qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
     if (people == 0) return Loc("qsSendNobody");
     if (isAllSent) {

@@ -9,7 +9,10 @@
 #include <QJsonDocument>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QSslCertificate>
+#include <QSslError>
 #include <QTimer>
+#include <QWebEngineCertificateError>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
@@ -45,6 +48,13 @@ protected:
 private:
   std::function<void(const QUrl &)> found_;
 };
+
+/// The engine believes in public authorities alone. Every other request of the program believes in those of this machine
+/// too, and a company may have added its own.
+bool IsKnownHere(const QWebEngineCertificateError &error) {
+  return error.type() == QWebEngineCertificateError::CertificateAuthorityInvalid && error.isOverridable() &&
+         QSslCertificate::verify(error.certificateChain(), error.url().host()).isEmpty();
+}
 
 QByteArray CallAsJson(const TIEExternalAutoObject &external, const QByteArray &call, bool asking) {
   return QJsonDocument(external.Run(QJsonDocument::fromJson(call).object(), asking)).toJson(QJsonDocument::Compact);
@@ -86,6 +96,9 @@ TBrowserPage::TBrowserPage(PageKind kind, QObject *parent)
   settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);
   settings()->setAttribute(QWebEngineSettings::FocusOnNavigationEnabled, false);
   if (kind == PageKind::Program) setBackgroundColor(Colors().window);
+  connect(this, &QWebEnginePage::certificateError, this, [](QWebEngineCertificateError error) {
+    IsKnownHere(error) ? error.acceptCertificate() : error.rejectCertificate();
+  });
 }
 
 void TBrowserPage::SetExternal(std::shared_ptr<TIEExternalAutoObject> external) {

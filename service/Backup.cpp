@@ -1,0 +1,162 @@
+#include "service/Backup.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "service/DataFolder.h"
+#include "service/Migrations.h"
+#include "service/SessionFiles.h"
+#include "shared/Archive.h"
+#include "shared/Dates.h"
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <ctime>
+#include <filesystem>
+#include <limits>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view database = "Service.db", sessions = "Sessions";
+constexpr std::string_view workFolder = "Backup", restoredFolder = "Restored", setAsidePrefix = "Before ";
+
+/// What isn't taken as it lies there, or not at all.
+bool IsLeftOut(const std::string &name) {
+  static constexpr std::array madeAnew = {std::string_view("lock"),
+                                          std::string_view("places.open"),
+                                          std::string_view("Previews"),
+                                          workFolder,
+                                          restoredFolder,
+                                          sessions};
+  return std::ranges::find(madeAnew, name) != madeAnew.end() || name.starts_with(database) ||
+         name.starts_with(setAsidePrefix) || IsSaveLeftover(name);
+}
+
+/// A folder for the time of a command. What a killed one has left goes first.
+class TWorkFolder {
+public:
+  explicit TWorkFolder(std::string path) : path_(std::move(path)) {
+    fs::remove_all(path_);
+    ForcePath(path_);
+  }
+  ~TWorkFolder() {
+    std::error_code ignored;
+    fs::remove_all(path_, ignored);
+  }
+  TWorkFolder(const TWorkFolder &) = delete;
+  TWorkFolder &operator=(const TWorkFolder &) = delete;
+  const std::string &Path() const { return path_; }
+
+private:
+  const std::string path_;
+};
+
+/// Sessions lose their files when they end. A link keeps them for us, and takes no room.
+void Keep(const std::string &from, const std::string &to) {
+  std::error_code error;
+  fs::create_hard_link(from, to, error);
+  if (error && FileExists(from)) fs::copy_file(from, to);
+}
+
+/// False when a session has ended since the database was copied: the copy doesn't know it yet.
+bool TakeSessions(const std::string &data, const std::string &work) {
+  bool areWhole = true;
+  for (const TSessionRow &session : TSessionStore(work).Open()) {
+    const TSessionFiles files(data, session.Id), kept(work, session.Id);
+    ForcePath(FolderOf(kept.Message()));
+    for (const auto name : {&TSessionFiles::Message, &TSessionFiles::Recipients, &TSessionFiles::LeftOut})
+      Keep((files.*name)(), (kept.*name)());
+    std::error_code missing; // the record changes in place: it is copied
+    fs::copy_file(files.Record(), kept.Record(), missing);
+    areWhole = areWhole && FileExists(kept.Message()) && FileExists(kept.Recipients());
+  }
+  return areWhole;
+}
+
+/// Database and sessions that fit together.
+void TakeRunning(const std::string &data, const std::string &work) {
+  constexpr int mostTries = 5; // a session that lost its message long ago is never whole
+  for (int tries = 1;; ++tries) {
+    fs::remove_all(work);
+    ForcePath(work);
+    TDatabase(data + std::string(database)).Prepare("VACUUM INTO ?").Run(work + std::string(database));
+    if (TakeSessions(data, work) || tries == mostTries) return;
+  }
+}
+
+bool IsBelow(const std::string &path, const std::string &folder) {
+  return (fs::weakly_canonical(path).string() + "/").starts_with(AddEndSlash(fs::weakly_canonical(folder).string()));
+}
+
+/// Nothing is deleted: who restores by mistake has lost nothing.
+std::string SetAside(const std::string &data) {
+  const std::string aside =
+      data + std::string(setAsidePrefix) + FormatDateTime("yyyy-mm-dd hh.nn.ss", TDateTime::Now()) + "/";
+  bool hasData = false;
+  std::vector<fs::path> present;
+  for (const auto &entry : fs::directory_iterator(data)) present.push_back(entry.path());
+  for (const fs::path &path : present) {
+    const std::string name = path.filename().string();
+    if (name == "lock" || name == restoredFolder || name.starts_with(setAsidePrefix)) continue;
+    if (!std::exchange(hasData, true)) ForcePath(aside);
+    fs::rename(path, aside + name);
+  }
+  if (!hasData) return "";
+  GiveToService(data, aside);
+  return aside;
+}
+
+} // namespace
+
+void BackUp(const std::string &data, const std::string &file) {
+  if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
+  const std::string target = fs::absolute(file).string();
+  if (IsBelow(target, data))
+    throw ETovarelle("A backup beside the data would be lost with them: choose another folder");
+  const std::string work = data + std::string(workFolder) + "/";
+  ForcePath(work);
+  const TDataFolderLock lock(work); // one backup at a time
+  GiveToService(data, work);
+  const TWorkFolder running(work + "Running/");
+  TakeRunning(data, running.Path());
+  std::vector<TArchiveEntry> entries = ArchiveEntriesOf(running.Path());
+  for (TArchiveEntry &entry : ArchiveEntriesOf(data))
+    if (!IsLeftOut(entry.name.substr(0, entry.name.find('/'))) && !IsSaveLeftover(entry.name))
+      entries.push_back(std::move(entry));
+  ForcePath(FolderOf(target));
+  DeleteFile(target + ".new"); // the old one may be open to others
+  CompressStreams(target + ".new", entries);
+  fs::permissions(target + ".new", fs::perms::owner_read | fs::perms::owner_write);
+  fs::rename(target + ".new", target);
+  SyncFolder(FolderOf(target));
+}
+
+TRestoredService Restore(const std::string &data, const std::string &file) {
+  ForcePath(data);
+  const TDataFolderLock lock(data);
+  const TWorkFolder fresh(data + std::string(restoredFolder) + "/");
+  ExtractArchive(file, fresh.Path(),
+                 {.maxBytes = std::numeric_limits<int64_t>::max(), .maxFiles = std::numeric_limits<int64_t>::max()});
+  const std::string restored = fresh.Path() + std::string(database);
+  if (!FileExists(restored)) throw ETovarelle(file + " is no backup of a service");
+  TRestoredService result;
+  {
+    TDatabase older(restored);
+    Migrate(older);
+  }
+  {
+    TSessionStore store(fresh.Path());
+    store.AskForOpen(std::time(nullptr));
+    for (TSessionRow &session : store.Open())
+      (session.Stage == SessionStage::Asking ? result.Asking : result.Planned).push_back(std::move(session));
+  }
+  GiveToService(data, fresh.Path());
+  GiveToService(data, data + "lock");
+  result.SetAside = SetAside(data);
+  std::vector<fs::path> names;
+  for (const auto &entry : fs::directory_iterator(fresh.Path())) names.push_back(entry.path().filename());
+  for (const fs::path &name : names) fs::rename(fs::path(fresh.Path()) / name, fs::path(data) / name);
+  SyncFolder(data);
+  return result;
+}

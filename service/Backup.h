@@ -1,0 +1,19 @@
+// All that a service needs to go on elsewhere, in one archive that only its owner can read: its folder of data, but for
+// what it makes anew.
+//
+// A backup is older than the service that was lost. Who got a message since then isn't in it, so sessions that may have
+// left meanwhile wait for an answer (see SessionStore.h), and nobody is written to twice unasked.
+#pragma once
+#include "service/SessionStore.h"
+#include <string>
+#include <vector>
+
+/// While the service runs. Replaces the file when the new one is whole. Throws ETovarelle.
+void BackUp(const std::string &data, const std::string &file);
+
+struct TRestoredService {
+  std::vector<TSessionRow> Asking, Planned;
+  std::string SetAside; // the folder that holds what was there before; empty: nothing was
+};
+/// While no service runs there. Throws ETovarelle; the data are then as they were.
+TRestoredService Restore(const std::string &data, const std::string &file);

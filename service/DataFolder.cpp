@@ -1,0 +1,31 @@
+#include "service/DataFolder.h"
+#include "base/Errors.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <filesystem>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+TDataFolderLock::TDataFolderLock(const std::string &folder)
+    : handle_(open((folder + "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
+  if (handle_ >= 0 && flock(handle_, LOCK_EX | LOCK_NB) == 0) return;
+  const int error = errno;
+  if (handle_ >= 0) close(handle_);
+  if (error == EWOULDBLOCK) throw ETovarelle("Another service works in " + folder);
+  throw EFileError(folder + "lock", error);
+}
+
+TDataFolderLock::~TDataFolderLock() { close(handle_); }
+
+void GiveToService(const std::string &data, const std::string &path) {
+  if (geteuid() != 0) return;
+  struct stat owner {};
+  if (stat(data.c_str(), &owner) != 0) throw EFileError(data, errno);
+  const auto give = [&](const std::string &name) {
+    if (lchown(name.c_str(), owner.st_uid, owner.st_gid) != 0) throw EFileError(name, errno);
+  };
+  give(path);
+  if (!std::filesystem::is_directory(path)) return;
+  for (const auto &entry : std::filesystem::recursive_directory_iterator(path)) give(entry.path().string());
+}

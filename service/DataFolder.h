@@ -1,0 +1,19 @@
+// The folder in which a service keeps its data. One service works in it at a time, and all that lies there belongs to its
+// user: what root writes there by a command is given to the folder's owner, or the service couldn't read it.
+#pragma once
+#include <string>
+
+class TDataFolderLock {
+public:
+  /// Throws ETovarelle when another service works in the folder.
+  explicit TDataFolderLock(const std::string &folder);
+  ~TDataFolderLock();
+  TDataFolderLock(const TDataFolderLock &) = delete;
+  TDataFolderLock &operator=(const TDataFolderLock &) = delete;
+
+private:
+  int handle_ = -1;
+};
+
+/// `path`, with all below it when it is a folder, gets the owner of the data folder. Does nothing for anybody but root.
+void GiveToService(const std::string &data, const std::string &path);
