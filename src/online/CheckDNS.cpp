@@ -85,6 +85,7 @@ void TCheckDNSEvents::TwsEndJob(const TAnswer &answer) {
 
 void TCheckDNSEvents::Invite() {
   if (last_.IsGood() || IsHeaderShown() || invitedFor_ == domain_) return;
+  if (!MayInvite()) return Clock->Start(2s, [this] { Invite(); });
   invitedFor_ = domain_;
   const std::optional<int> button = session_.Questions.Ask(
       NoMore::SenderDomain, {.text = Loc("qsCheckDNSNotOnHeaderFields"),

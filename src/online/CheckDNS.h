@@ -22,6 +22,9 @@ public:
   /// The person sees the warning by itself, and isn't invited.
   std::function<bool()> IsHeaderShown = [] { return false; };
 
+  /// No other dialog is open: the invitation would take what is typed there. It waits.
+  std::function<bool()> MayInvite = [] { return true; };
+
   /// The sender's address is another one, or comes into view.
   void CheckDNS_ErrorGest(const std::string &address);
   /// What is missing, in words. It opens a dialog: to be called from posted code.

@@ -84,11 +84,18 @@ TJobHandle TTrackingActions::TellOffline(TOnEnd onEnd) {
 
 TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOnEnd onEnd) {
   if (!internet_.CanReach(Loc("~qvservice"))) return TellOffline(std::move(onEnd));
+  const auto tell = [&session = session_, before = session_.Account.AccountType, changed = OnAccountChanged,
+                     onEnd = std::move(onEnd)](const TTrackingAnswer &answer) {
+    if (onEnd) onEnd(answer);
+    if (changed && session.Account.AccountType != before) changed();
+  };
   return ::CheckRegister(
       session_.Jobs,
       {.Infos = infos, .TimeOut = session_.Options.TimeOut_Com, .Proxy = ProxyLogin(), .Secret = Secret()},
-      EndWith(infos.DRC ? &EndPreviewRegisterJob : &EndCheckRegisterJob, std::move(onEnd)));
+      EndWith(infos.DRC ? &EndPreviewRegisterJob : &EndCheckRegisterJob, tell));
 }
+
+void TTrackingActions::AskForAccount() { account_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}); }
 
 TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {
   std::string url = infos.Url;

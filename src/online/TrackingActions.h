@@ -64,6 +64,11 @@ public:
   [[nodiscard]] TJobHandle TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd);
   [[nodiscard]] TJobHandle HttpPost(const THttpPostInfos &infos, TOnEnd onEnd);
 
+  /// Anew, as the service may know this computer now.
+  void AskForAccount();
+  /// The service has told of another kind of account, or of none any more.
+  std::function<void()> OnAccountChanged;
+
   /// What the online service knows this program by, for jobs that ask it themselves. Empty when it can't be read: the
   /// service then refuses the request, which is told.
   std::string Secret() const;
@@ -87,6 +92,6 @@ private:
 
   TSession &session_;
   const TInternetContext &internet_;
-  TJobHandle linksAddress_;
+  TJobHandle linksAddress_, account_;
   std::shared_ptr<int> running_ = std::make_shared<int>(0);
 };

@@ -12,9 +12,9 @@
 
 namespace {
 
-constexpr int refreshInterval = 60'000, soon = 50, second = 1000; // milliseconds
-constexpr size_t mostIds = 10;                                    // in one question
-constexpr int cancelledByUser = 5, interrupted = 8;               // among the reasons
+constexpr int refreshInterval = 60'000, beginningInterval = 5000, soon = 50, second = 1000; // milliseconds
+constexpr size_t mostIds = 10;                                                              // in one question
+constexpr int cancelledByUser = 5, interrupted = 8;                                         // among the reasons
 
 int64_t NumberOf(std::string_view id) { return converttoint(id.substr(std::min(id.find('-') + 1, id.size()))); }
 
@@ -180,7 +180,9 @@ void TRoutingSessions::EndRound() {
         Put(std::move(silent));
       }
   emit Changed();
-  if (isShown_) refresh_.start(refreshInterval);
+  const bool isBeginning =
+      std::ranges::any_of(items_, [](const TRoutingSession &item) { return item.State == RoutingState::Waiting; });
+  if (isShown_) refresh_.start(isBeginning ? beginningInterval : refreshInterval);
 }
 
 void TRoutingSessions::Put(TRoutingSession session) {

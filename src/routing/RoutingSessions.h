@@ -1,5 +1,6 @@
 // The open campaign's sessions at the routing platform: what a page shows of them, and what follows from it. The platform's
-// servers are asked each minute, only while somebody looks (SetShown), and never for a session that has ended.
+// servers are asked each minute, more often while a session is about to begin, only while somebody looks (SetShown), and
+// never for a session that has ended.
 //
 // What an answer changes in the campaign happens here: a session that begins to leave can't be taken back any more, one
 // that was stopped frees its people, one that has ended is written down.

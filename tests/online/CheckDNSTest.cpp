@@ -102,3 +102,17 @@ TEST_F(CheckDNS, WhoIsElsewhereIsInvitedOnce) {
   EXPECT_TRUE(Warns());
   EXPECT_THAT(session.Person.Asked, SizeIs(1));
 }
+
+TEST_F(CheckDNS, TheInvitationWaitsUntilNoOtherDialogIsOpen) {
+  isHeaderShown = false;
+  domains->Results.HasSpf = false;
+  bool isOther = true;
+  check.MayInvite = [&] { return !isOther; };
+  check.CheckDNS_ErrorGest("me@shop.example");
+  EXPECT_TRUE(Warns());
+  EXPECT_THAT(session.Person.Asked, IsEmpty());
+  isOther = false;
+  session.Person.Answer({.button = Modal::Cancel});
+  EXPECT_EQ(clock->Ring(), 2);
+  EXPECT_THAT(session.Person.Asked, SizeIs(1));
+}

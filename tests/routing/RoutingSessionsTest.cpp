@@ -160,6 +160,21 @@ TEST_F(RoutingSessions, OneThatIsStoppedWhileTheListIsInUseFreesItsPeopleAfterwa
   EXPECT_FALSE(people.Exist());
 }
 
+TEST_F(RoutingSessions, OneThatAFailureInterruptedAsksItsOwnerAndFreesNobody) {
+  Reach({0});
+  const TSessionPeople people(Folder(), "1-8");
+  people.Write(std::vector<std::string>{"a@x.example"});
+  people.Confirm();
+  answer = "[1-8]\r\nstate=0\r\nreason=8\r\nauthid=x\r\n";
+  Ask();
+  EXPECT_TRUE(sessions.WaitsForAnswer());
+  answer = "[1-8]\r\nstate=2\r\nreason=8\r\nfinished=true\r\n";
+  Ask();
+  EXPECT_FALSE(sessions.WaitsForAnswer());
+  EXPECT_EQ(SentFlags()[0], "1") << "the person may have got it";
+  EXPECT_FALSE(people.Exist());
+}
+
 TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {
   for (const auto &[verdict, isFree, isKnown] :
        {std::tuple(RoutingVerdict::NoAnswer, false, true), {RoutingVerdict::Refused, true, false}}) {

@@ -261,7 +261,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     for (int i = 0; i < 600 && !isSo(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     return isSo();
   };
-  const TDateTime soon = IncSecond(TDateTime::Now(), 8), later = IncSecond(TDateTime::Now(), 25);
+  const TDateTime soon = IncSecond(TDateTime::Now(), 6), later = IncSecond(TDateTime::Now(), 18);
   const std::string finished = send({"finished"}), running = send({"early", "late"}), between = send({"between"}, soon),
                     planned = send({"planned"}, later), unconfirmed = send({"unconfirmed"}, later);
   for (const std::string &id : {finished, running, between, planned}) Confirm(id);
@@ -292,7 +292,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(ReadFile(service.Data() + "mail-password"), "geheim");
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "3");
   ASSERT_TRUE(Ends(planned) || Ends(planned)) << "it leaves at its time";
-  EXPECT_GE(TDateTime::Now(), later);
+  EXPECT_GE(TDateTime::Now(), IncSecond(later, -1)); // told in whole seconds
   for (const std::string &id : {running, between, unconfirmed}) {
     EXPECT_EQ(Numbers(id).ReadString(id, "state"), "0") << "waits for its owner";
     EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");

@@ -11,6 +11,7 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QKeyEvent>
+#include <QPointer>
 #include <QScopedValueRollback>
 
 namespace {
@@ -26,6 +27,15 @@ THeaderView::THeaderView(TWorkspace &workspace)
       }) {
   setObjectName("Headerwb");
   senderDomain_.IsHeaderShown = [this] { return isVisible(); };
+  senderDomain_.MayInvite = [] { return !QApplication::activeModalWidget(); };
+  // Whether the domain matters depends on who sends, and on what the service knows.
+  workspace.Tracking.OnAccountChanged = [view = QPointer<THeaderView>(this)] {
+    if (view) view->CheckSenderDomain();
+  };
+  connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, [this](const TCampaignPreferences &before) {
+    const auto &now = workspace_.Campaign.Preferences.Routing;
+    if (before.Routing.Use != now.Use || before.Routing.Authenticated != now.Authenticated) CheckSenderDomain();
+  });
   connect(&senderDomain_, &TCheckDNSEvents::PageWanted, this, &THeaderView::PageWanted);
   connect(&senderDomain_, &TCheckDNSEvents::HotfixChanged, this, [this] {
     TPageChanges page;

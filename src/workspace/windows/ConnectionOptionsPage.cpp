@@ -1,7 +1,9 @@
 #include "workspace/windows/ConnectionOptionsPage.h"
+#include "online/LocalServers.h"
 #include "online/TrackingActions.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Services.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -33,10 +35,16 @@ QLabel *Hint(const char *name) {
   return hint;
 }
 
+/// Each program makes a key of its own. As long as a service on another machine hasn't accepted it, it isn't that service's.
+std::string KeyOfService(const TWorkspace &workspace) {
+  const bool isKnown = workspace.Account.AccountType != 0 || IsLoopback(LocUrl("~qvservice"));
+  return isKnown ? workspace.Tracking.Secret() : "";
+}
+
 } // namespace
 
 TConnectionOptionsPage::TConnectionOptionsPage(TWorkspace &workspace)
-    : workspace_(workspace), key_(workspace.Tracking.Secret()),
+    : workspace_(workspace), key_(KeyOfService(workspace)),
       stored_(TProxyAuthenticate::InitProxyAuthenticate(workspace.Folders.ApplicationData())), proxy_(new QLabel),
       active_(new QCheckBox), serviceKey_(new QLineEdit(QString::fromStdString(key_))),
       linksAddress_(new QLineEdit(QString::fromStdString(workspace.Tracking.LinksAddress()))),
@@ -135,7 +143,10 @@ bool TConnectionOptionsPage::Check() {
 
 void TConnectionOptionsPage::Apply() {
   const std::string data = workspace_.Folders.ApplicationData();
-  if (KeyInField() != key_) SetServiceSecret(ServiceSecretFolder(data), KeyInField());
+  if (KeyInField() != key_) {
+    SetServiceSecret(ServiceSecretFolder(data), KeyInField());
+    workspace_.Tracking.AskForAccount();
+  }
   if (const std::string address = linksAddress_->text().trimmed().toStdString();
       linksAddress_->isEnabled() && address != workspace_.Tracking.LinksAddress())
     workspace_.Tracking.ChangeLinksAddress(address);
