@@ -110,30 +110,38 @@ std::string ReadPassword() {
   return password;
 }
 
-void AddTemplateLogin(const std::string &data, const std::string &address) {
-  TTemplateLogins(data).Add(address, ReadPassword());
+void AddTemplateLogin(const std::string &settingsFile, const std::string &address) {
+  TTemplateLogins(TServiceSettings::DataOf(settingsFile)).Add(address, ReadPassword());
   fmt::print("{} can use the templates\n", address);
 }
 
-void MakeBackup(const std::string &data, const std::string &file) {
-  BackUp(data, file);
+void MakeBackup(const std::string &settingsFile, const std::string &file) {
+  BackUp(TServiceSettings::DataOf(settingsFile), file);
   fmt::print("Saved to {}\n", file);
 }
 
-void RestoreBackup(const std::string &data, const std::string &file) {
-  const auto list = [](std::string_view title, const std::vector<TSessionRow> &sessions) {
-    if (sessions.empty()) return;
-    fmt::print("{}\n", title);
-    for (const TSessionRow &session : sessions)
-      fmt::print("  {}, {} recipients, {}\n", session.Id, session.Recipients,
-                 FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))));
+void RestoreBackup(const std::string &settingsFile, const std::string &file) {
+  const std::string data = TServiceSettings::DataOf(settingsFile);
+  const auto tell = [](const TSessionRow &session) {
+    fmt::print("  {}, {} recipients, {}\n", session.Id, session.Recipients,
+               FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))));
   };
   const TRestoredService restored = Restore(data, file);
   fmt::print("Restored to {}\n", data);
   if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
-  list("These campaigns may have left since the backup. They wait for an answer in the program that sent them:",
-       restored.Asking);
-  list("These leave at their time, also those that were canceled since the backup:", restored.Planned);
+  if (!restored.Asking.empty())
+    fmt::print("These may have left since the backup. They wait for an answer in the program that sent them:\n");
+  for (const TSessionRow &session : restored.Asking) tell(session);
+  if (restored.Planned.empty()) return;
+  // A program that knows a session to be canceled never asks for it again, so it can't cancel it once more.
+  const std::string url = TServiceSettings::FromFile(settingsFile).ProgramsUrl;
+  fmt::print(
+      "These leave at their time. One that was canceled since the backup must be canceled again, at its address, "
+      "once the service runs:\n");
+  for (const TSessionRow &session : restored.Planned) {
+    tell(session);
+    fmt::print("    {}/cancelCampaign2?id={}&authid={}\n", url, session.Id, session.AuthId);
+  }
 }
 
 } // namespace
@@ -148,7 +156,7 @@ int main(int argc, char **argv) {
   std::signal(SIGPIPE, SIG_IGN);
   umask(077); // what the service keeps is nobody else's business
 
-  using TCommand = void (*)(const std::string &data, const std::string &argument);
+  using TCommand = void (*)(const std::string &settingsFile, const std::string &argument);
   const std::map<std::string, TCommand> commands = {
       {"--add-template-login", AddTemplateLogin}, {"--backup", MakeBackup}, {"--restore", RestoreBackup}};
   std::string settings, argumentOfCommand;
@@ -172,7 +180,7 @@ int main(int argc, char **argv) {
   try {
     if (settings.empty()) settings = AssetsFolder() + "Service.ini";
     if (!command) return Run(settings, testFaults);
-    command(TServiceSettings::DataOf(settings), argumentOfCommand);
+    command(settings, argumentOfCommand);
     return 0;
   } catch (const std::exception &error) {
     fmt::print(stderr, "{}\n", error.what());
