@@ -5,6 +5,7 @@
 #include "service/OwnUnsubscriptions.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <ctime>
 #include <fmt/format.h>
@@ -68,6 +69,10 @@ void TStore::LoadCampaigns() {
   TStatement last = database_->Prepare("SELECT max(hit) FROM hits WHERE campaign = ?");
   for (const auto &[number, campaign] : byNumber)
     if (last.Run(number)) lastHit_ = std::max(lastHit_, last.Number(0));
+  // Programs remember the last number they have read, also of hits that are gone from here: numbers never fall back, not
+  // even with a backup. They follow the clock, as nobody gets a hit each millisecond for long.
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  lastHit_ = std::max<int64_t>(lastHit_, std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
 std::string TStore::CreateCampaign() {

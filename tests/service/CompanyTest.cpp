@@ -93,3 +93,22 @@ TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
   TStore restored(service.Data());
   EXPECT_EQ(restored.PrepareDelivery(campaign).Count, 1);
 }
+
+TEST(Company, AProgramMissesNoClickAfterARestart) {
+  const TTemporaryFolder folder;
+  std::string campaign;
+  int64_t last = 0;
+  for (int start = 1; start <= 2; ++start) {
+    TStore store(folder.Path());
+    if (start == 1) campaign = store.CreateCampaign();
+    store.SaveLinks(campaign, TStore::TLinks{{1, "http://shop.example/"}});
+    const std::vector<THit> hits(static_cast<size_t>(start == 1 ? 3 : 1),
+                                 {.Campaign = store.FindLink(campaign, 1)->Campaign, .Link = 1});
+    EXPECT_TRUE(store.AddHits(hits));
+    const int64_t before = last;
+    EXPECT_THAT(store.ReadWhoClicked(campaign, std::vector<int32_t>{1}, last), Not(IsEmpty())) << start;
+    EXPECT_GT(last, before);
+    EXPECT_EQ(store.PrepareDelivery(campaign).Count, static_cast<int64_t>(hits.size()));
+    EXPECT_TRUE(store.DeleteDelivery(campaign)); // fetched: nothing here tells its number any more
+  }
+}
