@@ -234,7 +234,7 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
       const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
       if (own.isEmpty()) continue;
       const bool hasSize = picture.Attributes.contains("width") || picture.Attributes.contains("height") ||
-                           PosFromNoCase("width", picture["style"]) != std::string::npos;
+                           PosFromNoCase("width", ::Replace(picture["style"], "max-width", "")) != std::string::npos;
       const TPictureSize size =
           hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own, room_).Size;
       if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;

@@ -239,7 +239,8 @@ TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
       ++pages;
       Show(ReadFile(page));
       EXPECT_EQ(Eval(R"((() => {
-        const leaves = [], walk = document.createTreeWalker(document.body), faults = [];
+        const leaves = [], faults = [],
+          walk = document.createTreeWalker(document.body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
         while (walk.nextNode())
           if (walk.currentNode.data?.trim() || walk.currentNode.localName === 'img') leaves.push(walk.currentNode);
         leaves.forEach((text, i) => {

@@ -105,6 +105,7 @@ TEST_F(Exchange, AnEmptyMessageOffersTemplates) {
     EXPECT_TRUE(WaitUntil([&] { return form.findChild<QListWidget *>("LVEx")->count() > 0; }));
     Press(form, Qt::Key_Return);
   });
+  ask.Answer(Modal::Yes); // there are words of an own text version
   emit hint->LinkClicked("");
   ASSERT_TRUE(WaitUntil([&] { return Content().HasHtml(); }));
   EXPECT_FALSE(hint->isVisible());

@@ -151,6 +151,7 @@ TEST_F(SelectTemplate, TheNewsBoxIsSentOnceAfterTheLastClickAndGoesBackWhenRefus
     connection.Send(TRawServer::Ok(isNews ? "no" : "<x><authentication value='true'/></x>"));
   });
   UseService(service.Address());
+  ask.AnswerText({.confirmed = true, .value = "me@shop.example"});
   person.Then([&](QWidget &form) {
     const auto box = form.findChild<QCheckBox *>("cbNewsMailing");
     EXPECT_TRUE(WaitUntil([&] { return online.State() == TOnlineTemplates::TState::There; }));

@@ -184,6 +184,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     workspace->Campaigns.DestroyCampaign(folder);
     ASSERT_FALSE(DirectoryExists(folder));
     ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example bye"));
+    ItIs("2026-12-20 08:00"); // the latest clicks wait until all of them may have come
     for (const int heard : {1, 0}) {
       std::optional<int> count;
       const TJobHandle job =

@@ -66,11 +66,10 @@ def act(folder, kind, begin, end, count):
 def hits(folder):
     """What counts, with an opening for each click that had none in the two hours before it."""
     done = defaultdict(list)
-    lists = [set((folder / name).read_text().split()) for name in ("first", "second")]
     for line in (folder / "done").read_text().splitlines():
         time, person, what = line.split()
         time = datetime.fromisoformat(time)
-        if person != TESTER and person in lists[time >= FIRST_DOWNLOAD]:
+        if person != TESTER:  # whoever got a mail counts, also when his row is gone
             done[person].append((time, what))
     for person, own in done.items():
         opened = []
@@ -127,7 +126,7 @@ def check(folder, texts):
         rows = [re.sub(r"<[^>]+>", "\t", row) for row in re.split(r'<tr|<div class="card', text)]
         rows = [re.sub(r"\s*\t\s*", "\t", html.unescape(row.split(">", 1)[-1])).strip("\t\n ") for row in rows]
         for label, value in values.items():
-            named = re.compile(r"[^\t]*/" + label + r"\b[^\t]*\t" if label in ("offer", "news", "bye") else re.escape(label) + r"\t")
+            named = re.compile(r"[/·] ?" + label + r"\b[^\t]*\t(?:\D[^\t]*\t)?" if label in ("offer", "news", "bye") else re.escape(label) + r"\t")
             said = [row[found.end():] for row in rows if (found := named.search(row))]
             is_right = any(re.match(re.escape(re.sub(r"\s", "", value)) + r"(?!\d)", re.sub(r"\s", "", row)) for row in said)
             wrong += not is_right
