@@ -23,8 +23,9 @@ namespace {
 
 using TClock = std::chrono::steady_clock;
 constexpr int people = 400, saying = 300;
-/// Instead of half a minute and a minute. Machines that run tests are busy.
-constexpr std::chrono::milliseconds interval = 1000ms, heardWithin = 4000ms;
+/// Instead of half a minute and a minute. Asking the service and the database takes as long as ever, and longer on a
+/// machine that runs other tests: a message that nobody held back would come up to half a minute late.
+constexpr std::chrono::milliseconds interval = 1000ms, heardWithin = 10'000ms;
 
 bool IsOfPlatform(int campaign) { return campaign == 2 || campaign == 6; }
 
