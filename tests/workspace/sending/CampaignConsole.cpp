@@ -18,6 +18,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
+#include "workspace/sending/ConsoleAsk.h"
 #include <QCoreApplication>
 #include <QSocketNotifier>
 #include <cstdio>
@@ -27,7 +28,7 @@
 
 namespace {
 
-class TChanceAsk : public TAsk {
+class TChanceAsk : public TConsoleAsk {
 public:
   TChanceAsk(unsigned seed, std::string name) : random_(seed), name_(std::move(name)) {}
   bool Destroys = false;              // the command means it
@@ -47,16 +48,6 @@ public:
   }
   TTextAnswer AskText(const TTextQuestion &) override {
     return {.confirmed = true, .value = name_ + std::to_string(++names_)};
-  }
-  std::optional<int> AskChoice(const TChoiceQuestion &question) override { return question.chosen; }
-  std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
-  bool AskCredentials(TCredentials &) override { return false; }
-  void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
-    struct : TProgress {
-      bool Step(int64_t, int64_t) override { return true; }
-      void Say(std::string_view) override {}
-    } progress;
-    work(progress);
   }
 
 private:
