@@ -4,7 +4,7 @@
 //   POST /confirmUpload?id=  the fields once more; the answer is "<id> : Upload Confirmed", "Session Pending", "Upload
 //                            Refused" or "Upload not found"
 //   POST /withdrawUpload?id= answers with the same words
-//   POST /leaveOut?id=       addresses, one a line; the same words
+//   POST /leaveOut?id=       addresses, one a line; the same words, or "Session Not Pending" while it leaves
 #pragma once
 #include "online/HttpClient.h"
 #include "routing/RoutingPlatform.h"
