@@ -9,7 +9,6 @@
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
 #include "sending/SendSession.h"
-#include "shared/FileTrees.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <atomic>
@@ -243,7 +242,7 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
     bounces.AddLine(Address(3));
     return true;
   });
-  ASSERT_TRUE(WaitUntil([&] { return GetFiles(lists + "Sessions/", "*.*").empty(); }, 30'000)) << "it is over";
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::is_empty(lists + "Sessions/"); }, 30'000)) << "it is over";
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
 }
 
