@@ -29,6 +29,7 @@ public:
 private:
   void WriteUnreached(const TSendRun &run);
   void PostStatistics(const TSendOrder &order, const TSendRun &run);
+  void KeepStatisticsId(const std::string &id);
 
   TSession &session_;
   TTrackingActions &tracking_;

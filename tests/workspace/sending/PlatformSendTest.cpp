@@ -133,6 +133,16 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
   }
 }
 
+TEST_F(PlatformSend, NobodyIsAskedToSaveWhatOnlyTheServiceHasTold) {
+  services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
+  services.ApplyCheatsHosts();
+  MakeList(1);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(WaitUntil([&] { return !campaign().Preferences.StatId.empty(); })) << "it comes after the send";
+  EXPECT_FALSE(campaign().IsDirty());
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::Preferences), HasSubstr("StatID=" + campaign().Preferences.StatId));
+}
+
 TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToAgain) {
   MakeList(4);
   std::atomic<int> tries = 0;
