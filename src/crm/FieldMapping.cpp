@@ -7,6 +7,7 @@
 std::string CaptionOf(ContactField field) {
   switch (field) {
   case ContactField::Id: return "IDCo";
+  case ContactField::Email: return Loc("qsDTL_fcEmail");
   case ContactField::Group: return Loc("qsCRMGroup");
   case ContactField::Comment: return Loc("qsCRMComment");
   default: return TDataContents::NameFromContent(ContactKinds[static_cast<size_t>(field)]);

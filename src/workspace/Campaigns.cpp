@@ -375,7 +375,8 @@ bool TCampaigns::SaveCampaignAs() {
         NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
                          .caption = Loc("qsDialogCaptionWarning"),
                          .buttons = Buttons::OkCancel,
-                         .picture = Picture::Stopped});
+                         .picture = Picture::Stopped,
+                         .buttonCaptions = "OkBut=qsContinue"});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);

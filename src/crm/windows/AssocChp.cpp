@@ -106,6 +106,7 @@ QWidget *TAssocChp::MakePreview(const TDataList &list) {
   grid->setSelectionMode(QAbstractItemView::NoSelection);
   grid->setFocusPolicy(Qt::NoFocus);
   grid->setFixedHeight(150);
+  grid->header()->setSectionResizeMode(QHeaderView::ResizeToContents); // whole addresses
   QStringList captions;
   for (const TSourceField &source : choice_.Mapping.Sources) captions << Text(source.Caption);
   grid->setHeaderLabels(captions);

@@ -682,7 +682,7 @@ bool TMainCRM::MayLeave() {
                                              .caption = Loc("qsDialogCaptionAttention"),
                                              .buttons = Buttons::YesNo,
                                              .picture = Picture::Question,
-                                             .buttonCaptions = "YesBut=qsCRMCompleteThem\r\nNoBut=qsCRMDeleteThem",
+                                             .buttonCaptions = "YesBut=qsCRMCompleteThem\r\nNoBut=qsdestroy",
                                              .defaultButton = Modal::Yes});
   if (answer.button == Modal::No && !answer.closed) {
     panel_->Show({});

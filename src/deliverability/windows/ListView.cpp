@@ -438,6 +438,8 @@ void TListView::ShowTitle() {
                           ? ""
                           : Loc(areDomains                   ? "qsEmptyDomains"
                                 : part_ == ListPart::Routing ? "qsEmptyRouting"
+                                : list_.Name == "Bounces"    ? "qsEmptyBounces"
+                                : list_.Name == "Abuses"     ? "qsEmptyAbuses"
                                                              : "qsEmptyList"));
 }
 

@@ -9,7 +9,6 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
-#include <QDateTime>
 #include <QHeaderView>
 #include <QPainter>
 
@@ -20,11 +19,7 @@ constexpr int PictureSize = Size::Icon;
 /// Hits are stored in UTC. The offset is that of the day itself: a hit of January keeps its hour in July.
 QString LocalHitTime(const std::string &stamp) {
   const TDateTime utc = ReadStamp(stamp);
-  if (!utc) return QString::fromStdString(stamp);
-  const QDateTime local = QDateTime::fromMSecsSinceEpoch(utc.Milliseconds());
-  return local.toString(InterfaceLanguage() == "de" ? "dd.MM.yyyy hh:mm"
-                        : IsDayFirstLanguage()      ? "dd/MM/yyyy hh:mm"
-                                                    : "M/dd/yyyy h:mm AP");
+  return QString::fromStdString(utc ? InterfaceDateTime(UTCToLocal(utc)) : stamp);
 }
 
 bool IsHit(std::string_view value) { return value == "1" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui"); }
