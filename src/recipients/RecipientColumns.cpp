@@ -52,7 +52,7 @@ bool TRecipientColumns::ColumnDeletion(int field) {
                            .picture = Picture::Question,
                            .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
-  if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
+  if (ask_.Ask(question).button != Modal::Yes || List().Fields()[field].IsOwn()) return false;
   Delete({field});
   return true;
 }
@@ -127,7 +127,7 @@ int TRecipientColumns::CreateDataField(ContentKind kind) {
 // Naming
 
 bool TRecipientColumns::ColumnProperties(int field) {
-  if (!recipients_.Dialogs || IsOwnColumn(List().Fields()[field])) return false;
+  if (!recipients_.Dialogs || List().Fields()[field].IsOwn()) return false;
   const std::optional<TColumnNaming> naming = AskNaming(field);
   if (!naming) return false;
   Rename(field, *naming);

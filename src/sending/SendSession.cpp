@@ -334,6 +334,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.Record = report_.Record();
   plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;

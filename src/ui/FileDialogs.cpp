@@ -151,14 +151,6 @@ std::optional<std::string> SaveFileSelect(QWidget *owner, std::string_view kinds
   return OpenSaveFileDialog(owner, dialog);
 }
 
-std::optional<std::string> GetOpenFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption) {
-  return OpenFileSelect(owner, "txt,htm,all", folder, caption);
-}
-
-std::optional<std::string> GetSaveFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption) {
-  return SaveFileSelect(owner, "txt,htm,all", folder, caption);
-}
-
 std::optional<std::string> SelectFolder(QWidget *owner, const std::string &caption, const std::string &start) {
   TNoDialogs::Check();
   const auto nearest = QString::fromStdString(NearestFolder(start));

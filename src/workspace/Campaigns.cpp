@@ -429,9 +429,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   if (*choice == 1) return CreateNewCampaignFromAnotherOne(source, &people);
 
   for (int column = people.GetfieldCount(); column-- > 0;)
-    if (people.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
-                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      people.DeleteColumn(column);
+    if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);
   if (!DirtyWork()) return false;
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
   if (folder.empty()) return false;

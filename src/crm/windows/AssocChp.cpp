@@ -98,7 +98,7 @@ void TAssocChp::ShowSource(int row) {
   item.setIcon(SourceColumn, source < 0 ? QIcon() : GetPictureByContentID(chosen.Kind));
 }
 
-/// GetPreviewOfImportingCampaign
+/// The first people of the list, so that one sees what each column holds.
 QWidget *TAssocChp::MakePreview(const TDataList &list) {
   const auto grid = new QTreeWidget;
   grid->setObjectName("DVPreview");
