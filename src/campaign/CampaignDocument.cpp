@@ -463,8 +463,7 @@ void TCampaignDocument::ForgetSending() {
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)
-    if (Recipients.Fields()[column].InContent(
-            {ContentKind::Sent, ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
+    if (Recipients.GetFieldContent(column) == ContentKind::Sent || Recipients.Fields()[column].InContent(ResultKinds) ||
         EqualNoCase(Recipients.getFieldCaption(column), "Envoyé"))
       columns.push_back(column);
   Recipients.BeginUpdate();

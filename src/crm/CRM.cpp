@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "crm/CrmTexts.h"
 #include "shared/DateReader.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Waiting.h"
 
@@ -135,7 +136,7 @@ std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
   const std::string year(stamp.substr(0, 4)), month(stamp.substr(4, 2)), day(stamp.substr(6, 2));
   const std::string separator = InterfaceLanguage() == "de" ? "." : "/";
   std::string text = (IsDayFirstLanguage() ? day + separator + month : month + separator + day) + separator + year;
-  if (withTime) text.append(" ").append(stamp.substr(8, 2)).append(":").append(stamp.substr(10, 2));
+  if (withTime) text += " " + InterfaceTime(ReadStamp(stamp));
   return text;
 }
 

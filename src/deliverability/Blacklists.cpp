@@ -193,7 +193,8 @@ void TBlacklists::CheckFiles() {
                                                .buttons = Buttons::YesNo,
                                                .picture = Picture::Question,
                                                .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
-                                               .defaultButton = Modal::No});
+                                               .defaultButton = Modal::No,
+                                               .destroys = true});
       list->Edited.KeepAgainstDisk();
       if (answer.button != Modal::Yes) continue;
     }

@@ -17,6 +17,9 @@ public:
   /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
   /// picture or can't be read. A picture of the same name stays beside it.
   std::string Take(const std::string &reference) const;
+  /// The same for what pasted HTML names. A web page may have written it, which guesses at the photos of this person: only
+  /// files come in that programs made for the clipboard, and pictures of messages.
+  std::string TakeNamed(const std::string &reference) const;
   /// A picture that is only in memory.
   std::string TakeBytes(std::string_view bytes, const std::string &name) const;
 

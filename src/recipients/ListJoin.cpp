@@ -97,7 +97,7 @@ void TListJoin::MatchColumns() {
                  ? list.GetFieldByContent(column.Content)
                  : list.Fields().FindByCaption(column.GetCaption());
     };
-    TColumn match{field, in(mine_), in(before_), IsOwnColumn(column)};
+    TColumn match{field, in(mine_), in(before_), column.IsOwn()};
     // It went here, or got another name: it comes back only when others have written there since.
     if (match.mine < 0 && match.before >= 0 && !IsWritten(match)) continue;
     if (match.mine < 0) {
@@ -108,7 +108,7 @@ void TListJoin::MatchColumns() {
   }
   for (int field = 0; field < mine_.GetfieldCount(); ++field) { // what was typed there counts, though others lack it
     const TFieldDef &column = mine_.Fields()[field];
-    if (!IsOwnColumn(column) && std::ranges::find(columns_, field, &TColumn::mine) == columns_.end())
+    if (!column.IsOwn() && std::ranges::find(columns_, field, &TColumn::mine) == columns_.end())
       columns_.push_back({-1, field, before_.Fields().FindByCaption(column.GetCaption()), false});
   }
   areTheirsInPlace_ = std::ranges::all_of(
@@ -189,7 +189,7 @@ void TListJoin::Compare(const TPeople &before, const TPeople &own, const TPeople
     if (isEdited) Dispute(mine_.Get(i));
   }
   const auto isLeft = [&](const TFieldDef &column) {
-    return !IsOwnColumn(column) && theirs_.Fields().FindByCaption(column.GetCaption()) < 0;
+    return !column.IsOwn() && theirs_.Fields().FindByCaption(column.GetCaption()) < 0;
   };
   const bool hasOtherColumns = std::ranges::any_of(mine_.Fields(), isLeft);
   isWhole_ = !isEditedHere && (hasOtherColumns || agreed_.added.size() + agreed_.gone.size() > MostInPlace);

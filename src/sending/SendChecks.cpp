@@ -104,7 +104,7 @@ bool TSendChecks::WebCopyQuestion() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNoCancel,
                            .picture = Picture::Question,
-                           .buttonCaptions = "NoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
+                           .buttonCaptions = "YesBut=qsChooseSite\r\nNoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
   const TAnswer answer = session_.Ask.Ask(question);
   if (answer.closed || answer.button == Modal::No) return false;
   if (answer.button != Modal::Yes) return true;

@@ -216,6 +216,7 @@ void TSendSession::TryLogin() {
 }
 
 void TSendSession::WaitForTime() {
+  view_.Mail.Counts.Maximum = view_.Mail.Counts.Remaining = order_.Numbers.TotalDest;
   SetStage(SendStage::Waiting);
   History(Loc("qsSendScheduledStart"));
   const TCampaign &campaign = session_.Campaign;
@@ -261,7 +262,7 @@ void TSendSession::ServerFound(const TServerSearch &result) {
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsCancel"};
+                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
     const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
@@ -333,6 +334,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.Record = report_.Record();
   plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;

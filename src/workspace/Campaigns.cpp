@@ -378,7 +378,8 @@ bool TCampaigns::SaveCampaignAs() {
         NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
                          .caption = Loc("qsDialogCaptionWarning"),
                          .buttons = Buttons::OkCancel,
-                         .picture = Picture::Stopped});
+                         .picture = Picture::Stopped,
+                         .buttonCaptions = "OkBut=qsContinue"});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
@@ -431,9 +432,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   RunLong(Loc("qsSavingCampaign"), source, [&, all = view.Table()](TProgress *) {
     people.LoadFromDatalist(all, FlagMask(view.Marked));
     for (int column = people.GetfieldCount(); isEmpty && column-- > 0;)
-      if (people.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
-                                             ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-        people.DeleteColumn(column);
+      if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);
   });
   if (!isEmpty) return CreateNewCampaignFromAnotherOne(source, &people);
   if (!DirtyWork()) return false;
