@@ -9,6 +9,8 @@
 namespace {
 
 constexpr int Patience = 2000; // milliseconds that a call waits for another program
+// The addresses of a million contacts, to which an import adds others in any order, stay in memory. Kilobytes.
+constexpr int MostCached = 200'000;
 
 struct TTable {
   const char *name, *columns;
@@ -47,7 +49,8 @@ bool TCRM::OpenDatabase(const std::string &path) {
   const bool isOpen = Succeeds([&] {
     if (path.empty()) throw ETovarelle(Loc("qsCRMOpenBaseError"));
     auto database = std::make_unique<TDatabase>(path, Patience);
-    database->Execute("PRAGMA SYNCHRONOUS=NORMAL; PRAGMA temp_store = MEMORY;");
+    database->Execute("PRAGMA SYNCHRONOUS=NORMAL; PRAGMA temp_store = MEMORY; PRAGMA cache_size = -" +
+                      std::to_string(MostCached) + ";");
     database->SetFunction("like", TCrmLike());
     database_ = std::move(database);
     CreateMissingTables();

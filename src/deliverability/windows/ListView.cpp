@@ -312,7 +312,7 @@ void TListView::Copy() const {
 }
 
 void TListView::DeleteRows(const std::vector<TRow> &rows) {
-  if (rows.empty()) return;
+  if (rows.empty() || !lists_.MayDelete(static_cast<int>(rows.size()))) return;
   const int place = grid_->GetFirstRow();
   list_.Edited.Delete(rows, list_.Shown.IsInPart());
   lists_.Refresh(list_);
@@ -400,6 +400,7 @@ void TListView::Leave() {
 }
 
 void TListView::Changed() {
+  list_.Shown.FollowCampaign();
   groups_->ShowKeys();
   groupsPanel_->setVisible(list_.Shown.Grouped() != GroupedBy::Nothing);
   if (causes_) causes_->Refresh();
