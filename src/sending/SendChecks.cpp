@@ -266,7 +266,7 @@ bool TSendChecks::CheckTestAddresses() {
       !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
   const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
   if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
-  else if (!MayTestWithoutValues(strangers, results)) return false;
+  else if (!MayTestWithoutValues(strangers, count ? "" : results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
 }
