@@ -262,9 +262,11 @@ bool TSendChecks::CheckTestAddresses() {
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
   const bool isTracked = session_.Campaign.Content.TrackingActive;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  const std::string results = isTracked ? "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes") : "";
+  const bool count =
+      !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
+  const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
   if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
-  else if (!MayTestWithoutValues(strangers, results)) return false;
+  else if (!MayTestWithoutValues(strangers, count ? "" : results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
 }
