@@ -104,7 +104,7 @@ bool TSendChecks::WebCopyQuestion() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNoCancel,
                            .picture = Picture::Question,
-                           .buttonCaptions = "NoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
+                           .buttonCaptions = "YesBut=qsChooseSite\r\nNoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
   const TAnswer answer = session_.Ask.Ask(question);
   if (answer.closed || answer.button == Modal::No) return false;
   if (answer.button != Modal::Yes) return true;
@@ -262,9 +262,11 @@ bool TSendChecks::CheckTestAddresses() {
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
   const bool isTracked = session_.Campaign.Content.TrackingActive;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  const std::string results = isTracked ? "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes") : "";
+  const bool count =
+      !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
+  const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
   if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
-  else if (!MayTestWithoutValues(strangers, results)) return false;
+  else if (!MayTestWithoutValues(strangers, count ? "" : results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
 }
@@ -408,8 +410,14 @@ bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &
 bool TSendChecks::CountPeople() {
   const TCampaign &campaign = session_.Campaign;
   TQualification qualities(rules_ ? &*rules_ : nullptr);
-  TRecipientWalk walk(campaign.Recipients, order_.Tests, IsTest(), order_.Lists);
-  order_.Numbers.TotalDest = CountDest(walk, IsTest() ? 0 : campaign.Preferences.MaxCount, &qualities);
+  const auto count = [&, people = campaign.Recipients,
+                      most = IsTest() ? 0 : campaign.Preferences.MaxCount](TProgress *progress) {
+    TRecipientWalk walk(people, order_.Tests, IsTest(), order_.Lists);
+    order_.Numbers.TotalDest = CountDest(walk, most, &qualities, progress, people.GetCount());
+  };
+  constexpr int longList = 50'000; // shorter ones take a moment only
+  if (campaign.Recipients.GetCount() < longList) count(nullptr);
+  else session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true, [&](TProgress &progress) { count(&progress); });
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();

@@ -19,7 +19,7 @@ constexpr const char *EngineName(SendMode engine) {
 } // namespace
 
 void TSendReport::KeepForDebug(bool isTest) {
-  debug_ = std::make_unique<TDebugStore>(session_.Folders.ApplicationData());
+  debug_ = std::make_shared<TDebugStore>(session_.Folders.ApplicationData());
   debug_->MemDataForDebugIfNecessary(isTest ? "test" : "send");
 }
 

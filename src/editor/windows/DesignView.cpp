@@ -1,4 +1,5 @@
 #include "editor/windows/DesignView.h"
+#include "campaign/ForeignFiles.h"
 #include "editor/FontSizes.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
@@ -39,8 +40,7 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
   connect(editor_, &Editor::PasteWanted, this, [this](bool asText) { asText ? PasteTextOnly() : Paste(); });
-  connect(editor_, &Editor::Dropped, this,
-          [this](const std::shared_ptr<QMimeData> &data) { PasteInto(*editor_, *data, Pictures(), false); });
+  connect(editor_, &Editor::Dropped, this, [this](const std::shared_ptr<QMimeData> &data) { PasteData(*data, false); });
   connect(fonts_, &QComboBox::activated, this, [this] {
     editor_->SetFontName(fonts_->currentText().toStdString());
     editor_->setFocus();
@@ -171,8 +171,12 @@ bool TDesignView::CanDo(EditItem item) const {
 void TDesignView::Paste() {
   const QClipboard &clipboard = *QApplication::clipboard();
   const QMimeData *data = clipboard.mimeData();
-  if (data && MayPasteText(data->text().toStdString(), workspace_))
-    PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
+  if (data && MayPasteText(data->text().toStdString(), workspace_)) PasteData(*data, clipboard.ownsClipboard());
+}
+
+void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
+  const std::vector<std::string> leftOut = PasteInto(*editor_, data, Pictures(), isOwn);
+  PostOnce(this, "left out", [this, leftOut] { TellLeftOut(workspace_.Ask, leftOut, "qsPicturesNotPasted"); });
 }
 
 void TDesignView::PasteTextOnly() {

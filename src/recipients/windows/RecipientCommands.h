@@ -59,12 +59,9 @@ private:
   void AddColumnCommands();
   void AddIndexCommands();
 
-  std::vector<TRow> SelectedRows() const;
   void DeleteChosenRows();
   TPastedRows PastedRows(const std::string &text, const std::string &source) const;
   void PasteCells(const std::string &cells);
-  void MarkShown(int first, int last, bool mark);
-  void InvertMarks();
   void EmptyCell();
   void InsertColumn();
   void DeleteColumn();

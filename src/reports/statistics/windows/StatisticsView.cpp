@@ -372,8 +372,8 @@ void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::
   const auto print = new TStatisticsPrint(
       this, workspace_.Campaign.Name(), addresses,
       [this](int sheets) { return Served("footers-" + std::to_string(sheets)); }, pdf);
-  connect(print, &TStatisticsPrint::Failed, this, [this] {
-    PostOnce(this, "tell", [this] { workspace_.Ask.Tell(Loc("qsReportNotPrinted"), Picture::Error); });
+  connect(print, &TStatisticsPrint::Failed, this, [this](const QString &problem) {
+    PostOnce(this, "tell", [this, problem] { workspace_.Ask.Tell(problem.toStdString(), Picture::Error); });
   });
 }
 
