@@ -48,7 +48,7 @@ private:
   void ConnectTables(TEditorCommands &commands);
   void ChooseColor(void (::Editor::*set)(const std::string &));
   void EditorDisplayChanged();
-  void Paste();
+  void Paste(Pasted what);
   void Take(const std::string &html);
   void WaitForPage(const std::function<bool()> &isThere);
 
