@@ -144,13 +144,15 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
 }
 
 void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response &response) {
-  const std::string id = request.get_param_value("id");
-  if (store_.Confirm(id)) deliverer_->Wake();
+  const std::string id = request.get_param_value("id"), latest = request.get_param_value("NotAfter");
+  const bool isTooLate = !latest.empty() && std::time(nullptr) > UnixTimeOf(latest);
+  if (!isTooLate && store_.Confirm(id)) deliverer_->Wake();
   const std::optional<TSessionRow> session = store_.Find(id);
   const SessionStage stage = session ? session->Stage : SessionStage::Announced;
   const bool isRefused = stage == SessionStage::Stopped || stage == SessionStage::Refused;
-  const char *verdict = stage == SessionStage::Announced                                          ? "Upload not found"
-                        : isRefused                                                               ? "Upload Refused"
+  const char *verdict = stage == SessionStage::Announced  ? "Upload not found"
+                        : stage == SessionStage::Uploaded ? "Upload Not Confirmed"
+                        : isRefused                       ? "Upload Refused"
                         : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
                                                                                                   : "Upload Confirmed";
   SetText(response, id + " : " + verdict);
@@ -163,14 +165,21 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     return;
   }
   const std::lock_guard lock(taking_); // others may name more people
-  const auto stage = [&] {
+  const auto verdict = [&] {
     const std::optional<TSessionRow> session = store_.Find(id);
-    return session ? session->Stage : SessionStage::Announced;
+    switch (session ? session->Stage : SessionStage::Announced) {
+    case SessionStage::Announced:
+    case SessionStage::Uploaded: return " : Upload not found"; // whom it writes to isn't settled
+    case SessionStage::Confirmed: return " : Session Pending";
+    case SessionStage::Sending:
+    case SessionStage::Asking: return " : Session Not Pending";
+    default: return " : Upload Refused";
+    }
   };
-  if (stage() == SessionStage::Confirmed || stage() == SessionStage::Sending || stage() == SessionStage::Asking)
+  if (std::string_view(verdict()).starts_with(" : Session"))
     TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
   // Asked again: whoever begins meanwhile looks into the file once more.
-  SetText(response, id + (stage() == SessionStage::Confirmed ? " : Session Pending" : " : Session Not Pending"));
+  SetText(response, id + verdict());
 }
 
 void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {

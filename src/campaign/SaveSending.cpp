@@ -8,7 +8,8 @@
 
 namespace {
 
-/// The keys that TSeenFiles::SendingIn reads. The others are as somebody has saved them.
+/// The keys that TSeenFiles::SendingIn reads, and how the service knows the campaign. The others are as somebody has saved
+/// them.
 std::string SettingsWithSending(const TCampaignDocument &campaign) {
   const TCampaignPreferences &settings = campaign.Preferences;
   TIni ini = TIni::FromFile(campaign.Folder + CampaignFile::Preferences);
@@ -16,6 +17,7 @@ std::string SettingsWithSending(const TCampaignDocument &campaign) {
   ini.WriteInteger("History", "SessionCount", settings.SessionCount);
   ini.WriteString("Others", "StartSendCmp", settings.StartSendCmp);
   ini.WriteString("Others", "StartSendZone", settings.StartSendZone);
+  if (!settings.StatId.empty()) ini.WriteString("Others", "StatID", settings.StatId);
   ini.WriteString("Routing", "IDs", settings.Routing.Ids);
   ini.WriteString("Routing", "TestIDs", settings.Routing.TestIds);
   ini.WriteString("Routing", "LastID_Date", settings.Routing.LastIdDate);

@@ -99,8 +99,8 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
   const TCampaign &campaign = session_.Campaign;
   static const TReferences examples = [] {
     TReferences all;
-    for (const char *language : {"fr", "us", "de", "es"})
-      AddDemoReferences(all, AssetsFolder() + "Demo/" + language + "/");
+    for (const std::string_view language : Languages)
+      AddDemoReferences(all, AssetsFolder() + "Demo/" + std::string(language) + "/");
     return all;
   }();
   const bool isExample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;

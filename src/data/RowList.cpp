@@ -1,6 +1,5 @@
 #include "data/CustomDataList.h"
 #include "data/Folding.h"
-#include "data/KeyList.h"
 #include "data/SortKeys.h"
 #include <algorithm>
 #include <numeric>
@@ -84,6 +83,15 @@ void TRowList::AddRows(const TRowList &source, unsigned flagMask, std::span<cons
   if (from.GetfieldCount() != table_->GetfieldCount()) return;
   bool isStraight = true;
   for (size_t i = 0; i < map.size(); ++i) isStraight &= map[i] == static_cast<int>(i);
+  if (isStraight && !flagMask && OwnsRows() && table_->lines_.empty() && &source == &from.rows_) {
+    constexpr uint8_t newRow = FlagMask(RowFlag::Shown) | FlagMask(RowFlag::ShownInSecond);
+    table_->text_ = from.text_; // all rows of a table into an empty one: both share the text
+    table_->lines_ = from.lines_;
+    for (const uint8_t flags : from.flags_)
+      table_->flags_.push_back(flags & TCustomDataList::Gone ? TCustomDataList::Gone : newRow);
+    Assign(source);
+    return table_->Changed(TCustomDataList::ManyRows);
+  }
   std::string line;
   std::vector<std::string_view> fields;
   const int count = source.GetCount(); // the source may be this table
@@ -147,14 +155,28 @@ void TRowList::Sort(std::span<const TSortKey> keys) {
 }
 
 void TRowList::SortByFrequency(int field) {
-  TKeyList values;
-  values.BeginUpdate();
-  for (const TRow row : *this) values.AddKey(row.GetField(field));
-  values.SetKeySort(KeySort::ByCount);
-  values.EndUpdate();
-  Arrange(SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
-    AppendOrdinalKey(out, static_cast<uint64_t>(values.IndexOf((*this)[static_cast<int>(index)].GetField(field))));
-  }));
+  const TSortKey byValue{field, CompareType::Plain};
+  const std::vector<uint32_t> order = SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
+    AppendSortKey(out, (*this)[static_cast<int>(index)], byValue, {});
+  });
+  struct TGroup {
+    size_t First, Count;
+  };
+  std::vector<TGroup> groups; // of equal values
+  std::string value, before;
+  for (size_t i = 0; i < order.size(); ++i) {
+    value.clear();
+    AppendFolded(value, (*this)[static_cast<int>(order[i])].GetField(field));
+    if (groups.empty() || value != before) groups.push_back({i, 0});
+    ++groups.back().Count;
+    before.swap(value);
+  }
+  std::ranges::stable_sort(groups, std::greater(), &TGroup::Count);
+  std::vector<uint32_t> byFrequency;
+  byFrequency.reserve(order.size());
+  for (const auto &[first, count] : groups)
+    byFrequency.insert(byFrequency.end(), order.data() + first, order.data() + first + count);
+  Arrange(byFrequency);
 }
 
 void TRowList::SortByChance() {

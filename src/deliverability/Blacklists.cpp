@@ -49,10 +49,8 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
       session_(session) {
   Bounces.Shown.SetPart(ListPart::Collected);
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
-    for (TList *list : {&Bounces, &Abuses}) {
-      list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
-      Refresh(*list);
-    }
+    for (TList *list : {&Bounces, &Abuses}) list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
+    emit Changed();
   });
   TAddressLists &marks = recipients.AddressLists;
   marks.Prepare = [this] {
@@ -137,6 +135,11 @@ void TBlacklists::Refresh(TList &list) {
   emit Changed();
 }
 
+bool TBlacklists::MayDelete(int entries) {
+  constexpr int few = 20;
+  return entries <= few || session_.Ask.Confirm(LocFormat("qsDeleteEntries", entries), ButtonTexts::Delete, true);
+}
+
 // Changes
 
 TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
@@ -190,7 +193,8 @@ void TBlacklists::CheckFiles() {
                                                .buttons = Buttons::YesNo,
                                                .picture = Picture::Question,
                                                .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
-                                               .defaultButton = Modal::No});
+                                               .defaultButton = Modal::No,
+                                               .destroys = true});
       list->Edited.KeepAgainstDisk();
       if (answer.button != Modal::Yes) continue;
     }

@@ -211,7 +211,7 @@ void TIncomingLists::Refresh(const TDataList &source) {
   constexpr int notMapped = -2; // -1: a column without any value doesn't come in
   std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), notMapped);
   for (const auto &[from, to] : infos.Mapping)
-    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !IsOwnColumn(old.Fields()[field]))
+    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !old.Fields()[field].IsOwn())
       sources[static_cast<size_t>(field)] = source.Fields().FindByCaption(from);
   if (email < 0 || sources[static_cast<size_t>(email)] < 0 || !source.GetCount())
     throw ETovarelle(Loc("qsNulResultImport"));

@@ -46,7 +46,7 @@ TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string
   TPastedRows rows{std::string(lines), {}};
   for (const std::string &caption : captions) {
     const int field = ColumnNamed(caption, list);
-    rows.Columns.push_back(field >= 0 && !isSameCampaign && IsOwnColumn(list.Fields()[field]) ? -1 : field);
+    rows.Columns.push_back(field >= 0 && !isSameCampaign && list.Fields()[field].IsOwn() ? -1 : field);
   }
   return rows;
 }

@@ -239,7 +239,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   TIni included = TIni::FromFile(folder + CampaignFile::Included);
   TLinkCounters links(included);
   if (anew) {
-    ClearColumns(campaign.Recipients, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate});
+    ClearColumns(campaign.Recipients, ResultKinds);
     links.Clear();
   }
   TFileSet files(folder);

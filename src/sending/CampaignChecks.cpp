@@ -163,8 +163,8 @@ bool TextVersionIsCorrect(std::string_view text) {
   if (const size_t line = text.find(added); line != text.npos) text = text.substr(0, text.rfind('\n', line) + 1);
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;
-  for (const char *language : {"fr", "us", "de", "es"}) {
-    const auto sample = ReadFileIfExists(AssetsFolder() + "Demo/" + language + "/Text/Content.txt");
+  for (const std::string_view language : Languages) {
+    const auto sample = ReadFileIfExists(AssetsFolder() + "Demo/" + std::string(language) + "/Text/Content.txt");
     if (sample && TrimView(*sample) == typed) return false;
   }
   return true;

@@ -107,8 +107,8 @@ bool HasFollowedLinks(const TMessageContent &content) {
 
 std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
   std::vector<std::string> found;
-  for (const char *language : {"fr", "us", "de", "es"}) {
-    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + language + "/Header.ini");
+  for (const std::string_view language : Languages) {
+    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + std::string(language) + "/Header.ini");
     const auto compare = [&](const std::string &value, const char *section, const char *key) {
       const bool isSample = !value.empty() && Trim(value) == Trim(sample.ReadString(section, key));
       if (isSample && std::find(found.begin(), found.end(), value) == found.end()) found.push_back(value);

@@ -104,7 +104,7 @@ bool TSendChecks::WebCopyQuestion() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNoCancel,
                            .picture = Picture::Question,
-                           .buttonCaptions = "NoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
+                           .buttonCaptions = "YesBut=qsChooseSite\r\nNoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
   const TAnswer answer = session_.Ask.Ask(question);
   if (answer.closed || answer.button == Modal::No) return false;
   if (answer.button != Modal::Yes) return true;
@@ -408,8 +408,14 @@ bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &
 bool TSendChecks::CountPeople() {
   const TCampaign &campaign = session_.Campaign;
   TQualification qualities(rules_ ? &*rules_ : nullptr);
-  TRecipientWalk walk(campaign.Recipients, order_.Tests, IsTest(), order_.Lists);
-  order_.Numbers.TotalDest = CountDest(walk, IsTest() ? 0 : campaign.Preferences.MaxCount, &qualities);
+  const auto count = [&, people = campaign.Recipients,
+                      most = IsTest() ? 0 : campaign.Preferences.MaxCount](TProgress *progress) {
+    TRecipientWalk walk(people, order_.Tests, IsTest(), order_.Lists);
+    order_.Numbers.TotalDest = CountDest(walk, most, &qualities, progress, people.GetCount());
+  };
+  constexpr int longList = 50'000; // shorter ones take a moment only
+  if (campaign.Recipients.GetCount() < longList) count(nullptr);
+  else session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true, [&](TProgress &progress) { count(&progress); });
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();

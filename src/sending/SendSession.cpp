@@ -1,4 +1,5 @@
 #include "sending/SendSession.h"
+#include "base/Errors.h"
 #include "campaign/FirstSending.h"
 #include "campaign/ReceivedJournal.h"
 #include "data/SentState.h"
@@ -11,6 +12,7 @@
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 
 namespace {
@@ -36,7 +38,7 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking), waiting_(session, routing, rooms) {
+      report_(session, tracking), waiting_(session, routing), blocked_(session, routing, rooms, ListsInterval) {
   connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
@@ -54,6 +56,7 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
 TSendSession::~TSendSession() { EndAtOnce(); }
 
 void TSendSession::EndAtOnce() {
+  blocked_.TellAtOnce();
   if (!run_) return;
   endsWithProgram_ = true;
   run_->Stop();
@@ -218,6 +221,7 @@ void TSendSession::TryLogin() {
 }
 
 void TSendSession::WaitForTime() {
+  view_.Mail.Counts.Maximum = view_.Mail.Counts.Remaining = order_.Numbers.TotalDest;
   SetStage(SendStage::Waiting);
   History(Loc("qsSendScheduledStart"));
   const TCampaign &campaign = session_.Campaign;
@@ -263,17 +267,40 @@ void TSendSession::ServerFound(const TServerSearch &result) {
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsCancel"};
+                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
     const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
   }
-  LeaveAsPlanned();
+  AskForLatest();
+}
+
+/// Who has unsubscribed since the checks, and who is in the database now.
+void TSendSession::AskForLatest() {
+  const auto ask = order_.IsTest() ? nullptr : rooms_.AskForLatest();
+  search_ = session_.Jobs.Start<TSendRooms::TLatest>(
+      [ask](TJob &, TSendRooms::TLatest &latest) {
+        if (ask) latest = ask();
+      },
+      {.OnEnd = [this](const TSendRooms::TLatest &latest) {
+        if (stage_ == SendStage::Waiting) LeaveAsPlanned(latest);
+      }});
+}
+
+/// Whoever gives no answer at night holds up nothing; the history tells of it.
+void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
+  std::vector<std::string> failures = latest.Failures;
+  try {
+    if (latest.TakePeople) latest.TakePeople();
+  } catch (const ETovarelle &error) {
+    failures.push_back(LocFormat("qsPlannedNotRefreshed", error.what()));
+  }
+  for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
 }
 
 /// Hours have passed, and perhaps nobody is there. People whom others have put into the list come along, and nobody is
 /// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
-void TSendSession::LeaveAsPlanned() {
+void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || (campaign.Place() && campaign.Place()->IsGone())) return EndRun(Loc("qsSendScheduledAborted"));
@@ -287,9 +314,11 @@ void TSendSession::LeaveAsPlanned() {
   }
   // The machine may have slept again while the server was looked for.
   if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
-  if (!order_.IsTest())
+  if (!order_.IsTest()) {
+    TakeLatest(latest);
     if (const std::vector<std::string> leftOut = checks_.TakePeople(order_); !leftOut.empty())
       report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
+  }
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
   History(Loc("qsSendScheduledEnd"));
   StartRun();
@@ -335,6 +364,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.Record = report_.Record();
   plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;
@@ -349,6 +379,8 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
                            .RoutingId = routingId_,
                            .CampaignId = preferences.CampaignId,
                            .JobDescription = CalcRoutingInfoStream(session_, order_.IsTest(), Scheduled()),
+                           .BlacklistsFolder = session_.Folders.Blacklists,
+                           .Blacklists = rooms_.ListsInUse(),
                            .Authenticated = preferences.Routing.Authenticated,
                            .Scheduled = Scheduled(),
                            .ConfirmPause = ConfirmPause});

@@ -38,6 +38,7 @@
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <cerrno>
+#include <malloc.h>
 
 namespace {
 
@@ -217,7 +218,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!FileExists(folder + CampaignFile::Rules))
     NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
-  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns);
+  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {
     SeparateFromOriginal(document);
     preferences.CampaignId.clear();
@@ -238,7 +239,9 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
   NoteOpened(preferences, folder);
+  const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
+  if (wasLong) malloc_trim(0); // what its list took goes back to the system
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
@@ -375,7 +378,8 @@ bool TCampaigns::SaveCampaignAs() {
         NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
                          .caption = Loc("qsDialogCaptionWarning"),
                          .buttons = Buttons::OkCancel,
-                         .picture = Picture::Stopped});
+                         .picture = Picture::Stopped,
+                         .buttonCaptions = "OkBut=qsContinue"});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
@@ -423,14 +427,14 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
                                         .picture = Picture::Question});
   if (!choice) return false;
   TDataList people;
-  people.LoadFromDatalist(view.Table(), FlagMask(view.Marked));
   const std::string source = w_.Campaign.Folder;
-  if (*choice == 1) return CreateNewCampaignFromAnotherOne(source, &people);
-
-  for (int column = people.GetfieldCount(); column-- > 0;)
-    if (people.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
-                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      people.DeleteColumn(column);
+  const bool isEmpty = *choice != 1;
+  RunLong(Loc("qsSavingCampaign"), source, [&, all = view.Table()](TProgress *) {
+    people.LoadFromDatalist(all, FlagMask(view.Marked));
+    for (int column = people.GetfieldCount(); isEmpty && column-- > 0;)
+      if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);
+  });
+  if (!isEmpty) return CreateNewCampaignFromAnotherOne(source, &people);
   if (!DirtyWork()) return false;
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
   if (folder.empty()) return false;

@@ -1,15 +1,17 @@
 // Who has unsubscribed or complained since the last time, by any message and on any computer: each send asks for it, first
 // while the person is there, then again and again until its last message.
 #pragma once
-#include "deliverability/lists/Rowlists.h"
+#include "sending/SendDialogs.h"
 #include <functional>
 
 class TWorkspace;
 
-/// Before the checks of a send. Throws EAbort when the person doesn't want to send without an answer of the service. A
-/// planned send doesn't need one: it asks again at its time.
+/// Before the checks of a send. Throws EAbort when the person doesn't want to send without an answer of the service, and
+/// ETovarelle when the send couldn't begin without it. A planned send doesn't need one: it asks again at its time.
 void HearWhoSaysNo(TWorkspace &workspace);
 /// For a send that is about to begin, whose message people may unsubscribe by from now on. Each call asks the service,
 /// renews the blacklists in use that come from databases, and reads all lists. On any thread; it needs nothing of the
 /// workspace.
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace);
+/// For a planned send at its time, also for its people that a database names.
+std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace);

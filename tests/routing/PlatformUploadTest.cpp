@@ -80,6 +80,8 @@ TEST_F(PlatformUpload, AScheduleIsToldByThePlatformsClock) {
   EXPECT_EQ(Upload(IncMinute(now, 120))->Run(), UploadState::Confirmed);
   ASSERT_EQ(platform.Fields.back().first, "ScheduledSend");
   EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.Fields.back().second), IncMinute(now, 130)), 2);
+  ASSERT_EQ(platform.ConfirmedFields.back().first, "NotAfter");
+  EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.ConfirmedFields.back().second), IncMinute(now, 135)), 2);
 }
 
 TEST_F(PlatformUpload, AfterTheChosenTimeNobodyGetsItUnlessThePersonSaysSo) {
@@ -99,6 +101,7 @@ TEST_F(PlatformUpload, AfterTheChosenTimeNobodyGetsItUnlessThePersonSaysSo) {
     EXPECT_EQ(upload->Run(), isWanted ? UploadState::Confirmed : UploadState::Withdrawn);
     EXPECT_EQ(asked, 1);
     EXPECT_EQ(platform.Calls()[before + 1], isWanted ? "confirm 1-7" : "stop 1-7");
+    EXPECT_EQ(platform.ConfirmedFields.size() == 1, isWanted) << "now it may be late";
   }
 }
 

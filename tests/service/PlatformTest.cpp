@@ -6,6 +6,7 @@
 #include "peers/ServiceClient.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
+#include "shared/Database.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -55,8 +56,8 @@ protected:
     int step = 0;
     return MultiPartPostHttp(params, step);
   }
-  std::string Confirm(const std::string &id) const {
-    return Ask(service, "/confirmUpload?id=" + id, "x").substr(id.size() + 3);
+  std::string Confirm(const std::string &id, const std::string &more = "") const {
+    return Ask(service, "/confirmUpload?id=" + id + more, "x").substr(id.size() + 3);
   }
   std::string Withdraw(const std::string &id, bool all = false) const {
     return Ask(service, "/withdrawUpload?id=" + id + (all ? "&all=1" : ""), "x").substr(id.size() + 3);
@@ -93,6 +94,20 @@ TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
   EXPECT_EQ(Confirm("1-2"), "Upload not found");
 }
 
+TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
+  const std::string id = Announce();
+  const auto notAfter = [](int seconds) {
+    return "&NotAfter=" + EncodeDateISO8601(IncSecond(UTCTimeNow(), seconds), true);
+  };
+  EXPECT_EQ(Submit(id, Archive("Hello {Name}", people), IncSecond(TDateTime::Now(), -400)), 200);
+  EXPECT_EQ(Confirm(id, notAfter(-100)), "Upload Not Confirmed");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_THAT(mails.Mails(), IsEmpty());
+  EXPECT_EQ(Confirm(id, notAfter(100)), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
+}
+
 TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
   const std::string archive = Archive("Hello {Name}", people);
   const auto send = [&](bool leavesOut) {
@@ -104,7 +119,7 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
       EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
     }
     EXPECT_TRUE(Ends(id));
-    EXPECT_EQ(leaveOut("a@x.example"), id + " : Session Not Pending") << "he has got it";
+    EXPECT_EQ(leaveOut("a@x.example"), id + " : Upload Refused") << "it is over";
   };
   send(true);
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
@@ -168,7 +183,7 @@ TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t5.1.1\r\n");
 }
 
-TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
+TEST_F(Platform, WhoUnsubscribesOrComplainsWhileASessionWaitsIsLeftOut) {
   const std::string campaign = CreateCampaign(service);
   SaveLinks(service, {{campaign, 1, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf&mel=us@x.example&adm=us"}});
   const auto unsubscribe = [&](const std::string &address) { // as a mail program does
@@ -182,9 +197,12 @@ TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
   unsubscribe("b@x.example"); // earlier: the program knows it, and the list was made on purpose
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   const std::string id = Announce();
-  EXPECT_EQ(Submit(id, Archive("Hello", people), IncSecond(TDateTime::Now(), 3)), 200);
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), IncSecond(TDateTime::Now(), 3), 3), 200);
   EXPECT_EQ(Confirm(id), "Session Pending");
   unsubscribe("A@x.example");
+  TDatabase(service.Data() + "Service.db")
+      .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1','C@x.example',?,'1')")
+      .Run(FormatDateTime("yyyymmdd", TDateTime::Now()));
   EXPECT_TRUE(Ends(id));
   EXPECT_THAT(mails.Reached(), ElementsAre("b@x.example"));
   const TIni numbers = Numbers(id);

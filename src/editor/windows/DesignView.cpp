@@ -1,4 +1,5 @@
 #include "editor/windows/DesignView.h"
+#include "campaign/ForeignFiles.h"
 #include "editor/FontSizes.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
@@ -40,8 +41,7 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
   connect(editor_, &Editor::PasteWanted, this,
           [this](Pasted what) { what == Pasted::ClipboardText ? PasteTextOnly() : Paste(what); });
-  connect(editor_, &Editor::Dropped, this,
-          [this](const std::shared_ptr<QMimeData> &data) { PasteInto(*editor_, *data, Pictures(), false); });
+  connect(editor_, &Editor::Dropped, this, [this](const std::shared_ptr<QMimeData> &data) { PasteData(*data, false); });
   connect(fonts_, &QComboBox::activated, this, [this] {
     editor_->SetFontName(fonts_->currentText().toStdString());
     editor_->setFocus();
@@ -174,7 +174,12 @@ void TDesignView::Paste(Pasted what) {
   const bool isMarked = what == Pasted::Marked;
   const QMimeData *data = clipboard.mimeData(isMarked ? QClipboard::Selection : QClipboard::Clipboard);
   if (data && MayPasteText(data->text().toStdString(), workspace_))
-    PasteInto(*editor_, *data, Pictures(), isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
+    PasteData(*data, isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
+}
+
+void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
+  const std::vector<std::string> leftOut = PasteInto(*editor_, data, Pictures(), isOwn);
+  PostOnce(this, "left out", [this, leftOut] { TellLeftOut(workspace_.Ask, leftOut, "qsPicturesNotPasted"); });
 }
 
 void TDesignView::PasteTextOnly() {

@@ -14,6 +14,7 @@
 #include "ui/Icons.h"
 #include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
+#include "ui/grids/MarkCommands.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Campaigns.h"
@@ -48,7 +49,7 @@ TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRe
     : QObject(&page), page_(page), workspace_(workspace), recipients_(workspace.Recipients),
       columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), own_(view), view_(&view),
       sortMenu_(new TSortMenu(view.Grid(), &page)) {
-  sortMenu_->IsCoded = [this](const TCol &col) { return IsOwnColumn(Grid().Table().Fields()[col.Field]); };
+  sortMenu_->IsCoded = [this](const TCol &col) { return Grid().Table().Fields()[col.Field].IsOwn(); };
   AddRowCommands();
   AddPlaceCommands();
   AddMarkCommands();
@@ -150,13 +151,6 @@ void TRecipientCommands::AddEmailTest() {
   workspace_.Ask.Tell(LocFormat("qsTestAddressKnown", address));
 }
 
-std::vector<TRow> TRecipientCommands::SelectedRows() const {
-  std::vector<TRow> rows;
-  for (int row = Grid().GetFirstRow(); row >= 0 && row <= Grid().GetLastRow(); ++row)
-    rows.push_back(Grid().GetRow(row));
-  return rows;
-}
-
 void TRecipientCommands::InsertRecipient() {
   if (!workspace_.Campaign.IsOpen()) return;
   columns_.CreateDataField(ContentKind::Email);
@@ -190,7 +184,7 @@ void TRecipientCommands::DeleteChosenRows() {
   const int place = Grid().GetFirstRow();
   const bool areRows = Grid().GetSelectMode() == SelectMode::Rows;
   const auto asking = areRows ? TRecipients::Asking::WhenItMatters : TRecipients::Asking::Always;
-  if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
+  if (!recipients_.DeleteRows(Grid().SelectedRows(), asking)) return;
   const int next = std::min(place, Grid().GetRowCount() - 1);
   // A cell would be emptied by the next press of the same key.
   areRows &&next >= 0 ? Grid().SelectRows(next, next) : Grid().SetSelectedRow(next);
@@ -220,10 +214,11 @@ void TRecipientCommands::EmptyCell() {
 void TRecipientCommands::DVDoCopy() {
   const auto data = new QMimeData;
   if (Grid().GetSelectMode() == SelectMode::Rows) {
+    const std::vector<TRow> chosen = Grid().SelectedRows();
     std::string rows = workspace_.Campaign.Folder + "\n";
     for (const std::string &caption : workspace_.Campaign.Captions()) rows += caption + "\t";
-    for (const TRow &row : SelectedRows()) rows += "\n" + row.Getline();
-    data->setText(QString::fromStdString(TextForSpreadsheet(SelectedRows(), Grid().ShownFields())));
+    for (const TRow &row : chosen) rows += "\n" + row.Getline();
+    data->setText(QString::fromStdString(TextForSpreadsheet(chosen, Grid().ShownFields())));
     data->setData(RowsFormat, QByteArray::fromStdString(rows));
   } else if (const TCol *col = Grid().GetSelectedCol()) {
     data->setText(QString::fromStdString(std::string(Grid().GetCurrentRow().GetField(col->Field))));
@@ -308,29 +303,14 @@ void TRecipientCommands::AddMarkCommands() {
   rule("aCorrectEmails", "magic-wand", MarkRule::Correct);
   Add("TBXCreateFromMark", "file-plus", [this] { workspace_.Campaigns.CreateFromMark(Grid().View()); });
   Add("aCheckEncoding", "translate", [this] { recipients_.MarkLostLetters(Grid().View()); });
-  Add("TBXMarkAll", "check-square", [this] { MarkShown(0, Grid().GetRowCount() - 1, true); });
-  Add("TBXMarkNone", "square", [this] { MarkShown(0, Grid().GetRowCount() - 1, false); });
-  Add("Marquerlaslection1", "selection", [this] { MarkShown(Grid().GetFirstRow(), Grid().GetLastRow(), true); });
-  Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(); });
+  Add("TBXMarkAll", "check-square", [this] { MarkAll(Grid(), true); });
+  Add("TBXMarkNone", "square", [this] { MarkAll(Grid(), false); });
+  Add("Marquerlaslection1", "selection", [this] { MarkSelection(Grid()); });
+  Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(Grid(), RowsToMark::All); });
   Add("Supprimerleslignesmarques1", "trash", [this] {
     if (recipients_.DeleteMarked(Grid().View())) emit Edited();
     emit Grid().RowStateChanged();
   });
-}
-
-void TRecipientCommands::MarkShown(int first, int last, bool mark) {
-  recipients_.List().BeginUpdate();
-  for (int row = first; row >= 0 && row <= last; ++row) Grid().View().Mark(Grid().GetRow(row), mark);
-  recipients_.List().EndUpdate();
-  emit Grid().RowStateChanged();
-}
-
-void TRecipientCommands::InvertMarks() {
-  recipients_.List().BeginUpdate();
-  const TRowView &view = Grid().View();
-  for (const TRow row : recipients_.List().Rows()) view.Mark(row, !view.IsMarked(row));
-  recipients_.List().EndUpdate();
-  emit Grid().RowStateChanged();
 }
 
 // Columns
@@ -347,7 +327,7 @@ void TRecipientCommands::AddColumnCommands() {
   });
   Add("AcGreetingSelected", "selection", [this] {
     TRowList rows(recipients_.List());
-    for (const TRow &row : SelectedRows()) rows.Append(row);
+    for (const TRow &row : Grid().SelectedRows()) rows.Append(row);
     FillGreetings(rows);
   });
 }
@@ -441,7 +421,7 @@ void TRecipientCommands::Update() {
   enable(hasRows && place > 0, {"aFirstRecipient", "aPreviousRecipient"});
   enable(hasRows && place < Grid().GetRowCount() - 1, {"aNextRecipient", "aLastRecipient"});
   enable(hasRows && canEdit && Grid().View().MarkedCount() > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
-  enable(canEdit && hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
+  enable(canEdit && hasColumn && !column.IsOwn(), {"Supprimerlacolonne1", "TBXColPropBtn"});
 
   enable(hasRows && isOpen && Grid().View().MarkedCount() > 0, {"TBXCreateFromMark"});
 

@@ -59,13 +59,10 @@ private:
   void AddColumnCommands();
   void AddIndexCommands();
 
-  std::vector<TRow> SelectedRows() const;
   void DeleteChosenRows();
   void PasteRecipients(std::string rows);
   void InsertRows(const TPastedRows &rows);
   void PasteCells(const std::string &cells);
-  void MarkShown(int first, int last, bool mark);
-  void InvertMarks();
   void EmptyCell();
   void InsertColumn();
   void DeleteColumn();

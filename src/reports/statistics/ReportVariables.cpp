@@ -117,7 +117,7 @@ struct TVariable {
   []([[maybe_unused]] const TReport &r, [[maybe_unused]] const TReportCounters &c) -> std::string { return expression; }
 
 const TVariable Variables[] = {
-    {"LANGUAGE", VALUE(InterfaceLanguage() == "us" ? "en" : InterfaceLanguage())}, // as pages name it
+    {"LANGUAGE", VALUE(std::string(CommonLanguageCode(InterfaceLanguage())))},
     // The campaign
     {"CAMPAIGN_NAME", VALUE(r.Setup().CampaignName)},
     {"APPLICATION_NAME", VALUE(ProductTitle() + " - " + ProductVersion())},

@@ -415,6 +415,7 @@ void TResultsPage::ShowColumns(TrackingView view) {
 void TResultsPage::LanguageChanged() {
   mapButton_->setVisible(ArePlacesShown(Workspace().Settings));
   Tabs().ReCreateTabs();
+  view_->Grid().SetEmptyText(Loc("qsNobodyInResults"));
   ShowLinks();
 }
 

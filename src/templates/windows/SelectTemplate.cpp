@@ -188,9 +188,11 @@ QWidget *TFormSelectTemplate::MakePreview() {
   const auto column = new QVBoxLayout(area);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(Space::Near);
-  column->addWidget(preview_, 1);
+  constexpr int most = 100; // the picture comes first, what it doesn't need stays free above the buttons
+  column->addWidget(preview_, most);
   column->addWidget(title_);
   column->addWidget(author_);
+  column->addStretch(1);
   column->addLayout(tools);
   return area;
 }

@@ -59,19 +59,18 @@
     const s = selection(), at = caretElement();
     if (!at || !at.isConnected) return '';
     const style = getComputedStyle(at), path = [];
-    let underline = false, strike = false;
+    let underline = false;
     for (let e = at; e && e !== document.documentElement; e = e.parentElement) {
       if (path.length < 40) path.push(describe(e));
       const line = e.style.textDecorationLine || e.style.textDecoration;
       underline ||= e.localName === 'u' || e.localName === 'ins' || /underline/.test(line) ||
         (e.localName === 'a' && e.hasAttribute('href') && /underline/.test(getComputedStyle(e).textDecorationLine));
-      strike ||= /^(s|strike|del)$/.test(e.localName) || /line-through/.test(line);
     }
     const first = editor.firstLetter?.(); // of a message that is still empty
     const list = at.closest('ul,ol');
     const table = at.closest('table');
     return JSON.stringify({
-      bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline, strike,
+      bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline,
       numbering: list?.localName === 'ol', bullets: list?.localName === 'ul',
       justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
       font: first?.font || style.fontFamily, size: fontSize(at), px: first?.px || parseFloat(style.fontSize) || 0,
@@ -583,7 +582,6 @@
     SetFontName: name => run('fontName', name),
     SetFontHTMLSize: size => run('fontSize', size),
     SetForeColor: color => run('foreColor', color), SetBackColor: color => run('hiliteColor', color),
-    RemoveFormat: style('removeFormat'),
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
@@ -692,7 +690,6 @@
     if (fromStart) s.setPosition(document.body, 0);
     return window.find(wanted, false, backward, false, false, false, false);
   };
-  editor.links = () => [...document.links].map(describe);
 
   // What the program hears
 

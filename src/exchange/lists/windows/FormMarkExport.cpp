@@ -203,12 +203,12 @@ void TFormMarkExport::DoMark() {
 std::vector<TRowId> TFormMarkExport::ChosenRows() const {
   const TDataView &grid = request_.Grid;
   const TRowList &shown = grid.ShownRows();
-  const bool isSelection = request_.Scope == ExportScope::Selection;
-  const int first = isSelection ? std::max(grid.GetFirstRow(), 0) : 0,
-            last = isSelection ? grid.GetLastRow() : shown.GetCount() - 1;
   std::vector<TRowId> rows;
-  for (int place = first; place <= last; ++place) {
-    const TRow row = shown[place];
+  if (request_.Scope == ExportScope::Selection) {
+    for (const TRow &row : grid.SelectedRows()) rows.push_back(row.Id());
+    return rows;
+  }
+  for (const TRow row : shown) {
     const bool isMarked = grid.View().IsMarked(row);
     if (request_.Scope == ExportScope::Marked ? isMarked : request_.Scope != ExportScope::Unmarked || !isMarked)
       rows.push_back(row.Id());
