@@ -58,6 +58,7 @@ TSendSession::~TSendSession() { EndAtOnce(); }
 void TSendSession::EndAtOnce() {
   blocked_.TellAtOnce();
   if (!run_) return;
+  endsWithProgram_ = true;
   run_->Stop();
   if (run_->WaitForEnd(std::chrono::milliseconds(MostSpared))) return;
   run_->Interrupt(); // a message that the server judges still gets its answer, if that comes soon
@@ -176,6 +177,7 @@ void TSendSession::EndFirstSending() {
 // The session
 
 void TSendSession::Begin() {
+  endsWithProgram_ = false;
   TCampaign &campaign = session_.Campaign;
   report_.Begin(order_);
   emit HistoryChanged();
@@ -385,7 +387,10 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
 }
 
 void TSendSession::StartRun() {
-  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  const TCampaign &campaign = session_.Campaign;
+  const bool isTracked = campaign.Content.TrackingActive;
+  if (!order_.IsTest())
+    RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
   if (IsRouted())
     History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
             LocFormat("qsHistoryRoutingIDSession", routingId_));
@@ -525,7 +530,7 @@ void TSendSession::ForgetPlan() {
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  ForgetPlan();
+  if (!endsWithProgram_) ForgetPlan(); // else the next start asks whether the others shall still get it
   if (run_) ShowRun();
   EndPlatformRun();
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
@@ -541,7 +546,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
-  else if (tells && status != "OK") Refuse(status);
+  else if (tells && status != "OK" && !endsWithProgram_) Refuse(status);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 

@@ -635,6 +635,23 @@ TEST_F(TEditorTest, IsShutIn) {
   EXPECT_EQ(Eval("document.body.textContent.trim()").toString(), "text");
 }
 
+/// What was copied may be a password.
+TEST_F(TEditorTest, TheMiddleButtonInsertsWhatIsMarked) {
+  Show("<p>text");
+  std::vector<Pasted> pasted;
+  QObject::connect(&editor, &Editor::PasteWanted, [&](Pasted what) { pasted.push_back(what); });
+  const auto paste = [](const QString &before) {
+    return "document.body.dispatchEvent(" + before + "); document.body.dispatchEvent(new ClipboardEvent('paste'));";
+  };
+  Eval(paste("new MouseEvent('mousedown', {button: 1, bubbles: true})") +
+       paste("new MouseEvent('mousedown', {button: 2, bubbles: true})") +
+       paste("new KeyboardEvent('keydown', {key: 'V', ctrlKey: true, shiftKey: true, bubbles: true})") +
+       paste("new KeyboardEvent('keydown', {key: 'v', ctrlKey: true, bubbles: true})"));
+  ASSERT_TRUE(WaitUntil([&] { return pasted.size() == 4; }));
+  EXPECT_THAT(pasted,
+              testing::ElementsAre(Pasted::Marked, Pasted::Clipboard, Pasted::ClipboardText, Pasted::Clipboard));
+}
+
 TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
   const TTemporaryFolder disk;
   const std::string source = "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>text</p>";

@@ -540,7 +540,11 @@ TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   EXPECT_LT(reached, people);
   EXPECT_FALSE(FileExists(Folder() + CampaignFile::Announced)) << "the machine may be started anew";
   EXPECT_EQ(campaign().SentCount(), static_cast<int>(reached));
-  EXPECT_EQ(Send(), "OK");
+  ask.Answer(Modal::Yes); // the next start asks whether the others shall get it
+  workspace->Campaigns.RecallPlannedSend();
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(std::to_string(people - reached) + " recipients are still waiting")));
+  EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
+  EXPECT_FALSE(FindPlannedSend(workspace->Settings));
   const std::vector<std::string> all = server.Reached();
   EXPECT_EQ(all.size(), people);
   EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);

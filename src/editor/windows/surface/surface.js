@@ -3,7 +3,7 @@
 (editor => {
   const tell = (kind, value) => console.log('\u0001' + JSON.stringify([kind, value === undefined ? null : value, editor.document]));
   const elements = new Map(), numbers = new WeakMap();
-  let last = 0, picture = null, moved = false, asText = false;
+  let last = 0, picture = null, moved = false, pasted = 'Clipboard';
   editor.tell = tell;
 
   // The program knows elements by numbers, which hold as long as the page is shown.
@@ -720,12 +720,14 @@
   document.addEventListener('click', event => event.target.closest?.('a') && event.preventDefault(), true);
   addEventListener('resize', showHandles);
   document.addEventListener('load', event => event.target === picture && showHandles(), true);
-  // The program reads the clipboard itself: what comes in has to be cleaned first.
-  document.addEventListener('paste', event => { event.preventDefault(); tell('paste', asText); }, true);
+  // The program reads the clipboard itself: what comes in has to be cleaned first. The middle button inserts what is marked
+  // somewhere, and never what was copied: that may be a password.
+  document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
+  document.addEventListener('paste', event => { event.preventDefault(); tell('paste', pasted); }, true);
   document.addEventListener('keydown', event => {
     if (event.key === 'F24') return tell('mark', event.shiftKey); // it came behind all that was typed
     const key = event.key.toLowerCase();
-    asText = event.ctrlKey && event.shiftKey && key === 'v';
+    pasted = event.ctrlKey && event.shiftKey && key === 'v' ? 'ClipboardText' : 'Clipboard';
     if (event.ctrlKey && key === 'k') event.preventDefault(); // for links; the engine would delete the rest of the line
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
     event.preventDefault();
