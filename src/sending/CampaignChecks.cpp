@@ -157,13 +157,15 @@ std::optional<TSendRefusal> CheckPreview(const TSession &session, const TMessage
   return CheckHeader(message, session.Options.checkHeaderEmailOnSend);
 }
 
-/// What stands below it, such as the unsubscribe line of an earlier send, makes nobody's own text of it.
+/// The unsubscribe line that the program adds makes nobody's own text of it.
 bool TextVersionIsCorrect(std::string_view text) {
+  constexpr std::string_view added = "http://YourUnsubscribeLink";
+  if (const size_t line = text.find(added); line != text.npos) text = text.substr(0, text.rfind('\n', line) + 1);
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;
   for (const char *language : {"fr", "us", "de", "es"}) {
     const auto sample = ReadFileIfExists(AssetsFolder() + "Demo/" + language + "/Text/Content.txt");
-    if (sample && typed.starts_with(TrimView(*sample))) return false;
+    if (sample && TrimView(*sample) == typed) return false;
   }
   return true;
 }
