@@ -312,6 +312,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
+  NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
@@ -331,6 +332,7 @@ bool TCampaigns::SaveIntoFolder() {
 bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
+  NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
   const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened

@@ -200,6 +200,8 @@ TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
       {"<h1>old<br>next</h1>", "<h1>New<br>next</h1>"},
       {"<p><b style=\"color:red\">old</b> one</p><ul><li>next</li></ul>",
        "<p><b style=\"color:red\">New</b></p><ul><li>next</li></ul>"},
+      {"<p><b>old</b> with more words</p><p>next</p>", "<p>New</p><p>next</p>"}, // as most of it looked
+      {"<p><b>old</b> and a <a href=\"https://e.org/\">link</a></p><p>next</p>", "<p>New</p><p>next</p>"},
   };
   editor.SourceOptions.IndentSource = false;
   for (const auto &[source, replaced] : cases)
