@@ -69,7 +69,7 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
           fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
-    if (const std::string noAnswer = service.Ask({}); !noAnswer.empty())
+    if (const std::string noAnswer = service.Ask({}, std::make_shared<TSilentServers>()); !noAnswer.empty())
       latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
     TSqlImports::TFetched fetched = fetch();
     if (!fetched.Error.empty()) latest.Failures.push_back(LocFormat("qsPlannedNotRefreshed", fetched.Error));
