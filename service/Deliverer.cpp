@@ -15,7 +15,7 @@ namespace {
 
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
 constexpr int64_t countedEach = 100;              // messages
-constexpr int64_t secondsBetweenLooks = 60;       // for people who have unsubscribed on pages of senders
+constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload waits to be confirmed
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 
@@ -178,7 +178,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         store_.TakeUnsubscriptions();
         nextLook = now + secondsBetweenLooks;
       }
-      if (leftOut.Has(line) || HasUnsubscribed(session, line)) {
+      if (leftOut.Has(line) || HasSaidNo(session, line)) {
         pass.record.Set(number, Delivery::LeftOut);
         continue;
       }
@@ -209,9 +209,9 @@ void TDeliverer::TellDoubts(const TPass &pass, std::string_view lines) {
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.
-bool TDeliverer::HasUnsubscribed(const TSessionRow &session, std::string_view line) {
+bool TDeliverer::HasSaidNo(const TSessionRow &session, std::string_view line) {
   const std::string_view address = line.substr(0, line.find('\t'));
-  return !session.IsTest && store_.HasUnsubscribed(lowercaseStringToMd5(address), session.Created);
+  return !session.IsTest && store_.HasSaidNo(lowercaseStringToMd5(address), address, session.Created);
 }
 
 /// These were refused for themselves, since others weren't.

@@ -31,7 +31,7 @@ private:
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
-  bool HasUnsubscribed(const TSessionRow &session, std::string_view line);
+  bool HasSaidNo(const TSessionRow &session, std::string_view line);
   struct TPass;
   void TakeRefusals(TPass &pass);
   void TellDoubts(const TPass &pass, std::string_view lines);

@@ -50,6 +50,10 @@ constexpr const char *migrations[] = {
   ALTER TABLE links ADD COLUMN unsubscribes INTEGER NOT NULL DEFAULT 0;
   CREATE TABLE ownUnsubscriptions(campaign INTEGER, recipient TEXT, PRIMARY KEY(campaign, recipient)) WITHOUT ROWID;
 )",
+    // 8: complaints are looked up before each message of the platform.
+    R"(
+  CREATE INDEX complaintsByAddress ON complaints(address COLLATE NOCASE);
+)",
 };
 
 } // namespace

@@ -165,14 +165,21 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     return;
   }
   const std::lock_guard lock(taking_); // others may name more people
-  const auto stage = [&] {
+  const auto verdict = [&] {
     const std::optional<TSessionRow> session = store_.Find(id);
-    return session ? session->Stage : SessionStage::Announced;
+    switch (session ? session->Stage : SessionStage::Announced) {
+    case SessionStage::Announced:
+    case SessionStage::Uploaded: return " : Upload not found"; // whom it writes to isn't settled
+    case SessionStage::Confirmed: return " : Session Pending";
+    case SessionStage::Sending:
+    case SessionStage::Asking: return " : Session Not Pending";
+    default: return " : Upload Refused";
+    }
   };
-  if (stage() == SessionStage::Confirmed || stage() == SessionStage::Sending || stage() == SessionStage::Asking)
+  if (std::string_view(verdict()).starts_with(" : Session"))
     TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
   // Asked again: whoever begins meanwhile looks into the file once more.
-  SetText(response, id + (stage() == SessionStage::Confirmed ? " : Session Pending" : " : Session Not Pending"));
+  SetText(response, id + verdict());
 }
 
 void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Response &response) {

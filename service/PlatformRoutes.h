@@ -8,8 +8,8 @@
 //   /withdrawUpload?id= nobody gets what was never confirmed, also when it still arrives; with &all=1 neither what has not
 //                       begun to leave. Answers "Upload Refused", or "Upload Confirmed" when it is too late.
 //   /leaveOut?id=       the addresses of the body, one a line, don't get this session; they aren't recorded as unsubscribed.
-//                       Answers "Session Pending" when that holds for all of them, else "Session Not Pending": some may
-//                       have got it already.
+//                       Answers "Session Pending" when that holds for all of them, "Session Not Pending" when some may have
+//                       got it already, "Upload Refused" when nobody gets anything any more, else "Upload not found".
 //   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+"
 //   /qv/date            the clock by which "ScheduledSend" is understood
 //   /cancelCampaign2    a page that asks, then cancels a session that hasn't begun to leave. It is for browsers, so it is

@@ -6,8 +6,10 @@
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <filesystem>
+#include <unordered_set>
 
 namespace {
 
@@ -47,8 +49,12 @@ void TSessionFiles::Delete() const { std::filesystem::remove_all(folder_); }
 void TSessionFiles::LeaveOut(const std::vector<std::string> &addresses) const {
   if (!FileExists(Message())) return;
   std::string text = ReadFileIfExists(LeftOut()).value_or("");
-  for (const std::string &address : addresses) text += lowercaseStringToMd5(address) + "\n";
-  WriteFile(LeftOut(), text);
+  const std::vector<std::string> lines = ParseTokens(text, "\n");
+  std::unordered_set<std::string> known(lines.begin(), lines.end()); // several programs tell of the same people
+  const size_t before = text.size();
+  for (const std::string &address : addresses)
+    if (const std::string key = lowercaseStringToMd5(address); known.insert(key).second) text += key + "\n";
+  if (text.size() > before) WriteFile(LeftOut(), text);
 }
 
 std::string TSessionFiles::NewUpload(const std::string &data) {

@@ -157,7 +157,12 @@ void TSessionStore::TakeUnsubscriptions() {
   JudgeOwnUnsubscriptions(database_);
 }
 
-bool TSessionStore::HasUnsubscribed(std::string_view recipient, int64_t since) {
+bool TSessionStore::HasSaidNo(std::string_view recipient, std::string_view address, int64_t since) {
   const std::lock_guard lock(mutex_);
-  return database_.Prepare("SELECT 1 FROM unsubscriptions WHERE recipient = ? AND time >= ?").Run(recipient, since);
+  return database_.Prepare("SELECT 1 FROM unsubscriptions WHERE recipient = ? AND time >= ?").Run(recipient, since) ||
+         // Only their day is known.
+         database_
+             .Prepare("SELECT 1 FROM complaints WHERE address = ? COLLATE NOCASE AND day >= strftime('%Y%m%d', ?, "
+                      "'unixepoch', 'localtime')")
+             .Run(address, since);
 }

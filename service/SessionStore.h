@@ -66,10 +66,10 @@ public:
   /// People who may not have got the message.
   void AddDoubt(std::string_view id, std::string_view address);
   std::vector<std::string> Doubts(std::string_view id);
-  /// To be called now and then while HasUnsubscribed is: clicks on pages of the senders themselves are judged.
+  /// To be called now and then while HasSaidNo is: clicks on pages of the senders themselves are judged.
   void TakeUnsubscriptions();
-  /// `recipient`: as hits name people.
-  bool HasUnsubscribed(std::string_view recipient, int64_t since);
+  /// Whether this person has unsubscribed or complained. `recipient`: as hits name people.
+  bool HasSaidNo(std::string_view recipient, std::string_view address, int64_t since);
   /// Before the first message leaves. False when the session was stopped: then none may.
   bool Begin(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Sending); }
   /// Also of a session of which nothing could leave.

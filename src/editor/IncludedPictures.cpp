@@ -93,7 +93,7 @@ std::string TIncludedPictures::TakeObjects(std::string_view html) const {
       if (!path || place == AddressPlace::Link || place == AddressPlace::FormAction) return {};
       if (IsInside(*path, folder_ + "Html/")) return {};
       const std::string file = FindWhateverCase(*path);
-      if (!FileExists(file)) return {};
+      if (!FileExists(file) || !IsMadeForOthers(file)) return {};
       const bool isPicture = !PictureExtension(ReadFile(file).substr(0, 64)).empty();
       if (!isPicture && !IsOneOf(ExtensionOf(file), {"css", "mp3", "wav", "ogg", "mid", "midi", "swf"}))
         return "about:blank";

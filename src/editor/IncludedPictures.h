@@ -23,8 +23,9 @@ public:
   /// A picture that is only in memory.
   std::string TakeBytes(std::string_view bytes, const std::string &name) const;
 
-  /// A source that was typed or pasted as text: what it shows of this machine's files comes into the campaign, pictures,
-  /// style sheets and sounds. It names no others, since they would be mailed.
+  /// A source that was edited as text: the pictures, style sheets and sounds that it shows come into the campaign, of the
+  /// files that TakeNamed takes. Others keep their address, which stops the message: a stranger may have named them, also
+  /// where this person has changed but a letter.
   std::string TakeObjects(std::string_view html) const;
 
   /// A file that the person chose, under `name` or its own. Asks what to do when another file bears that name; empty when

@@ -286,6 +286,12 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   return SaveList(before);
 }
 
+void TRecipients::RefreshAndSave(const TDataList &source) {
+  const TEdited before = Edited();
+  Refresh(source);
+  SaveList(before);
+}
+
 bool TRecipients::FreePeople(std::span<const std::string> addresses) { return SaveList(Edited(), addresses); }
 
 /// With all that tells who was reached, and nothing else of the campaign. A list that somebody else has saved meanwhile

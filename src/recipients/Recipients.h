@@ -55,6 +55,8 @@ public:
   /// whom its run has reached, and before the first message of the next. False when it couldn't be read or saved, or when the
   /// campaign's folder is gone: then the campaign alone knows whom the run has reached, and nothing more may be sent.
   bool EmailsDbMerge(std::span<const std::string> ofRun = {});
+  /// Refresh for who is alone: the list is stored at once, so that nobody is asked about it later. Throws ETovarelle.
+  void RefreshAndSave(const TDataList &source);
   /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
   bool FreePeople(std::span<const std::string> addresses);
 

@@ -43,6 +43,7 @@ RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::str
   const std::string answer = Trim(params.Content);
   const std::pair<const char *, RoutingVerdict> verdicts[] = {{"Upload Confirmed", RoutingVerdict::Confirmed},
                                                               {"Session Pending", RoutingVerdict::Confirmed},
+                                                              {"Session Not Pending", RoutingVerdict::Begun},
                                                               {"Upload Refused", RoutingVerdict::Refused},
                                                               {"Upload not found", RoutingVerdict::NotFound}};
   for (const auto &[text, verdict] : verdicts)

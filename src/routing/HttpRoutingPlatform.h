@@ -5,7 +5,7 @@
 //                            Refused" or "Upload not found". Any other leaves it open: so the platform answers when the
 //                            time of the field "NotAfter" has passed
 //   POST /withdrawUpload?id= answers with the same words
-//   POST /leaveOut?id=       addresses, one a line; the same words
+//   POST /leaveOut?id=       addresses, one a line; the same words, or "Session Not Pending" while it leaves
 #pragma once
 #include "online/HttpClient.h"
 #include "routing/RoutingPlatform.h"

@@ -19,13 +19,16 @@ void TPlatformUpload::SetState(UploadState state, const std::string &text) {
 /// wall jump twice a year, so that distance is taken in UTC.
 bool TPlatformUpload::AddSchedule() {
   TPlatformClock clock;
+  TDateTime asked;
   for (int i = 0; i < MostUploads && !clock.Now && !stop_.stop_requested(); ++i) {
     if (i > 0) Wait(Pause);
+    asked = UTCTimeNow();
     clock = platform_.ServerDate(stop_.get_token());
   }
   if (!clock.Now) return false;
-  // Its clock tells whole seconds, so a begun one counts: people chose a minute, and the second before is another.
-  const int64_t distance = LocalToUTC(request_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds(),
+  // People chose a minute, and the second before is another. So a begun second counts, as the platform's clock tells whole
+  // ones, and so does the time that the answer took.
+  const int64_t distance = LocalToUTC(request_.Scheduled).Milliseconds() - asked.Milliseconds(),
                 wait = std::max<int64_t>(0, (distance + 999) / 1000);
   const TDateTime start = IncSecond(clock.Now, wait);
   uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(start, clock.IsUtc));

@@ -28,6 +28,7 @@ enum class RoutingVerdict : uint8_t {
   NotFound,  // the platform has no such upload so far
   Confirmed, // it delivers, or will at the scheduled time
   Refused,   // nobody gets it, now or later
+  Begun      // it is leaving
 };
 
 /// What the clock of a platform shows: UTC, or the time where it stands.
@@ -52,7 +53,8 @@ public:
     NotBegun     // all that hasn't begun to leave: the person wants to stop it
   };
   virtual RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) = 0;
-  /// These people don't get the session any more. Confirmed when that is sure: once it has begun, some may have got it.
+  /// These people don't get the session any more. Confirmed when that is sure: once it has Begun, some may have got it.
+  /// Refused when it is over.
   virtual RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
                                   std::stop_token stop) = 0;
   virtual TPlatformClock ServerDate(std::stop_token stop) = 0;

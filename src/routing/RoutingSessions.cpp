@@ -66,6 +66,7 @@ TRoutingSessions::TRoutingSessions(TSession &session, TTrackingActions &tracking
 
 void TRoutingSessions::LoadCampaign() {
   counters_.CollectNumbersClear();
+  finding_.Drop();
   resolving_.Drop();
   pending_ = 0;
   items_.clear();
@@ -134,7 +135,8 @@ void TRoutingSessions::Refresh() {
 
 void TRoutingSessions::Ask() {
   if (pending_ > 0 || !session_.Campaign.IsOpen()) return;
-  if (!session_.Flags.GetAppFlag(AppFlag::Sending) && !resolving_.Running()) ResolveUploads([] {});
+  if (!session_.Flags.GetAppFlag(AppFlag::Sending) && !finding_.Running() && !resolving_.Running())
+    ResolveUploads([] {});
   const std::vector<std::string> ids = Ids();
   std::erase_if(items_, [&](const TRoutingSession &item) { return !Contains(ids, item.Id); });
   answered_.clear();
@@ -381,16 +383,15 @@ void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
 
 void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
   if (TSessionPeople::InDoubt(session_.Campaign.Folder).empty()) return onEnd();
-  FindPlatform([this, onEnd = std::move(onEnd)](const std::shared_ptr<TRoutingPlatform> &platform) {
+  finding_ = FindPlatform([this, onEnd = std::move(onEnd)](const std::shared_ptr<TRoutingPlatform> &platform) {
     platform ? AskForVerdicts(onEnd) : onEnd();
   });
 }
 
-void TRoutingSessions::FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then) {
-  if (const auto platform = Platform()) return then(platform);
+TJobHandle TRoutingSessions::FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then) {
+  if (const auto platform = Platform()) return then(platform), TJobHandle();
   // The account knows where the platform is.
-  resolving_ =
-      tracking_.CheckRegister({}, [this, then = std::move(then)](const TTrackingAnswer &) { then(Platform()); });
+  return tracking_.CheckRegister({}, [this, then = std::move(then)](const TTrackingAnswer &) { then(Platform()); });
 }
 
 void TRoutingSessions::Withdrawn(const std::string &id) {

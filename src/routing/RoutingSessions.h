@@ -86,8 +86,8 @@ public:
 
   // While a session waits for its time at the platform
   const std::vector<TDelayedRoutingID> &Waiting() const { return records_.Delayed(); }
-  /// None when the account service doesn't name it.
-  void FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
+  /// None when the account service doesn't name it. Who drops the handle doesn't hear of it.
+  [[nodiscard]] TJobHandle FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
   /// Nobody gets the session: its people are free again.
   void Withdrawn(const std::string &id);
   /// These don't get it. False when that has to be told later.
@@ -135,5 +135,5 @@ private:
   std::set<std::string> answered_; // ids of this round
   std::string lastError_;
   QTimer refresh_, clock_;
-  TJobHandle resolving_, statistics_;
+  TJobHandle finding_, resolving_, statistics_;
 };

@@ -1,5 +1,6 @@
 #include "sending/RoutingRun.h"
 #include "base/Files.h"
+#include "routing/OpenSessions.h"
 #include "routing/SessionPeople.h"
 #include "shared/Archive.h"
 #include "shared/Loc.h"
@@ -52,13 +53,24 @@ std::string TRoutingRun::Pack(const std::string &message) {
 void TRoutingRun::CountAsReached() {
   if (Plan().IsTest) return;
   const TSessionPeople people(Plan().CampaignFolder, routing_.RoutingId);
+  std::vector<std::string> mayRefuse = Addresses();
+  std::erase_if(mayRefuse, [this](const std::string &address) { return Plan().Tests.IsTestEmail(address); });
+  const TDateTime start = routing_.Scheduled ? routing_.Scheduled : TDateTime::Now();
   try {
+    TOpenSessions(routing_.BlacklistsFolder)
+        .Add({routing_.RoutingId, LocalToUTC(start).Milliseconds() / 1000, routing_.Blacklists}, mayRefuse);
     people.Write(Addresses());
     WriteDown();
   } catch (...) {
-    people.Delete();
+    Release();
     throw;
   }
+}
+
+/// Nobody gets it.
+void TRoutingRun::Release() {
+  TSessionPeople(Plan().CampaignFolder, routing_.RoutingId).Delete();
+  TOpenSessions(routing_.BlacklistsFolder).Delete(routing_.RoutingId);
 }
 
 std::string TRoutingRun::HandOver(const std::string &file) {
@@ -97,9 +109,8 @@ std::string TRoutingRun::Judge() {
   const bool isFree =
       result_ == UploadState::Refused || result_ == UploadState::Withdrawn || result_ == UploadState::NoClock;
   if (!Plan().IsTest) {
-    const TSessionPeople people(Plan().CampaignFolder, routing_.RoutingId);
-    if (result_ == UploadState::Confirmed) people.Confirm();
-    if (isFree && TakeBack()) people.Delete(); // else they are freed when the platform is asked again
+    if (result_ == UploadState::Confirmed) TSessionPeople(Plan().CampaignFolder, routing_.RoutingId).Confirm();
+    if (isFree && TakeBack()) Release(); // else they are freed when the platform is asked again
   }
   if (result_ == UploadState::Confirmed) return "OK";
   if (result_ == UploadState::Withdrawn) return "";

@@ -12,6 +12,8 @@ struct TRoutingPlan {
   std::shared_ptr<TRoutingPlatform> Platform;
   std::string RoutingId, CampaignId;
   std::string JobDescription; // "!Infos.txt"
+  std::string BlacklistsFolder;
+  std::vector<std::string> Blacklists; // that the campaign minds
   bool Authenticated = false;
   TDateTime Scheduled;
   std::chrono::milliseconds ConfirmPause{5000}; // before the platform is asked for an upload
@@ -34,6 +36,7 @@ private:
   std::string HandOver(const std::string &file) override;
   std::string Pack(const std::string &message);
   void CountAsReached();
+  void Release();
   std::string Judge();
 
   const TRoutingPlan routing_;

@@ -191,8 +191,8 @@ bool TSendChecks::Check() {
   GiveSenderAddress(campaign);
   FitOwnServer(campaign);
   ReadSharedFiles(session_);
-  if (!MendDeadLinks(session_, *dialogs_) || !PrepareUnsubscribing(session_, *dialogs_)) return false;
-  order_.Message = session_.Snapshot(BuildPurpose::Send);
+  if (!MendDeadLinks(session_, *dialogs_)) return false;
+  order_.Message = MessageToSend(session_);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
     TellRefusal(session_.Ask, *dialogs_, *refusal);
     return false;
@@ -206,12 +206,14 @@ bool TSendChecks::Check() {
     dialogs_->ShowPlace(SendPlace::SendProperties);
     return false;
   }
-  if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
+  if (!MayLeaveFields() || (!IsTest() && (!MayLeaveReaders() || !MayLeaveSampleLinks()))) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
+  if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
+  order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (session_.Program.CheckList != 0 &&
       !dialogs_->CheckFormDoCheck(order_.Numbers, campaign.Content.HasHtml(), faults_))
     return false;
@@ -232,6 +234,15 @@ bool TSendChecks::MayLeaveReaders() {
   const std::vector<std::string> references = ReferencesWithoutReaders(order_.Message);
   if (references.empty() || MaySend("qsSendTextsWithoutReaders", references)) return true;
   dialogs_->ShowPlace(SendPlace::TextsForSome);
+  return false;
+}
+
+bool TSendChecks::MayLeaveSampleLinks() {
+  if (!session_.Campaign.Content.HasHtml()) return true;
+  const std::vector<std::string> links = SampleLinks(session_.Campaign.Content);
+  if (links.empty() || MaySend("qsSendSampleLinks", links)) return true;
+  dialogs_->ShowPlace(SendPlace::Html);
+  dialogs_->ShowField("a[href=\"" + links[0] + "\"]");
   return false;
 }
 
@@ -263,9 +274,11 @@ bool TSendChecks::CheckTestAddresses() {
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
   const bool isTracked = session_.Campaign.Content.TrackingActive;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  const std::string results = isTracked ? "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes") : "";
+  const bool count =
+      !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
+  const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
   if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
-  else if (!MayTestWithoutValues(strangers, results)) return false;
+  else if (!MayTestWithoutValues(strangers, count ? "" : results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
 }

@@ -86,6 +86,16 @@ public:
   virtual std::string StoreSending(bool hasReachedPeople) { return (void)hasReachedPeople, ""; }
   /// Reads the files of the blacklists, bounces and complaints again, on any thread.
   virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
+  /// Renews the blacklists that come from databases, on any thread.
+  virtual std::function<void()> RenewalOfLists() { return {}; }
+  /// The names of the blacklists that the campaign minds.
+  virtual std::vector<std::string> ListsInUse() { return {}; }
+  /// What a planned send asks at its time, on any thread: people in the database, and who has unsubscribed.
+  struct TLatest {
+    std::vector<std::string> Failures = {}; // for the history: perhaps nobody is there to be told
+    std::function<void()> TakePeople = {};  // on the interface thread, when there are any. Throws ETovarelle
+  };
+  virtual std::function<TLatest()> AskForLatest() { return {}; }
   /// Renews recipients that come from a database. False when that failed.
   virtual bool UpdateRecipientsBeforeSend() { return true; }
   /// Puts the campaign's web copy on the person's site. Empty when it is there, else why not.

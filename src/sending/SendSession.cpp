@@ -1,4 +1,5 @@
 #include "sending/SendSession.h"
+#include "base/Errors.h"
 #include "campaign/FirstSending.h"
 #include "campaign/ReceivedJournal.h"
 #include "data/SentState.h"
@@ -11,6 +12,7 @@
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 
 namespace {
@@ -36,7 +38,7 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking), waiting_(session, routing, rooms) {
+      report_(session, tracking), waiting_(session, routing), blocked_(session, routing, rooms, ListsInterval) {
   connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
@@ -54,7 +56,9 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
 TSendSession::~TSendSession() { EndAtOnce(); }
 
 void TSendSession::EndAtOnce() {
+  blocked_.TellAtOnce();
   if (!run_) return;
+  endsWithProgram_ = true;
   run_->Stop();
   if (run_->WaitForEnd(std::chrono::milliseconds(MostSpared))) return;
   run_->Interrupt(); // a message that the server judges still gets its answer, if that comes soon
@@ -173,6 +177,7 @@ void TSendSession::EndFirstSending() {
 // The session
 
 void TSendSession::Begin() {
+  endsWithProgram_ = false;
   TCampaign &campaign = session_.Campaign;
   report_.Begin(order_);
   emit HistoryChanged();
@@ -267,12 +272,35 @@ void TSendSession::ServerFound(const TServerSearch &result) {
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
   }
-  LeaveAsPlanned();
+  AskForLatest();
+}
+
+/// Who has unsubscribed since the checks, and who is in the database now.
+void TSendSession::AskForLatest() {
+  const auto ask = order_.IsTest() ? nullptr : rooms_.AskForLatest();
+  search_ = session_.Jobs.Start<TSendRooms::TLatest>(
+      [ask](TJob &, TSendRooms::TLatest &latest) {
+        if (ask) latest = ask();
+      },
+      {.OnEnd = [this](const TSendRooms::TLatest &latest) {
+        if (stage_ == SendStage::Waiting) LeaveAsPlanned(latest);
+      }});
+}
+
+/// Whoever gives no answer at night holds up nothing; the history tells of it.
+void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
+  std::vector<std::string> failures = latest.Failures;
+  try {
+    if (latest.TakePeople) latest.TakePeople();
+  } catch (const ETovarelle &error) {
+    failures.push_back(LocFormat("qsPlannedNotRefreshed", error.what()));
+  }
+  for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
 }
 
 /// Hours have passed, and perhaps nobody is there. People whom others have put into the list come along, and nobody is
 /// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
-void TSendSession::LeaveAsPlanned() {
+void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || (campaign.Place() && campaign.Place()->IsGone())) return EndRun(Loc("qsSendScheduledAborted"));
@@ -286,9 +314,11 @@ void TSendSession::LeaveAsPlanned() {
   }
   // The machine may have slept again while the server was looked for.
   if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
-  if (!order_.IsTest())
+  if (!order_.IsTest()) {
+    TakeLatest(latest);
     if (const std::vector<std::string> leftOut = checks_.TakePeople(order_); !leftOut.empty())
       report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
+  }
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
   History(Loc("qsSendScheduledEnd"));
   StartRun();
@@ -349,13 +379,18 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
                            .RoutingId = routingId_,
                            .CampaignId = preferences.CampaignId,
                            .JobDescription = CalcRoutingInfoStream(session_, order_.IsTest(), Scheduled()),
+                           .BlacklistsFolder = session_.Folders.Blacklists,
+                           .Blacklists = rooms_.ListsInUse(),
                            .Authenticated = preferences.Routing.Authenticated,
                            .Scheduled = Scheduled(),
                            .ConfirmPause = ConfirmPause});
 }
 
 void TSendSession::StartRun() {
-  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  const TCampaign &campaign = session_.Campaign;
+  const bool isTracked = campaign.Content.TrackingActive;
+  if (!order_.IsTest())
+    RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
   if (IsRouted())
     History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
             LocFormat("qsHistoryRoutingIDSession", routingId_));
@@ -495,7 +530,7 @@ void TSendSession::ForgetPlan() {
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  ForgetPlan();
+  if (!endsWithProgram_) ForgetPlan(); // else the next start asks whether the others shall still get it
   if (run_) ShowRun();
   EndPlatformRun();
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
@@ -511,7 +546,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
-  else if (tells && status != "OK") Refuse(status);
+  else if (tells && status != "OK" && !endsWithProgram_) Refuse(status);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 

@@ -14,6 +14,7 @@
 // A crash at any moment leaves the journal of reached people, which is merged when the campaign is opened again. While a
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
+#include "sending/BlockedMeanwhile.h"
 #include "sending/MailRun.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendChecks.h"
@@ -54,8 +55,8 @@ public:
   std::chrono::seconds LaterPause{300};
   /// How long a planned send looks for its server before it asks.
   std::chrono::seconds ServerPatience{600};
-  /// How often a run looks who has said no meanwhile.
-  std::chrono::milliseconds ListsInterval{30'000};
+  /// How often it is looked who has said no meanwhile, to a run and to the platform.
+  std::chrono::milliseconds ListsInterval{20'000};
 
   /// Asks, checks and begins, unless a session runs already. To be called from posted code, since it opens dialogs.
   void DoSendCampaign(bool test, TDateTime scheduled = {});
@@ -101,7 +102,9 @@ private:
   void Registered(bool ok, const std::string &error);
   void Begin();
   void WaitForTime();
-  void LeaveAsPlanned();
+  void AskForLatest();
+  void LeaveAsPlanned(const TSendRooms::TLatest &latest);
+  void TakeLatest(const TSendRooms::TLatest &latest);
   bool MayLeaveChanged();
   void TryLogin();
   static constexpr int64_t LongAfter = 300; // seconds; a machine that slept has missed the time
@@ -138,12 +141,14 @@ private:
   TSendRegistration registration_;
   TSendReport report_;
   TWaitingSessions waiting_;
+  TBlockedMeanwhile blocked_;
 
   SendStage stage_ = SendStage::Idle;
   TSendView view_;
   TSendOrder order_; // while the session isn't Idle or Checking
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
+  bool endsWithProgram_ = false;
   std::string plannedMessage_; // its digest when the send began to wait
   TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform

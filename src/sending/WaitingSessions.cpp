@@ -1,15 +1,9 @@
 #include "sending/WaitingSessions.h"
-#include "base/Files.h"
-#include "routing/SessionPeople.h"
 #include "sending/PlannedSend.h"
-#include "sending/RecipientWalk.h"
-#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include <QScopedValueRollback>
 
 namespace {
-
-constexpr int LookInterval = 20'000; // milliseconds: people are blocked until the last minute
 
 struct TVerdict {
   RoutingVerdict Verdict = RoutingVerdict::NoAnswer;
@@ -17,76 +11,16 @@ struct TVerdict {
 
 } // namespace
 
-TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing, TSendRooms &rooms)
-    : session_(session), routing_(routing), rooms_(rooms) {
-  connect(&timer_, &QTimer::timeout, this, &TWaitingSessions::LookForBlocked);
-  timer_.start(LookInterval);
+TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
+    : session_(session), routing_(routing) {
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
-    looking_.Drop();
+    finding_.Drop();
     telling_.Drop();
   });
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (!isDirty) LookAtMessage(); // it was saved
   });
 }
-
-bool TWaitingSessions::IsBusy() const {
-  for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
-    if (session_.Flags.GetAppFlag(flag)) return true;
-  return !session_.Campaign.IsOpen() || routing_.Waiting().empty();
-}
-
-// People
-
-/// Long lists are read again only when one of them was written.
-std::string TWaitingSessions::SessionsAndLists() const {
-  std::string text = session_.Campaign.Folder;
-  for (const TDelayedRoutingID &waiting : routing_.Waiting()) text += " " + waiting.Id;
-  for (const std::string &file : GetFiles(session_.Folders.Blacklists, "*.*"))
-    text += " " + std::to_string(FileTime(file));
-  return text;
-}
-
-void TWaitingSessions::LookForBlocked() {
-  const auto read = IsBusy() || looking_.Running() || telling_.Running() ? nullptr : rooms_.ListReader();
-  const std::string now = read ? SessionsAndLists() : "";
-  if (now == seen_ || !read) return;
-  std::vector<std::string> ids;
-  for (const TDelayedRoutingID &waiting : routing_.Waiting()) ids.push_back(waiting.Id);
-  looking_ = session_.Jobs.Start<TBlocked>(
-      [read, ids, folder = session_.Campaign.Folder](TJob &, TBlocked &blocked) {
-        const TRowlistsAnswer lists = read();
-        if (!lists.Lists) return;
-        for (const std::string &id : ids) {
-          std::vector<std::string> addresses = TSessionPeople(folder, id).Read();
-          std::erase_if(addresses,
-                        [&](const std::string &address) { return MayBeWrittenTo(address, lists.Lists.get(), {}); });
-          if (!addresses.empty()) blocked.Sessions.push_back({id, std::move(addresses)});
-        }
-      },
-      {.OnEnd = [this, now](const TBlocked &blocked) {
-        if (blocked.Sessions.empty()) seen_ = now;
-        else LeaveOut(blocked);
-      }});
-}
-
-/// A platform that doesn't answer is told the next time.
-void TWaitingSessions::LeaveOut(const TBlocked &blocked) {
-  routing_.FindPlatform([this, blocked](const std::shared_ptr<TRoutingPlatform> &platform) {
-    if (!platform) return;
-    telling_ = session_.Jobs.Start<TBlocked>(
-        [blocked, platform](TJob &job, TBlocked &told) {
-          for (const TBlocked::TPeople &people : blocked.Sessions)
-            if (platform->LeaveOut(people.Id, people.Addresses, job.Stop()) == RoutingVerdict::Confirmed)
-              told.Sessions.push_back(people);
-        },
-        {.OnEnd = [this](const TBlocked &told) {
-          for (const auto &[id, addresses] : told.Sessions) routing_.LeftOut(id, addresses);
-        }});
-  });
-}
-
-// Message
 
 void TWaitingSessions::LookAtMessage() {
   const auto isBusy = [this](AppFlag flag) { return session_.Flags.GetAppFlag(flag); };
@@ -124,7 +58,7 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting) {
     QTimer::singleShot(0, this, [this, waiting, verdict] { Withdrawn(waiting, verdict); }); // once the save has ended
     return;
   }
-  routing_.FindPlatform([this, waiting, withdraw](const std::shared_ptr<TRoutingPlatform> &platform) {
+  finding_ = routing_.FindPlatform([this, waiting, withdraw](const std::shared_ptr<TRoutingPlatform> &platform) {
     if (!platform) return Withdrawn(waiting, RoutingVerdict::NoAnswer);
     telling_ = session_.Jobs.Start<TVerdict>(
         [platform, withdraw](TJob &, TVerdict &answer) { answer.Verdict = withdraw(*platform); },

@@ -312,6 +312,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
+  NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
@@ -331,6 +332,7 @@ bool TCampaigns::SaveIntoFolder() {
 bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
+  NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
   const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
@@ -635,6 +637,24 @@ void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
   if (answer.button == Modal::No && !answer.closed) ForgetPlannedSend(w_.Settings);
 }
 
+/// The program ended while the open campaign was being sent.
+static void AskAboutRest(TWorkspace &workspace, const std::function<void()> &onBegin) {
+  const int left = workspace.Sending.CalcDest().Send;
+  const TAnswer answer =
+      !left ? TAnswer{.button = Modal::No}
+            : workspace.Ask.Ask({.text = LocFormat("qsSendStoppedByEnd", workspace.Campaign.Name(), left),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .buttons = Buttons::YesNo,
+                                 .picture = Picture::Question,
+                                 .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
+                                 .defaultButton = Modal::No});
+  if (answer.closed) return; // the next start asks again
+  ForgetPlannedSend(workspace.Settings);
+  if (answer.button != Modal::Yes) return;
+  if (onBegin) onBegin();
+  workspace.Sending.DoSendCampaign(false);
+}
+
 void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
   if (!planned) return;
@@ -644,6 +664,7 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
     ids.CampaignId = planned->CampaignId;
     folder = CampaignWithIds(ids, w_.Folders.Campaigns, folder);
   }
+  if (planned->HasBegun) return folder == w_.Campaign.Folder ? AskAboutRest(w_, onBegin) : void();
   if (folder.empty()) return AskAboutLostPlan(*planned);
   const bool hasPassed = planned->Time <= TDateTime::Now();
   const TQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",

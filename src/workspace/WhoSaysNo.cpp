@@ -65,6 +65,22 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   if (workspace.Ask.Ask(question).button != Modal::Yes) throw EAbort();
 }
 
+std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
+  return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
+          fetch = workspace.SqlImports.FetchOfRecipients()] {
+    TSendRooms::TLatest latest;
+    if (const std::string noAnswer = service.Ask({}, std::make_shared<TSilentServers>()); !noAnswer.empty())
+      latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
+    TSqlImports::TFetched fetched = fetch();
+    if (!fetched.Error.empty()) latest.Failures.push_back(LocFormat("qsPlannedNotRefreshed", fetched.Error));
+    if (fetched.People)
+      latest.TakePeople = [&recipients, people = std::make_shared<TImportedList>(std::move(*fetched.People))] {
+        recipients.RefreshAndSave(people->List);
+      };
+    return latest;
+  };
+}
+
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
   const TBlacklistPool &pool = workspace.Blacklists.Pool;
   RememberMessages({&workspace.Campaign.Folder, 1}, pool.Folder());

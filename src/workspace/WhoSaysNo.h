@@ -1,7 +1,7 @@
 // Who has unsubscribed or complained since the last time, by any message and on any computer: each send asks for it, first
 // while the person is there, then again and again until its last message.
 #pragma once
-#include "deliverability/lists/Rowlists.h"
+#include "sending/SendDialogs.h"
 #include <functional>
 
 class TWorkspace;
@@ -13,3 +13,5 @@ void HearWhoSaysNo(TWorkspace &workspace);
 /// renews the blacklists in use that come from databases, and reads all lists. On any thread; it needs nothing of the
 /// workspace.
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace);
+/// For a planned send at its time, also for its people that a database names.
+std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace);

@@ -63,6 +63,20 @@ struct TWorkspace::TRooms {
       return w_.Blacklists.CreateRowlists(forSend);
     }
 
+    std::function<void()> RenewalOfLists() override {
+      std::vector<std::string> paths;
+      for (const auto &list : w_.SqlImports.AutoUpdateLists()) paths.push_back(w_.Folders.Blacklists + list.Name);
+      return w_.SqlImports.Renewal(paths);
+    }
+
+    std::vector<std::string> ListsInUse() override {
+      std::vector<std::string> names;
+      for (const std::string &path : w_.Blacklists.Pool.Selection()) names.push_back(FileNameOf(path));
+      return names;
+    }
+
+    std::function<TLatest()> AskForLatest() override { return LatestForPlanned(w_); }
+
     bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients(); }
 
     std::function<TRowlistsAnswer()> ListReader() override { return ReaderOfLists(w_); }

@@ -48,14 +48,17 @@ TEST_F(Pictures, NothingElseComesIn) {
             "<IMG src='about:blank'><a href=\"" + other + "\"><link href=\"" + Included("a.css") + "\">");
 }
 
-TEST_F(Pictures, AWebPageNamesNoneOfThisPerson) {
+TEST_F(Pictures, HtmlNamesNoneOfThisPerson) {
   const TTemporaryFolder home(std::getenv("HOME"));
   const auto write = [](const std::string &path) {
     ForcePath(FolderOf(path));
     WriteFile(path, Red);
     return FileUrl(path);
   };
-  EXPECT_EQ(pictures.TakeNamed(write(home / "Pictures/passport.png")), "");
+  const std::string passport = write(home / "Pictures/passport.png");
+  EXPECT_EQ(pictures.TakeNamed(passport), "");
+  const std::string source = "<img src=\"" + passport + "\">";
+  EXPECT_EQ(pictures.TakeObjects(source), source) << "which stops the message";
   std::filesystem::create_symlink(home / "Pictures/passport.png", disk / "link.png");
   EXPECT_EQ(pictures.TakeNamed(FileUrl(disk / "link.png")), "");
   EXPECT_EQ(pictures.TakeNamed(write(disk / "lu30.tmp/copied.png")), Included("copied.png")) << "of an office program";

@@ -6,6 +6,7 @@
 #include "peers/ServiceClient.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
+#include "shared/Database.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -118,7 +119,7 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
       EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
     }
     EXPECT_TRUE(Ends(id));
-    EXPECT_EQ(leaveOut("a@x.example"), id + " : Session Not Pending") << "he has got it";
+    EXPECT_EQ(leaveOut("a@x.example"), id + " : Upload Refused") << "it is over";
   };
   send(true);
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
@@ -182,7 +183,7 @@ TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t5.1.1\r\n");
 }
 
-TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
+TEST_F(Platform, WhoUnsubscribesOrComplainsWhileASessionWaitsIsLeftOut) {
   const std::string campaign = CreateCampaign(service);
   SaveLinks(service, {{campaign, 1, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf&mel=us@x.example&adm=us"}});
   const auto unsubscribe = [&](const std::string &address) { // as a mail program does
@@ -196,9 +197,12 @@ TEST_F(Platform, WhoUnsubscribesWhileASessionWaitsIsLeftOut) {
   unsubscribe("b@x.example"); // earlier: the program knows it, and the list was made on purpose
   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   const std::string id = Announce();
-  EXPECT_EQ(Submit(id, Archive("Hello", people), IncSecond(TDateTime::Now(), 3)), 200);
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), IncSecond(TDateTime::Now(), 3), 3), 200);
   EXPECT_EQ(Confirm(id), "Session Pending");
   unsubscribe("A@x.example");
+  TDatabase(service.Data() + "Service.db")
+      .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1','C@x.example',?,'1')")
+      .Run(FormatDateTime("yyyymmdd", TDateTime::Now()));
   EXPECT_TRUE(Ends(id));
   EXPECT_THAT(mails.Reached(), ElementsAre("b@x.example"));
   const TIni numbers = Numbers(id);

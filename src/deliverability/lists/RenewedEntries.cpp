@@ -10,7 +10,7 @@ std::string FileOf(const std::string &listPath) { return listPath + BesideLists:
 } // namespace
 
 std::vector<std::string> RenewedEntries(const std::string &listPath) {
-  return StringToList(ReadFileIfExists(FileOf(listPath)).value_or(""), '\n');
+  return ParseTokens(ReadFileIfExists(FileOf(listPath)).value_or(""), "\n");
 }
 
 void SetRenewedEntries(const std::string &listPath, const std::vector<std::string> &entries) {

@@ -39,7 +39,8 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
-  connect(editor_, &Editor::PasteWanted, this, [this](bool asText) { asText ? PasteTextOnly() : Paste(); });
+  connect(editor_, &Editor::PasteWanted, this,
+          [this](Pasted what) { what == Pasted::ClipboardText ? PasteTextOnly() : Paste(what); });
   connect(editor_, &Editor::Dropped, this, [this](const std::shared_ptr<QMimeData> &data) { PasteData(*data, false); });
   connect(fonts_, &QComboBox::activated, this, [this] {
     editor_->SetFontName(fonts_->currentText().toStdString());
@@ -146,7 +147,7 @@ void TDesignView::DoEditAction(EditItem item) {
   case EditItem::Undo: return editor_->Undo();
   case EditItem::Cut: return editor_->CutToClipboard();
   case EditItem::Copy: return editor_->CopyToClipboard();
-  case EditItem::Paste: return Paste();
+  case EditItem::Paste: return Paste(Pasted::Clipboard);
   case EditItem::Delete: return editor_->ClearSelection();
   case EditItem::SelectAll: return editor_->SelectAll();
   }
@@ -168,10 +169,12 @@ bool TDesignView::CanDo(EditItem item) const {
   return false;
 }
 
-void TDesignView::Paste() {
+void TDesignView::Paste(Pasted what) {
   const QClipboard &clipboard = *QApplication::clipboard();
-  const QMimeData *data = clipboard.mimeData();
-  if (data && MayPasteText(data->text().toStdString(), workspace_)) PasteData(*data, clipboard.ownsClipboard());
+  const bool isMarked = what == Pasted::Marked;
+  const QMimeData *data = clipboard.mimeData(isMarked ? QClipboard::Selection : QClipboard::Clipboard);
+  if (data && MayPasteText(data->text().toStdString(), workspace_))
+    PasteData(*data, isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
 }
 
 void TDesignView::PasteData(const QMimeData &data, bool isOwn) {

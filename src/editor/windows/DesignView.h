@@ -49,7 +49,7 @@ private:
   void ConnectTables(TEditorCommands &commands);
   void ChooseColor(void (::Editor::*set)(const std::string &));
   void EditorDisplayChanged();
-  void Paste();
+  void Paste(Pasted what);
   void PasteData(const QMimeData &data, bool isOwn);
   void Take(const std::string &html);
   void WaitForPage(const std::function<bool()> &isThere);

@@ -123,20 +123,30 @@ int Renew(const std::string &applicationData, const std::string &path, TAsk &ask
 /// Says no to everything, and gives up on a server that needs too long.
 class TNobody : public TAsk {
 public:
-  TAnswer Ask(const TQuestion &) override { return {.closed = true}; }
+  explicit TNobody(std::chrono::seconds patience = std::chrono::seconds(30)) : patience_(patience) {}
+  std::string Told; // the latest
+
+  TAnswer Ask(const TQuestion &question) override {
+    Told = question.text;
+    return {.closed = true};
+  }
   TTextAnswer AskText(const TTextQuestion &question) override { return {.value = question.value}; }
   std::optional<int> AskChoice(const TChoiceQuestion &) override { return std::nullopt; }
   std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
   bool AskCredentials(TCredentials &) override { return false; }
   void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
-    struct : TProgress {
-      using TClock = std::chrono::steady_clock;
-      const TClock::time_point End = TClock::now() + std::chrono::seconds(30);
+    using TClock = std::chrono::steady_clock;
+    struct TPatience : TProgress {
+      explicit TPatience(std::chrono::seconds patience) : End(TClock::now() + patience) {}
+      const TClock::time_point End;
       bool Step(int64_t, int64_t) override { return TClock::now() < End; }
       void Say(std::string_view) override {}
-    } progress;
+    } progress(patience_);
     work(progress);
   }
+
+private:
+  const std::chrono::seconds patience_;
 };
 
 } // namespace
@@ -209,6 +219,16 @@ bool TSqlImports::UpdateRecipients() {
     session_.Ask.Tell(error.what(), Picture::Error);
     return false;
   }
+}
+
+std::function<TSqlImports::TFetched()> TSqlImports::FetchOfRecipients() const {
+  return [data = session_.Folders.ApplicationData(), infos = session_.Campaign.Preferences.AutoUpdate]() -> TFetched {
+    if (!infos.IsPresent()) return {};
+    TNobody nobody(std::chrono::minutes(10));
+    std::optional<TImportedList> people = Fetch(data, infos, nobody);
+    if (people) return {.People = std::move(people)};
+    return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", infos.Table) : nobody.Told};
+  };
 }
 
 void TSqlImports::StopUpdating() {

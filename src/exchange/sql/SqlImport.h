@@ -29,6 +29,12 @@ public:
   bool CanUpdateNow() const;
   /// Fetches the recipients again. True when there is nothing to fetch; else failures are told.
   bool UpdateRecipients();
+  /// The same in two steps for who has nobody to ask: the first runs on any thread and needs nothing of the program.
+  struct TFetched {
+    std::optional<TImportedList> People;
+    std::string Error; // empty without a database, too
+  };
+  std::function<TFetched()> FetchOfRecipients() const;
   /// Asks; then the recipients stay as they are from now on.
   void StopUpdating();
 

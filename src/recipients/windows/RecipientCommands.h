@@ -60,7 +60,8 @@ private:
   void AddIndexCommands();
 
   void DeleteChosenRows();
-  TPastedRows PastedRows(const std::string &text, const std::string &source) const;
+  void PasteRecipients(std::string rows);
+  void InsertRows(const TPastedRows &rows);
   void PasteCells(const std::string &cells);
   void EmptyCell();
   void InsertColumn();

@@ -236,7 +236,8 @@ TEST_F(SqlImport, AnEmptyTableIsAnEmptyBlocklistAndAskedAboutOnce) {
     EXPECT_THAT(ReadFile(path), HasSubstr(who));
     session.Person.Answer(answer);
     for (int time = 0; time < 2; ++time) EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 0);
-    EXPECT_EQ(session.Person.Asked.size(), 1u);
+    ASSERT_EQ(session.Person.Asked.size(), 1u);
+    EXPECT_THAT(session.Person.Asked.front(), HasSubstr(" 1."));
     session.Person.Asked.clear();
   }
   EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("own@x.example"), HasSubstr("kept@"), testing::Not(HasSubstr("gone@"))));

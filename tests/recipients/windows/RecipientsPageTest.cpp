@@ -118,6 +118,13 @@ TEST_F(RecipientsPage, RowsAreCutAndPastedInTheirOrder) {
   EXPECT_EQ(Grid().GetSelectedRow(), 1);
 }
 
+TEST_F(RecipientsPage, OtherProgramsGetWhatTheListShows) {
+  Open(People);
+  Grid().SelectRows(0, 1);
+  Run("TBXCopy");
+  EXPECT_EQ(QApplication::clipboard()->text().toStdString(), "a@x.example\tAnn\r\nb@y.example\tBob");
+}
+
 TEST_F(RecipientsPage, RowsOfAnotherCampaignAreStillToBeSentTo) {
   Open(People);
   Grid().SelectRows(0, 0);

@@ -238,14 +238,23 @@ TEST_F(PlatformSend, ARenamedCampaignKnowsWhomThePlatformReaches) {
 }
 
 TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
+  const std::string &lists = workspace->Folders.Blacklists;
   MakeList(4);
   UseRouting(true);
-  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 45)), "OK") << testing::PrintToString(ask.Asked);
-  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(1), Address(3)});
-  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"1", "", "1", ""}; }, 40'000));
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 12)), "OK") << testing::PrintToString(ask.Asked);
+  AddToBlacklist(lists + ListName::DefaultEmails, {Address(1)});
+  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"1", "", "1", "1"}; }, 10'000));
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("\t" + Address(1)));
-  ASSERT_TRUE(WaitUntil([&] { return server.Mails().size() == 2; }, 60'000));
-  WaitForEnd();
+
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Autumn/"));
+  std::filesystem::rename(Folder(), disk / "CampaignPath/Summer/");
+  ChangeList(lists + ListName::Bounces, [](TDataList &bounces) {
+    bounces.AddLine(Address(3));
+    return true;
+  });
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::is_empty(lists + "Sessions/"); }, 30'000)) << "it is over";
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
 }
 

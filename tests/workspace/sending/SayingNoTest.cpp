@@ -79,8 +79,8 @@ protected:
       return "";
     };
     server.OnMessage = [this](const TMailServer::TMail &mail) {
-      std::this_thread::sleep_for(8ms);
       const size_t subject = mail.Text.find("Subject: News ");
+      std::this_thread::sleep_for(IsOfPlatform(mail.Text[subject + 14] - '0') ? 40ms : 8ms);
       const std::lock_guard lock(mutex);
       for (const std::string &address : mail.Recipients)
         left.emplace(address, TMessage{mail.Text[subject + 14] - '0', begun[address]});
@@ -154,8 +154,8 @@ protected:
                                  who + ">: host mx.example.com said: 550 5.1.1 User unknown\r\n");
     case Way::Complaint:
       TDatabase(service.Data() + "Service.db")
-          .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1',?,'20260101','1')")
-          .Run(who);
+          .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1',?,?,'1')")
+          .Run(who, ListDate());
       break;
     case Way::Phone: database.Run("INSERT INTO shop.stop VALUES ('" + who + "')"); break;
     case Way::Link: Unsubscribe(who);
@@ -204,7 +204,7 @@ TEST_F(SayingNo, IsHeardWhicheverComputerSends) {
                             "collect\nplan C7 3\n");
   const auto second =
       StartProgram("second", "wait 1\nsend C2\ncollect\nreplace C4 " + disk.Path() +
-                                 "list.txt\nplan C4 2\ncollect\nsend C6\ncollect\nresults C1\nsend C8\n");
+                                 "list.txt\nplan C4 2\ncollect\nplan C6 5\ncollect\nresults C1\nsend C8\nwait 15\n");
 
   std::vector<int> order(people);
   std::iota(order.begin(), order.end(), 0);
@@ -231,19 +231,37 @@ TEST_F(SayingNo, IsHeardWhicheverComputerSends) {
   const std::string output = ReadFile(disk / "first/output") + "\n" + ReadFile(disk / "second/output");
   EXPECT_EQ(said.size(), size_t{saying}) << output;
   int spared = 0;
+  double latest = 0; // seconds
   for (const auto &[who, when] : heard) {
     const auto [from, to] = left.equal_range(who);
     spared += 8 - static_cast<int>(std::distance(from, to));
     for (auto message = from; message != to; ++message) {
-      if (IsOfPlatform(message->second.Campaign)) continue; // it has its list already
       const std::chrono::duration<double> late = message->second.Begin - when;
+      latest = std::max(latest, late.count());
       EXPECT_LE(late, heardWithin) << who << " said no in way " << static_cast<int>(said[who]) << ", and campaign "
                                    << message->second.Campaign << " came " << late.count() << " s later";
     }
   }
   for (int i = saying; i < people; ++i)
     EXPECT_EQ(left.count(Address(order[static_cast<size_t>(i)])), 8u) << "who never said no gets all campaigns";
-  std::printf("%lld seconds, %zu messages, %zu people heard, %d messages not sent to them\n",
-              static_cast<long long>(length), left.size(), heard.size(), spared);
+  std::printf("%lld seconds, %zu messages, %zu people heard, %d messages not sent to them, the latest %.1f s late\n",
+              static_cast<long long>(length), left.size(), heard.size(), spared, latest);
   if (HasFailure()) std::printf("%s\n", output.c_str());
+}
+
+TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilent) {
+  ASSERT_NO_FATAL_FAILURE(Make(3, true, false, UnsubscribeKind::Own));
+  std::optional<std::string> status;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+  ask.Answer(Modal::No); // the service is on this machine
+  workspace->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 15));
+  ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Waiting; }, 14'000));
+  database.Run("DELETE FROM shop.customers WHERE email <> '" + Address(7) + "'");
+  database.Run("INSERT INTO shop.customers VALUES ('new@x.example')");
+  service.Kill();
+  ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
+  EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(7), "new@x.example"));
+  EXPECT_THAT(campaign().History.ToText(), testing::HasSubstr("service didn't say who unsubscribed"));
+  EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything";
 }

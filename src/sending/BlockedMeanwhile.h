@@ -1,0 +1,50 @@
+// Whoever says no while the platform has a campaign for them: bounces, complaints and people blocked by hand, wherever they
+// were heard. Each program that shares the blacklists looks after the sessions of all campaigns (TOpenSessions), tells the
+// platform whom to leave out, and frees them in the open campaign. Who unsubscribes at the online service needs nobody: the
+// platform knows.
+#pragma once
+#include "routing/RoutingSessions.h"
+#include "sending/SendDialogs.h"
+#include "session/Session.h"
+#include <QObject>
+#include <QTimer>
+#include <chrono>
+#include <memory>
+#include <string>
+#include <vector>
+
+class TBlockedMeanwhile : public QObject {
+public:
+  /// `interval`: between two looks.
+  TBlockedMeanwhile(TSession &session, TRoutingSessions &routing, TSendRooms &rooms,
+                    const std::chrono::milliseconds &interval);
+  /// The program ends. Waits a few seconds at most, and only when there is somebody to tell of.
+  void TellAtOnce();
+
+private:
+  struct TPeople {
+    std::string Session = {};
+    std::vector<std::string> Addresses = {};
+    bool AreSurelyLeftOut = false;
+  };
+  struct TLook {
+    std::string Folder = {}, Seen = {}; // of the blacklists, and how they were when all was told
+    std::function<void()> Renew = {};   // those that come from databases
+    bool IsComplete = true;
+    std::vector<TPeople> People = {}; // nobody: whether the session is over is asked
+  };
+  void Look();
+  void Tell(const TLook &found);
+  void Told(const TLook &told);
+  bool Free(const TPeople &people);
+  static void Find(TLook &look);
+  static void Tell(TLook &look, TRoutingPlatform &platform, const std::stop_token &stop);
+
+  TSession &session_;
+  TRoutingSessions &routing_;
+  TSendRooms &rooms_;
+  const std::chrono::milliseconds &interval_;
+  QTimer timer_;
+  TJobHandle finding_, looking_;
+  std::string seen_;
+};
