@@ -30,12 +30,14 @@ bool SaveSending(TCampaignDocument &campaign, TAsk &ask) {
   for (;;) {
     try {
       const TFolderLock lock(campaign.Folder); // not while a person is asked
+      const bool areSeen = !campaign.Seen.AreTouched(campaign.Folder);
       campaign.TakeOverSending();
       TFileSet files(campaign.Folder);
       files.Put(CampaignFile::Preferences, SettingsWithSending(campaign));
       files.Put(CampaignFile::History, campaign.History.ToText());
       files.Commit();
-      campaign.Seen.Sending = TSeenFiles::SendingIn(campaign.Folder);
+      if (areSeen) campaign.Seen = TSeenFiles::In(campaign.Folder); // nobody else has written there
+      else campaign.Seen.Sending = TSeenFiles::SendingIn(campaign.Folder);
       return true;
     } catch (const EFileError &error) {
       if (!AskToWriteAgain(ask, error.Path(), error)) return false;

@@ -1,9 +1,11 @@
 #include "data/CustomDataList.h"
 #include "data/Folding.h"
 #include "data/SortKeys.h"
+#include "shared/EachAtOnce.h"
 #include <algorithm>
 #include <numeric>
 #include <random>
+#include <unordered_map>
 
 namespace {
 constexpr uint32_t NoPlace = UINT32_MAX;
@@ -155,28 +157,39 @@ void TRowList::Sort(std::span<const TSortKey> keys) {
 }
 
 void TRowList::SortByFrequency(int field) {
-  const TSortKey byValue{field, CompareType::Plain};
-  const std::vector<uint32_t> order = SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
-    AppendSortKey(out, (*this)[static_cast<int>(index)], byValue, {});
+  // Values are equal when those of their hashes are, which several threads make: no value is looked at twice.
+  std::vector<uint64_t> hashes(ids_.size());
+  constexpr size_t share = 20'000, mostThreads = 8;
+  EachAtOnce((ids_.size() + share - 1) / share, mostThreads, [&](size_t part) {
+    TFolder fold;
+    for (size_t i = part * share; i < std::min(ids_.size(), (part + 1) * share); ++i)
+      hashes[i] = std::hash<std::string_view>()(fold((*this)[static_cast<int>(i)].GetField(field)));
   });
   struct TGroup {
-    size_t First, Count;
+    int First; // row
+    uint32_t Count = 0;
   };
   std::vector<TGroup> groups; // of equal values
-  std::string value, before;
-  for (size_t i = 0; i < order.size(); ++i) {
-    value.clear();
-    AppendFolded(value, (*this)[static_cast<int>(order[i])].GetField(field));
-    if (groups.empty() || value != before) groups.push_back({i, 0});
-    ++groups.back().Count;
-    before.swap(value);
+  std::vector<uint32_t> groupOf(ids_.size());
+  std::unordered_map<uint64_t, uint32_t> known;
+  for (size_t i = 0; i < ids_.size(); ++i) {
+    const auto [group, isNew] = known.try_emplace(hashes[i], static_cast<uint32_t>(groups.size()));
+    if (isNew) groups.push_back({static_cast<int>(i)});
+    ++groups[groupOf[i] = group->second].Count;
   }
-  std::ranges::stable_sort(groups, std::greater(), &TGroup::Count);
-  std::vector<uint32_t> byFrequency;
-  byFrequency.reserve(order.size());
-  for (const auto &[first, count] : groups)
-    byFrequency.insert(byFrequency.end(), order.data() + first, order.data() + first + count);
-  Arrange(byFrequency);
+  const std::vector<uint32_t> order = SortedByKeys(groups.size(), [&](std::string &out, uint32_t index) {
+    AppendOrdinalKey(out, ~uint64_t{groups[index].Count});
+    AppendFolded(out, (*this)[groups[index].First].GetField(field));
+  });
+  std::vector<uint32_t> next(groups.size()); // the place of the group's next row
+  uint32_t place = 0;
+  for (const uint32_t group : order) {
+    next[group] = place;
+    place += groups[group].Count;
+  }
+  std::vector<uint32_t> rows(ids_.size());
+  for (size_t i = 0; i < ids_.size(); ++i) rows[next[groupOf[i]]++] = static_cast<uint32_t>(i);
+  Arrange(rows);
 }
 
 void TRowList::SortByChance() {

@@ -127,7 +127,7 @@ uint32_t TShownRows::NumberOf(std::string_view code) {
 }
 
 uint8_t TShownRows::SourceOf(std::string_view source) const {
-  uint8_t key = 0;
+  uint8_t key = source.empty() || source.starts_with(marker) ? 0 : OwnCampaign; // most are campaigns
   while (key < OwnCampaign && !EqualNoCase(source, sourceCodes[key].Source)) ++key;
   return key == OwnCampaign && (campaign_.empty() || !EqualNoCase(source, campaign_)) ? OtherCampaign : key;
 }

@@ -1,7 +1,9 @@
 #include "recipients/ListJoin.h"
 #include "data/Folding.h"
 #include "recipients/ColumnRules.h"
+#include "shared/EachAtOnce.h"
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 
 namespace {
@@ -26,27 +28,26 @@ private:
   std::vector<std::string_view> fields_;
 };
 
-/// Both have the same people in the same rows.
-bool HaveSamePeople(const TDataList &one, const TDataList &other) {
-  if (one.GetCount() != other.GetCount()) return false;
+/// How many rows at the beginning hold the same people in both.
+int SameBeginning(const TDataList &one, const TDataList &other) {
+  const int count = std::min(one.GetCount(), other.GetCount());
   const int md5 = one.GetFieldByContent(ContentKind::Md5), otherMd5 = other.GetFieldByContent(ContentKind::Md5);
-  for (int i = 0; i < one.GetCount(); ++i)
-    if (KeyIn(one.Get(i), md5) != KeyIn(other.Get(i), otherMd5)) return false;
-  return true;
+  int same = 0;
+  while (same < count && KeyIn(one.Get(same), md5) == KeyIn(other.Get(same), otherMd5)) ++same;
+  return same;
 }
 
 } // namespace
 
-/// The rows of one list by person. Who stands there several times is known by the order. When nobody came or went,
-/// everybody is in the same row of all lists, which saves a long list some seconds.
+/// The rows of one list by person. Who stands there several times is known by the order. Up to the first one who came or
+/// went everybody is in the same row of all lists, which saves a long list some seconds.
 class TListJoin::TPeople {
 public:
-  TPeople(const TDataList &list, bool isSameRow)
-      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), isSameRow_(isSameRow) {
-    if (isSameRow) return;
-    rows_.reserve(static_cast<size_t>(list.GetCount()));
-    times_.reserve(static_cast<size_t>(list.GetCount()));
-    for (int i = 0; i < list.GetCount(); ++i) {
+  TPeople(const TDataList &list, int sameRows)
+      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), sameRows_(sameRows) {
+    rows_.reserve(static_cast<size_t>(list.GetCount() - sameRows));
+    times_.reserve(static_cast<size_t>(list.GetCount() - sameRows));
+    for (int i = sameRows; i < list.GetCount(); ++i) {
       TPlaces &places = rows_[KeyIn(list.Get(i), md5_)];
       times_.push_back(places.count++);
       if (places.first < 0) places.first = i;
@@ -55,9 +56,9 @@ public:
   }
   /// Where this list has the person of the other one's row; -1 when it doesn't.
   int Find(const TPeople &other, int row) const {
-    if (isSameRow_) return row;
+    if (row < sameRows_) return row;
     const auto found = rows_.find(KeyIn(other.list_.Get(row), other.md5_));
-    const int time = other.times_[static_cast<size_t>(row)];
+    const int time = other.times_[static_cast<size_t>(row - sameRows_)];
     if (found == rows_.end() || time >= found->second.count) return -1;
     return time == 0 ? found->second.first : others_.at({found->second.first, time});
   }
@@ -74,7 +75,7 @@ private:
   };
   const TDataList &list_;
   const int md5_;
-  const bool isSameRow_;
+  const int sameRows_;
   std::unordered_map<std::string_view, TPlaces> rows_;
   std::unordered_map<std::pair<int, int>, int, THash> others_;
   std::vector<int> times_;
@@ -83,9 +84,11 @@ private:
 TListJoin::TListJoin(const TDataList &before, const TDataList &mine, const TDataList &theirs)
     : before_(before), mine_(mine), theirs_(theirs), ownColumns_(mine.GetfieldCount()) {
   MatchColumns();
-  const bool isSameRow = HaveSamePeople(before_, mine_) && HaveSamePeople(before_, theirs_);
-  const TPeople former(before_, isSameRow), own(mine_, isSameRow), others(theirs_, isSameRow);
-  Compare(former, own, others);
+  const int sameRows = std::min(SameBeginning(before_, mine_), SameBeginning(before_, theirs_));
+  const TDataList *const lists[] = {&before_, &mine_, &theirs_};
+  std::optional<TPeople> people[3];
+  EachAtOnce(3, 3, [&](size_t i) { people[i].emplace(*lists[i], sameRows); });
+  Compare(*people[0], *people[1], *people[2]);
 }
 
 void TListJoin::MatchColumns() {

@@ -69,7 +69,8 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
 
 void TSendChecks::End(bool isReady) {
   const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
-  onEnd(isReady ? std::optional(std::exchange(order_, {})) : std::nullopt);
+  TSendOrder order = std::exchange(order_, {}); // also without a send: it may hold long lists
+  onEnd(isReady ? std::optional(std::move(order)) : std::nullopt);
 }
 
 bool TSendChecks::Refuse(const std::string &text, SendPlace place) {

@@ -157,7 +157,6 @@ void TYearsOfUse::UseLargeList() {
 
 void TYearsOfUse::UseContacts() {
   const std::string file = years_.Contacts + TCRM::FileName;
-  const TDataList people = workspace_.Campaign.Recipients;
   Step("close the large campaign", {years_.Small(4)}, [this] { Open(years_.Small(4)); });
   {
     TMainCRM contacts(workspace_);
@@ -166,6 +165,8 @@ void TYearsOfUse::UseContacts() {
       contacts.show();
     });
   }
+  TDataList people;
+  people.LoadFromFile(years_.List);
   TCRM crm(person_);
   EXPECT_TRUE(crm.OpenDatabase(file));
   TImportChoice choice{TFieldMapping::ForImport(people), {}, GroupMode::Keep};
