@@ -29,6 +29,8 @@ pkg_check_modules(ImageQuant REQUIRED IMPORTED_TARGET imagequant)
 pkg_check_modules(Mdb REQUIRED IMPORTED_TARGET libmdb)
 pkg_check_modules(Odbc REQUIRED IMPORTED_TARGET odbc)
 pkg_check_modules(Gsf REQUIRED IMPORTED_TARGET libgsf-1)
+pkg_check_modules(Qpdf REQUIRED IMPORTED_TARGET libqpdf)
+target_compile_definitions(PkgConfig::Qpdf INTERFACE POINTERHOLDER_TRANSITION=4) # without its former pointers
 
 if(TESTS)
   find_package(GTest REQUIRED)

@@ -1,4 +1,5 @@
 #include "service/PageFrame.h"
+#include "shared/Loc.h"
 #include <fmt/format.h>
 
 namespace {
@@ -31,5 +32,5 @@ img {{ border: 1px solid var(--line) }}
 } // namespace
 
 std::string FramedPage(std::string_view language, const std::string &title, const std::string &body) {
-  return fmt::format(pageFrame, language == "us" ? "en" : language, title, title, body);
+  return fmt::format(pageFrame, CommonLanguageCode(language), title, title, body);
 }

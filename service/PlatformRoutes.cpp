@@ -144,13 +144,15 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
 }
 
 void TPlatformRoutes::Confirm(const httplib::Request &request, httplib::Response &response) {
-  const std::string id = request.get_param_value("id");
-  if (store_.Confirm(id)) deliverer_->Wake();
+  const std::string id = request.get_param_value("id"), latest = request.get_param_value("NotAfter");
+  const bool isTooLate = !latest.empty() && std::time(nullptr) > UnixTimeOf(latest);
+  if (!isTooLate && store_.Confirm(id)) deliverer_->Wake();
   const std::optional<TSessionRow> session = store_.Find(id);
   const SessionStage stage = session ? session->Stage : SessionStage::Announced;
   const bool isRefused = stage == SessionStage::Stopped || stage == SessionStage::Refused;
-  const char *verdict = stage == SessionStage::Announced                                          ? "Upload not found"
-                        : isRefused                                                               ? "Upload Refused"
+  const char *verdict = stage == SessionStage::Announced  ? "Upload not found"
+                        : stage == SessionStage::Uploaded ? "Upload Not Confirmed"
+                        : isRefused                       ? "Upload Refused"
                         : stage == SessionStage::Confirmed && session->Start > std::time(nullptr) ? "Session Pending"
                                                                                                   : "Upload Confirmed";
   SetText(response, id + " : " + verdict);

@@ -3,7 +3,8 @@
 //   /submit             a form with the archive "File" and the fields of the session. An id is taken once. With
 //                       "Mode=preview" the message is only shown here (see previews/), also without a mail server.
 //   /confirmUpload?id=  "<id> : " and "Upload Confirmed", "Session Pending" (it leaves later), "Upload Refused" or "Upload
-//                       not found". Nothing leaves before this was asked.
+//                       not found". Nothing leaves before this was asked. With "NotAfter=", a time as in "ScheduledSend", a
+//                       question that was held up on its way changes nothing: "Upload Not Confirmed".
 //   /withdrawUpload?id= nobody gets what was never confirmed, also when it still arrives; with &all=1 neither what has not
 //                       begun to leave. Answers "Upload Refused", or "Upload Confirmed" when it is too late.
 //   /leaveOut?id=       the addresses of the body, one a line, don't get this session; they aren't recorded as unsubscribed.

@@ -2,6 +2,7 @@
 #include "service/PageThemes.h"
 #include "shared/Emails.h"
 #include "shared/Html.h"
+#include "shared/Loc.h"
 #include <fmt/format.h>
 
 namespace {
@@ -43,8 +44,6 @@ a {{ color: inherit }}
 </html>
 )";
 
-std::string_view HtmlLanguage(std::string_view language) { return language == "us" ? "en" : language; }
-
 std::string Button(std::string_view action, bool post, std::string_view caption) {
   if (post)
     return fmt::format("<form method=\"post\" action=\"{}\"><button class=\"button\">{}</button></form>\n",
@@ -69,7 +68,7 @@ std::string TRecipientPages::Page(const TPageVisitor &visitor, std::string_view 
                           texts_.Html(visitor.Language, "qsWebPage_Contact"), admin, admin);
   }
   const std::string heading = texts_.Html(visitor.Language, title);
-  return fmt::format(pageFrame, HtmlLanguage(visitor.Language), heading, theme.Accent, theme.From, theme.To,
+  return fmt::format(pageFrame, CommonLanguageCode(visitor.Language), heading, theme.Accent, theme.From, theme.To,
                      theme.Picture, heading, text, std::string(rest) + contact);
 }
 

@@ -14,17 +14,19 @@ struct TPage {
   std::string_view script = ""; // what the page does with window.external
 };
 
-/// The button names what it does: the dialog opens this page's address with it.
+/// A button of the dialog that would tell more: here is nothing more.
+constexpr std::string_view WithoutMore =
+    "if (window.external && external.btnvisible) external.btnvisible('cancel', false);";
+
 constexpr TPage Pages[] = {
     {"tracking", "qsServicePage_Tracking", "qsServicePage_TrackingText"},
     {"tracking-needs-routing", "qsServicePage_Tracking", "qsServicePage_TrackingText"},
-    {"routing-offer", "qsServicePage_Routing", "qsServicePage_RoutingText"},
+    {"routing-offer", "qsServicePage_Routing", "qsServicePage_RoutingText", WithoutMore},
     {"analytics", "qsServicePage_Analytics", "qsServicePage_AnalyticsText"},
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
     {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"},
-    {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText",
-     "if (window.external && external.btnvisible) external.btnvisible('cancel', false);"}, // it would say no more
+    {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText", WithoutMore},
     {"studio", "qsServicePage_Studio", "qsServicePage_StudioText"},
     {"account", "qsServicePage_Account", "qsServicePage_AccountText"},
     {"domain", "qsServicePage_Domain", "qsServicePage_DomainText"}};

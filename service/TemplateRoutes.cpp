@@ -11,15 +11,14 @@
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"
 #include "shared/Html.h"
+#include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <array>
 #include <fmt/format.h>
 
 namespace {
 
-constexpr std::array<std::string_view, 4> programLanguages = {"fr", "us", "de", "es"};
 constexpr std::string_view refused = "authentication failed";
 constexpr const char *newsList = "Template news";
 
@@ -108,8 +107,7 @@ std::string TTemplateRoutes::NameOf(const TFound &item, std::string_view languag
 
 TCoolNames TTemplateRoutes::NamesOf(const TFound &item) const {
   TCoolNames names;
-  for (const std::string_view language : programLanguages)
-    names.emplace_back(ConvertLng(language), NameOf(item, language));
+  for (const std::string_view language : Languages) names.emplace_back(ConvertLng(language), NameOf(item, language));
   return names;
 }
 

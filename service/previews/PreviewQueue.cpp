@@ -61,7 +61,8 @@ TPreviewQueue::TPreviewQueue(const std::string &data, std::span<const TMailProgr
   std::vector<std::pair<int64_t, std::string>> left;
   for (const auto &entry : std::filesystem::directory_iterator(folder_, ignored)) {
     const std::string message = entry.path() / "Message.eml";
-    if (FileExists(message)) left.emplace_back(FileTime(message), entry.path().filename());
+    const std::string id = entry.path().filename();
+    if (IsPreviewId(id) && FileExists(message)) left.emplace_back(FileTime(message), id);
   }
   std::ranges::sort(left);
   for (const auto &[time, id] : left) waiting_.push_back(id);

@@ -59,9 +59,8 @@ void TEndOfSession::SignalCame() {
 void TEndOfSession::CommitData(QSessionManager &manager) {
   manager.setRestartHint(QSessionManager::RestartNever);
   if (AskPerson && manager.allowsInteraction()) {
-    const bool ends = AskPerson();
-    manager.release();
-    if (!ends) return manager.cancel();
+    if (!AskPerson()) return manager.cancel();
+    manager.release(); // not before: GNOME would take it for a yes
   }
   emit Ending();
 }

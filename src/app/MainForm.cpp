@@ -53,6 +53,7 @@
 #include <QScreen>
 #include <QStackedWidget>
 #include <QTimer>
+#include <QWindow>
 
 namespace {
 
@@ -66,6 +67,7 @@ enum OptionsNumber {
   BounceCauses = 8
 };
 
+constexpr QSize SmallestSize(1024, 738); // where the screen has the room
 constexpr int WorkOptionsPause = 30'000; // milliseconds: people come first
 constexpr int HandOverPause = 500;       // milliseconds between two looks whether it can be done
 
@@ -175,11 +177,23 @@ void TMainForm::MakeMenus() {
   connect(help, &THelpMenu::HelpWanted, this, &TMainForm::ShowHelpOfPage);
 }
 
+/// Beside another screen, and on Wayland, nobody tells how much the desktop's panels take. A small screen may then have less
+/// room than it seems.
+QRect TMainForm::FreeRoom() const {
+  constexpr int Panels = 120;
+  const QRect free = screen()->availableGeometry();
+  const bool isSmall = free.height() < SmallestSize.height() + TWindowPlace::TitleBar + Panels;
+  return isSmall && free == screen()->geometry() ? free.adjusted(0, 0, 0, -Panels) : free;
+}
+
+void TMainForm::YieldToScreen() {
+  setMinimumSize(SmallestSize.boundedTo(FreeRoom().size() - QSize(TWindowPlace::TitleBar, TWindowPlace::TitleBar)));
+}
+
 void TMainForm::SetFormSize() {
-  const auto free = screen()->availableGeometry();
-  const auto place = workspace_.Program.SetFormSize(free.width(), free.height());
-  const auto inside = free.size() - QSize(TWindowPlace::TitleBar, TWindowPlace::TitleBar);
-  setMinimumSize(QSize(1024, 738).boundedTo(inside));
+  const QRect free = FreeRoom();
+  const TWindowPlace place = workspace_.Program.SetFormSize(free.width(), free.height());
+  YieldToScreen();
   resize(place.Width, place.Height);
   move(free.x() + place.Left, free.y() + place.Top);
   if (place.State == 2) setWindowState(Qt::WindowMaximized);
@@ -188,6 +202,7 @@ void TMainForm::SetFormSize() {
 void TMainForm::Start(const std::vector<std::string> &parameters) {
   SetFormSize();
   show();
+  connect(windowHandle(), &QWindow::screenChanged, this, &TMainForm::YieldToScreen);
   startSteps_ = StartSteps(parameters);
   QTimer::singleShot(0, this, [this] { RunStartStep(0); });
 }
@@ -450,10 +465,7 @@ bool TMainForm::MayClose() {
 }
 
 bool TMainForm::MayEnd() {
-  // A send was begun with all that was written, and comes to its end by itself.
-  const bool hasQuestions =
-      workspace_.Flags.GetAppFlag(AppFlag::Started) && !workspace_.Flags.GetAppFlag(AppFlag::Sending);
-  hasAnswered_ = !hasQuestions || MayClose();
+  hasAnswered_ = !workspace_.Flags.GetAppFlag(AppFlag::Started) || MayClose();
   if (hasAnswered_) qApp->installEventFilter(this);
   return hasAnswered_;
 }

@@ -58,6 +58,8 @@ private:
   // Building the window
   void MakePages();
   void MakeMenus();
+  QRect FreeRoom() const;
+  void YieldToScreen();
   void SetFormSize();
 
   // Start

@@ -5,8 +5,10 @@
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include <QApplication>
 #include <QButtonGroup>
 #include <QCheckBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPainter>
 #include <QShortcut>
@@ -47,6 +49,7 @@ TSideBar::TSideBar(QWidget *campaignButton)
   column->addStretch();
   column->addWidget(hintZones_);
   column->addWidget(build);
+  qApp->installEventFilter(this);
   connect(pages_, &QButtonGroup::idClicked, this, [this](int page) {
     Select(selected_);
     emit PageWanted(page);
@@ -79,6 +82,20 @@ void TSideBar::SetOrder(const std::vector<int> &order) {
     if (before) setTabOrder(before, button);
     before = button;
   }
+}
+
+/// On keyboards that write digits with Shift, as French ones do, the same keys do it.
+bool TSideBar::eventFilter(QObject *receiver, QEvent *event) {
+  constexpr quint32 FirstDigit = 10; // what Linux calls the key left of "2"
+  if (event->type() != QEvent::ShortcutOverride) return QWidget::eventFilter(receiver, event);
+  const auto key = static_cast<QKeyEvent *>(event);
+  const bool isDigit = key->key() >= Qt::Key_0 && key->key() <= Qt::Key_9; // the shortcut's
+  const quint32 place = key->nativeScanCode() - FirstDigit;
+  if (isDigit || key->modifiers() != Qt::ControlModifier || place >= keys_.size() || !isEnabled() || !isActiveWindow())
+    return false;
+  event->accept();
+  emit keys_[place]->activated();
+  return true;
 }
 
 void TSideBar::Select(int page) {

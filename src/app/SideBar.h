@@ -26,6 +26,7 @@ signals:
   void PageWanted(int page);
 
 protected:
+  bool eventFilter(QObject *receiver, QEvent *event) override;
   void paintEvent(QPaintEvent *event) override;
 
 private:

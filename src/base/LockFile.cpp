@@ -61,13 +61,6 @@ bool TLockFile::TryAlone() const {
   return false;
 }
 
-bool TLockFile::IsShared() const {
-  if (handle_ < 0) return false;
-  const bool isAlone = TryAlone();
-  if (isAlone) flock(handle_, LOCK_SH | LOCK_NB);
-  return !isAlone;
-}
-
 TLockFile::~TLockFile() {
   if (handle_ >= 0) {
     if (TryAlone() && IsInPlace()) unlinkat(folder_, name_.c_str(), 0);

@@ -23,8 +23,6 @@ public:
   bool IsHeld() const { return handle_ >= 0; }
   /// Somebody else has it.
   bool IsTaken() const { return isTaken_; }
-  /// Others hold it as well. Only for one that is shared.
-  bool IsShared() const;
 
 private:
   bool IsInPlace() const;

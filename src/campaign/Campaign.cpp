@@ -23,9 +23,7 @@ void TCampaign::ClearHtml() {
   const bool begins = HasResults();
   DeleteResults();
   for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
-    if (Recipients.Fields()[column].InContent(
-            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      Recipients.DeleteColumn(column);
+    if (Recipients.Fields()[column].InContent(ResultKinds)) Recipients.DeleteColumn(column);
   ChangePreferences([&](TCampaignPreferences &settings) { // while the links are still there
     settings.Tracking.FormerIds =
         AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links.Items());

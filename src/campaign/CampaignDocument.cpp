@@ -8,6 +8,7 @@
 #include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
+#include "data/RowsWhere.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
@@ -435,10 +436,9 @@ int TCampaignDocument::ReachedCount() const {
 
 int TCampaignDocument::SentCount() const {
   const int column = Recipients.GetFieldByContent(ContentKind::Sent);
-  int sent = 0;
-  if (column >= 0)
-    for (const TRow row : Recipients.Rows()) sent += IsSent(row, column);
-  return sent;
+  if (column < 0) return 0;
+  return static_cast<int>(
+      RowsWhere(Recipients.Rows(), [column](const TRow &row) { return IsSent(row, column); }).size());
 }
 
 bool TCampaignDocument::AllDestHaveReceived() const {
@@ -463,8 +463,7 @@ void TCampaignDocument::ForgetSending() {
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)
-    if (Recipients.Fields()[column].InContent(
-            {ContentKind::Sent, ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
+    if (Recipients.GetFieldContent(column) == ContentKind::Sent || Recipients.Fields()[column].InContent(ResultKinds) ||
         EqualNoCase(Recipients.getFieldCaption(column), "Envoyé"))
       columns.push_back(column);
   Recipients.BeginUpdate();

@@ -23,10 +23,10 @@ std::string ForeignFile(const std::string &chosenFolder, const std::string &path
   return !file.empty() && (part != CampaignPart::Included || IsShownByMessages(file)) ? file : "";
 }
 
-void TellLeftOut(TAsk &ask, const std::vector<std::string> &files) {
+void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text) {
   constexpr size_t shown = 10;
   if (files.empty()) return;
   std::string names;
   for (size_t i = 0; i < std::min(shown, files.size()); ++i) names += (i ? ", " : "") + FileNameOf(files[i]);
-  ask.Tell(LocFormat("qsFilesLeftOut", files.size() > shown ? names + ", ..." : names));
+  ask.Tell(LocFormat(text, files.size() > shown ? names + ", ..." : names));
 }

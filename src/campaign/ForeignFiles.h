@@ -10,5 +10,5 @@
 /// Where the file lies that may come into a campaign as this part of it; empty when it may not. See FileInside.
 std::string ForeignFile(const std::string &chosenFolder, const std::string &path, CampaignPart part);
 
-/// One line on files that didn't come in; nothing without any.
-void TellLeftOut(TAsk &ask, const std::vector<std::string> &files);
+/// One line on files that didn't come in; nothing without any. `text` has a place for their names.
+void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text = "qsFilesLeftOut");

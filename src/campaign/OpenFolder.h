@@ -11,8 +11,6 @@ public:
   TOpenFolder(const TOpenFolder &) = delete;
   TOpenFolder &operator=(const TOpenFolder &) = delete;
 
-  /// Another program has the campaign open too.
-  bool IsOpenElsewhere() const { return mark_.IsShared(); }
   /// It was moved, renamed, archived or deleted. Whatever has taken its place since isn't it.
   bool IsGone() const;
   /// Where a gone folder is now, as far as this computer can tell; else empty.

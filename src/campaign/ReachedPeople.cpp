@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReceivedJournal.h"
+#include "data/RowsWhere.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
@@ -79,7 +80,8 @@ void TReachedPeople::Remember(const TRow &row) { Remember(row, SentField(row.Tab
 
 void TReachedPeople::Remember(const TDataList &list) {
   const int sent = SentField(list), md5 = KeyField(list);
-  for (const TRow row : list.Rows()) Remember(row, sent, md5);
+  for (const TRow row : RowsWhere(list.Rows(), [sent](const TRow &each) { return IsSent(each, sent); }))
+    Remember(row, sent, md5);
 }
 
 /// What the row should say and doesn't; NotSent when all is well.
@@ -91,16 +93,17 @@ SentState TReachedPeople::Missing(const TRow &row, int sent, int md5) const {
 
 int TReachedPeople::CountForgotten(const TDataList &list) const {
   const int sent = SentField(list), md5 = KeyField(list);
-  int count = 0;
-  for (const TRow row : list.Rows()) count += Missing(row, sent, md5) != SentState::NotSent;
-  return count;
+  return static_cast<int>(
+      RowsWhere(list.Rows(), [&](const TRow &row) { return Missing(row, sent, md5) != SentState::NotSent; }).size());
 }
 
 void TReachedPeople::Restore(TDataList &list) const {
   if (!people_) return;
   const int sent = SentField(list), md5 = KeyField(list);
   list.BeginUpdate();
-  for (const TRow row : list.Rows()) Restore(row, sent, md5);
+  for (const TRow row :
+       RowsWhere(list.Rows(), [&](const TRow &each) { return Missing(each, sent, md5) != SentState::NotSent; }))
+    Restore(row, sent, md5);
   list.EndUpdate();
 }
 
@@ -230,12 +233,12 @@ void TReachedPeople::TakeOver(TDataList &list, const TReachedPeople &before, con
   }
   const int sent = SentField(list), md5 = KeyField(list);
   if (sent < 0 || md5 < 0) return;
-  list.BeginUpdate();
-  for (const TRow row : list.Rows()) {
+  const auto isOther = [&](const TRow &row) {
     const std::string_view key = row.GetField(md5);
-    const SentState state = StateOf(key);
-    if (!key.empty() && ReadSentState(row.GetField(sent)) != state) row.SetField(sent, SentStateText(state));
-  }
+    return !key.empty() && ReadSentState(row.GetField(sent)) != StateOf(key);
+  };
+  list.BeginUpdate();
+  for (const TRow row : RowsWhere(list.Rows(), isOther)) row.SetField(sent, SentStateText(StateOf(row.GetField(md5))));
   list.EndUpdate();
 }
 

@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "data/DataList.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -37,12 +36,6 @@ bool AskToWriteAgain(TAsk &ask, const std::string &path, const ETovarelle &error
 
 bool SaveIt(const std::string &path, std::string_view content, TAsk &ask) {
   return WriteUntilDone(path, ask, [&] { WriteFile(path, content); });
-}
-
-bool SaveIt(const std::string &path, TDataList &list, TAsk &ask) {
-  return WriteUntilDone(path, ask, [&] {
-    if (list.Save(path) < 0) throw ETovarelle(list.LastError());
-  });
 }
 
 bool CopyIt(const std::string &source, const std::string &target, TAsk &ask) {

@@ -7,10 +7,8 @@
 #include <string_view>
 
 class ETovarelle;
-class TDataList;
 
 bool SaveIt(const std::string &path, std::string_view content, TAsk &ask);
-bool SaveIt(const std::string &path, TDataList &list, TAsk &ask);
 /// False without a question when both are the same file.
 bool CopyIt(const std::string &source, const std::string &target, TAsk &ask);
 

@@ -8,7 +8,8 @@
 
 namespace {
 
-/// The keys that TSeenFiles::SendingIn reads. The others are as somebody has saved them.
+/// The keys that TSeenFiles::SendingIn reads, and how the service knows the campaign. The others are as somebody has saved
+/// them.
 std::string SettingsWithSending(const TCampaignDocument &campaign) {
   const TCampaignPreferences &settings = campaign.Preferences;
   TIni ini = TIni::FromFile(campaign.Folder + CampaignFile::Preferences);
@@ -16,6 +17,7 @@ std::string SettingsWithSending(const TCampaignDocument &campaign) {
   ini.WriteInteger("History", "SessionCount", settings.SessionCount);
   ini.WriteString("Others", "StartSendCmp", settings.StartSendCmp);
   ini.WriteString("Others", "StartSendZone", settings.StartSendZone);
+  if (!settings.StatId.empty()) ini.WriteString("Others", "StatID", settings.StatId);
   ini.WriteString("Routing", "IDs", settings.Routing.Ids);
   ini.WriteString("Routing", "TestIDs", settings.Routing.TestIds);
   ini.WriteString("Routing", "LastID_Date", settings.Routing.LastIdDate);
@@ -28,12 +30,14 @@ bool SaveSending(TCampaignDocument &campaign, TAsk &ask) {
   for (;;) {
     try {
       const TFolderLock lock(campaign.Folder); // not while a person is asked
+      const bool areSeen = !campaign.Seen.AreTouched(campaign.Folder);
       campaign.TakeOverSending();
       TFileSet files(campaign.Folder);
       files.Put(CampaignFile::Preferences, SettingsWithSending(campaign));
       files.Put(CampaignFile::History, campaign.History.ToText());
       files.Commit();
-      campaign.Seen.Sending = TSeenFiles::SendingIn(campaign.Folder);
+      if (areSeen) campaign.Seen = TSeenFiles::In(campaign.Folder); // nobody else has written there
+      else campaign.Seen.Sending = TSeenFiles::SendingIn(campaign.Folder);
       return true;
     } catch (const EFileError &error) {
       if (!AskToWriteAgain(ask, error.Path(), error)) return false;

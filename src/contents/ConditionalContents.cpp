@@ -68,6 +68,7 @@ void TConditionalContents::LoadReferences() {
   TReferences &references = session_.Campaign.References;
   const std::string rules = RulesFileContent(references);
   LoadReferenceContentFromFile(references, session_.Folders.Sub + referencesFile);
+  stored_ = references;
   ReadRules(references, rules, session_.Campaign.RuleCaptions());
   TakePictures();
   TellChange();
@@ -95,12 +96,26 @@ void TConditionalContents::AddExamples(const std::string &folder) {
   Change([&](TReferences &references) { AddDemoReferences(references, folder); });
 }
 
+/// With the texts as they were before a column got another name.
+TReferences TConditionalContents::AsStored() const {
+  TReferences references = References();
+  for (TReference &reference : references.Items)
+    if (const TReference *stored = stored_.GetReferenceWithName(reference.Name))
+      for (TContenu &content : reference.Contents)
+        if (const TContenu *same = stored->GetContentWithName(content.Name)) content.Text = same->Text;
+  return references;
+}
+
+void TConditionalContents::StoreTexts() {
+  if (AsStored() != References()) Change([](TReferences &) {});
+}
+
 std::vector<const TReference *> TConditionalContents::Listed() const {
   const TCampaign &campaign = session_.Campaign;
   static const TReferences examples = [] {
     TReferences all;
-    for (const char *language : {"fr", "us", "de", "es"})
-      AddDemoReferences(all, AssetsFolder() + "Demo/" + language + "/");
+    for (const std::string_view language : Languages)
+      AddDemoReferences(all, AssetsFolder() + "Demo/" + std::string(language) + "/");
     return all;
   }();
   const bool isExample = campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
@@ -111,7 +126,8 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
   };
   const auto isOfExample = [&](const TReference &reference) {
     const TReference *example = isExample ? nullptr : examples.GetReferenceWithName(reference.Name);
-    return example && std::ranges::all_of(reference.Contents, [&](const TContenu &content) {
+    return example && reference.Contents.size() == example->Contents.size() &&
+           std::ranges::all_of(reference.Contents, [&](const TContenu &content) {
              const TContenu *same = example->GetContentWithName(content.Name);
              return same && same->Text == content.Text;
            });
@@ -125,8 +141,8 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
 void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
   const TFolderLock lock(session_.Folders.Sub);
   const std::string file = session_.Folders.Sub + referencesFile;
-  const TReferences &before = session_.Campaign.References; // each change is stored at once: so the file was last seen
-  TReferences changed = before, theirs;
+  const TReferences before = AsStored();
+  TReferences changed = References(), theirs;
   edit(changed);
   if (LoadReferenceContentFromFile(theirs, file) == ReadState::Read) {
     const std::string rules = RulesFileContent(changed);
@@ -136,6 +152,7 @@ void TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   }
   TakeForeignRules(changed, session_.Campaign.RuleCaptions());
   SaveReferenceContentIntoFile(changed, file);
+  stored_ = changed;
   session_.Campaign.References = std::move(changed);
   TellChange();
 }
@@ -156,9 +173,14 @@ void TConditionalContents::ChangeRules(const std::string &reference, const std::
 
 // Names
 
+/// A text of the example that isn't listed gives way: nobody could tell why its name is refused.
+bool TConditionalContents::IsTaken(const std::string &name) const {
+  return std::ranges::any_of(Listed(), [&](const TReference *listed) { return EqualNoCase(listed->Name, name); });
+}
+
 std::string TConditionalContents::FreeName(const std::string &wish) const {
   std::string name = wish;
-  for (int number = 2; References().GetReferenceWithName(name); ++number) name = wish + "_" + std::to_string(number);
+  for (int number = 2; IsTaken(name); ++number) name = wish + "_" + std::to_string(number);
   return name;
 }
 
@@ -198,6 +220,7 @@ std::string TConditionalContents::AddForSome(const TTextForSome &text) {
   const int email = session_.Campaign.Recipients.GetFieldByContent(ContentKind::Email);
   const std::string everybody = email < 0 ? text.Rule.Field : session_.Campaign.Recipients.getFieldCaption(email);
   Change([&](TReferences &references) {
+    references.DeleteReferenceWithName(name); // see IsTaken
     references.AddReference(name);
     references.AddContentReference(name, content, text.Text, false);
     references.GetContentWithName(name, content)->AddRule(text.Rule);
@@ -210,22 +233,25 @@ std::string TConditionalContents::AddForSome(const TTextForSome &text) {
 }
 
 std::string TConditionalContents::AddReference() {
-  const std::string name =
-      AskName("qsUFSNewReference", "qsUFSLabel", "", "qsUFSReferenceAlreadyPresents",
-              [&](const std::string &wanted) { return References().GetReferenceWithName(wanted) != nullptr; });
-  if (!name.empty()) Change([&](TReferences &references) { references.AddReference(name); });
+  const std::string name = AskName("qsUFSNewReference", "qsUFSLabel", "", "qsUFSReferenceAlreadyPresents",
+                                   [this](const std::string &wanted) { return IsTaken(wanted); });
+  if (name.empty()) return "";
+  Change([&](TReferences &references) {
+    references.DeleteReferenceWithName(name); // see IsTaken
+    references.AddReference(name);
+  });
   return name;
 }
 
 std::string TConditionalContents::RenameReference(const std::string &name) {
-  const std::string newName = AskName(
-      "qsUFSRenameReference", "qsUFSLabel", name, "qsUFSReferenceAlreadyPresents", [&](const std::string &wanted) {
-        return !EqualNoCase(wanted, name) && References().GetReferenceWithName(wanted) != nullptr;
-      });
+  const std::string newName =
+      AskName("qsUFSRenameReference", "qsUFSLabel", name, "qsUFSReferenceAlreadyPresents",
+              [&](const std::string &wanted) { return !EqualNoCase(wanted, name) && IsTaken(wanted); });
   if (newName.empty() || EqualNoCase(newName, name)) return "";
   const std::string from = "ref_" + name, to = "ref_" + newName;
   emit session_.Campaign.FlushEdits();
   Change([&](TReferences &references) {
+    references.DeleteReferenceWithName(newName); // see IsTaken
     references.RenameReference(name, newName);
     for (TReference &reference : references.Items)
       for (TContenu &content : reference.Contents) content.Text = RenameField(content.Text, from, to, true);

@@ -33,6 +33,8 @@ public:
   /// Reads those of the work folder; the rules of the open campaign stay. To be called when that folder is another one.
   void LoadReferences();
   void AddExamples(const std::string &folder);
+  /// What follows the columns of the campaign, "Our shop in {City}", is stored with the campaign.
+  void StoreTexts();
   /// Those that people see in the open campaign. The example's belong to the example, until somebody changes one or a
   /// message names it.
   std::vector<const TReference *> Listed() const;
@@ -76,9 +78,11 @@ signals:
   void Changed();
 
 private:
+  TReferences AsStored() const;
   void TellChange();
   void TakePictures();
   std::string WithOwnPictures(const std::string &text) const;
+  bool IsTaken(const std::string &name) const;
   std::string FreeName(const std::string &wish) const;
   /// `isTaken` tells whether another one bears it. Empty when the person gave up.
   std::string AskName(const char *caption, const char *label, const std::string &name, const char *takenKey,
@@ -89,4 +93,5 @@ private:
   void ChangeRules(const std::string &reference, const std::string &content,
                    const std::function<void(TContenu &)> &edit);
   TSession &session_;
+  TReferences stored_; // as the file was last seen
 };

@@ -2,12 +2,15 @@
 #include "base/Errors.h"
 #include "crm/CrmTexts.h"
 #include "shared/DateReader.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Waiting.h"
 
 namespace {
 
 constexpr int Patience = 2000; // milliseconds that a call waits for another program
+// The addresses of a million contacts, to which an import adds others in any order, stay in memory. Kilobytes.
+constexpr int MostCached = 200'000;
 
 struct TTable {
   const char *name, *columns;
@@ -46,7 +49,8 @@ bool TCRM::OpenDatabase(const std::string &path) {
   const bool isOpen = Succeeds([&] {
     if (path.empty()) throw ETovarelle(Loc("qsCRMOpenBaseError"));
     auto database = std::make_unique<TDatabase>(path, Patience);
-    database->Execute("PRAGMA SYNCHRONOUS=NORMAL; PRAGMA temp_store = MEMORY;");
+    database->Execute("PRAGMA SYNCHRONOUS=NORMAL; PRAGMA temp_store = MEMORY; PRAGMA cache_size = -" +
+                      std::to_string(MostCached) + ";");
     database->SetFunction("like", TCrmLike());
     database_ = std::move(database);
     CreateMissingTables();
@@ -132,7 +136,7 @@ std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {
   const std::string year(stamp.substr(0, 4)), month(stamp.substr(4, 2)), day(stamp.substr(6, 2));
   const std::string separator = InterfaceLanguage() == "de" ? "." : "/";
   std::string text = (IsDayFirstLanguage() ? day + separator + month : month + separator + day) + separator + year;
-  if (withTime) text.append(" ").append(stamp.substr(8, 2)).append(":").append(stamp.substr(10, 2));
+  if (withTime) text += " " + InterfaceTime(ReadStamp(stamp));
   return text;
 }
 

@@ -42,7 +42,7 @@ public:
   std::vector<TCrmItem> CampaignsOf(std::optional<int64_t> contact);
   /// LoadLinkOfCampaignIntoDataView: with the opening, and with hits counted when wanted.
   std::vector<TCrmLink> LinksOf(int64_t campaign, bool withHits);
-  /// GetTextURLByIDCaAndIDLi
+  /// One of them, with its address.
   TCrmLink LinkOf(int64_t campaign, int64_t link);
   /// The hits have no index, and a look for one person's goes through all. Where there are many, this makes a copy that is
   /// found by contact, behind the wait window; it lives until hits change.

@@ -1,4 +1,5 @@
 #include "crm/ContactExport.h"
+#include "data/DataContents.h"
 #include <algorithm>
 
 namespace {
@@ -6,7 +7,7 @@ namespace {
 /// The group is the person's own column there, and a caption is a placeholder of the message.
 void AddColumn(TDataList &list, ContactField field) {
   const ContentKind kind = ContactKinds[static_cast<size_t>(field)];
-  std::string caption = CaptionOf(field);
+  std::string caption = field == ContactField::Email ? TDataContents::NameFromContent(kind) : CaptionOf(field);
   std::ranges::replace(caption, ' ', '_');
   AddContent(list, kind == ContentKind::CrmGroup ? ContentKind::None : kind, caption);
 }

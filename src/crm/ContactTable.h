@@ -5,7 +5,6 @@
 #include "crm/Groups.h"
 #include "data/DataList.h"
 
-/// CreateColumnDataViewCONTACT
 void CreateContactColumns(TDataList &table);
 /// In pixels, at first.
 int WidthOfColumn(ContactField field);

@@ -7,22 +7,18 @@
 std::string CaptionOf(ContactField field) {
   switch (field) {
   case ContactField::Id: return "IDCo";
+  case ContactField::Email: return Loc("qsDTL_fcEmail");
   case ContactField::Group: return Loc("qsCRMGroup");
   case ContactField::Comment: return Loc("qsCRMComment");
   default: return TDataContents::NameFromContent(ContactKinds[static_cast<size_t>(field)]);
   }
 }
 
-bool IsColumnOfSending(ContentKind kind) {
-  return kind == ContentKind::Sent || kind == ContentKind::TrackedLink || kind == ContentKind::Md5 ||
-         kind == ContentKind::FirstHitDate || kind == ContentKind::LastHitDate;
-}
-
 TFieldMapping TFieldMapping::ForImport(const TCustomDataList &list) {
   TFieldMapping mapping;
   for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (const ContentKind kind = list.GetFieldContent(column); !IsColumnOfSending(kind))
-      mapping.Sources.push_back({list.getFieldCaption(column), column, kind});
+    if (!list.Fields()[column].IsOwn())
+      mapping.Sources.push_back({list.getFieldCaption(column), column, list.GetFieldContent(column)});
   for (int i = 0; i < ContactFieldCount; ++i) {
     const auto field = static_cast<ContactField>(i);
     const bool isHidden = field == ContactField::Id || field == ContactField::Group;

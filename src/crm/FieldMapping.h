@@ -35,6 +35,3 @@ struct TFieldMapping {
   std::vector<std::string> GetListOfNeededMatchFields() const;
   bool AllNeededFieldsAssociated() const;
 };
-
-/// Columns that the program keeps for sending and tracking aren't people's data.
-bool IsColumnOfSending(ContentKind kind);

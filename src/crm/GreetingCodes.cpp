@@ -15,7 +15,7 @@ namespace {
 constexpr std::array<const char *, GreetingCount> Codes = {"",     "M",      "Mme",      "MOuMme", "Mm",
                                                            "Mmes", "MEtMme", "MmOuMmes", "Mle"};
 
-/// UpdateGreetingWithCode
+/// Older stores hold the words of the language that the program had then.
 bool GiveCodes(TCRM &crm) {
   return crm.Change([&] {
     std::vector<std::string> values;
@@ -28,7 +28,6 @@ bool GiveCodes(TCRM &crm) {
   });
 }
 
-/// UpdateGreetingFilterInOptionIni
 void GiveCodesToFilters(TIni &options) {
   std::vector<TFilterOption> filters = ReadFilters(options);
   for (TFilterOption &filter : filters)

@@ -30,6 +30,7 @@ std::string GetColCaption(const TCustomDataList &table, int field, const TLinkRo
   const std::string caption = table.getFieldCaption(field);
   switch (table.GetFieldContent(field)) {
   case ContentKind::Sent: return Loc("qsSent");
+  case ContentKind::Email: return Loc("qsDTL_fcEmail"); // files and messages call it "Email" in every language
   case ContentKind::TrackedLink: {
     if (caption.starts_with('-')) return Loc("qsHitOpen");
     const TLinkRole role = links ? links(caption) : TLinkRole();

@@ -6,12 +6,7 @@
 namespace {
 
 /// Sending, tracking and the deliverability lists fill these themselves.
-bool IsFilledByProgram(const TFieldDef &column) {
-  return column.InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5, ContentKind::CampaignId,
-                           ContentKind::BounceCause, ContentKind::BounceDate, ContentKind::FirstHitDate,
-                           ContentKind::LastHitDate, ContentKind::AbuseDate, ContentKind::AbuseCampaignId,
-                           ContentKind::AbuseType});
-}
+bool IsFilledByProgram(const TFieldDef &column) { return column.IsOwn() || column.InContent(BlocklistKinds); }
 
 std::string ComparedName(const TFieldDef &column) {
   std::string name;

@@ -1,6 +1,7 @@
 // What the values of a column mean, whatever its caption says. The numbers stand in files.
 #pragma once
 #include <cstdint>
+#include <initializer_list>
 
 enum class ContentKind : uint16_t {
   None = 0,
@@ -43,5 +44,13 @@ enum class ContentKind : uint16_t {
   AbuseCampaignId = 4119,
   AbuseType = 4120,
 };
+
+/// What readers did, by link: counted again from the results whenever they change.
+inline constexpr std::initializer_list<ContentKind> ResultKinds = {ContentKind::TrackedLink, ContentKind::FirstHitDate,
+                                                                   ContentKind::LastHitDate};
+/// What a blocklist tells of an address.
+inline constexpr std::initializer_list<ContentKind> BlocklistKinds = {
+    ContentKind::CampaignId, ContentKind::BounceCause,     ContentKind::BounceDate,
+    ContentKind::AbuseDate,  ContentKind::AbuseCampaignId, ContentKind::AbuseType};
 
 enum class FieldType : uint8_t { Str, Int, Dec, Bool, Date };

@@ -1,9 +1,74 @@
 #include "data/CustomDataList.h"
 #include "base/Errors.h"
 #include "data/TabFields.h"
+#include "shared/EachAtOnce.h"
 #include <algorithm>
 #include <cstring>
 #include <utility>
+
+namespace {
+
+/// Lines that one thread has written, in blocks of its own.
+class TNewLines {
+public:
+  void Add(std::string_view line) {
+    if (blocks_.empty() || TTableText::BlockSize - blocks_.back().used < line.size())
+      blocks_.push_back({NewTextBlock(TTableText::BlockSize)});
+    TBlockOfLines &block = blocks_.back();
+    std::memcpy(block.bytes.get() + block.used, line.data(), line.size());
+    lines_.push_back({static_cast<uint32_t>(blocks_.size() - 1), block.used, static_cast<uint32_t>(line.size())});
+    block.used += static_cast<uint32_t>(line.size());
+  }
+  /// In their order.
+  template <class TTake> void MoveInto(TTableText &text, const TTake &take) {
+    std::vector<uint32_t> blocks;
+    for (TBlockOfLines &block : blocks_) blocks.push_back(text.AddBlock(std::move(block.bytes), block.used));
+    for (const TLine &line : lines_) take(text.NameLine(blocks[line.block], line.offset, line.length));
+  }
+
+private:
+  struct TBlockOfLines {
+    std::shared_ptr<char[]> bytes;
+    uint32_t used = 0;
+  };
+  struct TLine {
+    uint32_t block, offset, length;
+  };
+  std::vector<TBlockOfLines> blocks_;
+  std::vector<TLine> lines_;
+};
+
+/// Each line as `edit` changes it; the rows of a long table are shared out between threads.
+template <class TEdit>
+void EditLines(const TRowList &rows, TTableText &text, std::vector<TLineRef> &lines, const TEdit &edit) {
+  constexpr size_t worthAThread = 20'000, mostThreads = 8;
+  const auto count = static_cast<size_t>(rows.GetCount());
+  const auto eachOf = [&](size_t first, size_t last, const auto &take) {
+    std::string line;
+    for (size_t i = first; i < last; ++i) {
+      const TRow row = rows[static_cast<int>(i)];
+      line = row.TabLine();
+      edit(line);
+      take(row, line);
+    }
+  };
+  const size_t runs = std::min(count / worthAThread, mostThreads);
+  const auto isLong = [](TLineRef line) { return (line & 0xFFFFFF) > TTableText::BlockSize / 2; };
+  if (runs < 2 || std::any_of(lines.begin(), lines.end(), isLong))
+    return eachOf(0, count, [&](const TRow &row, const std::string &line) {
+      lines[row.Id()] = text.Replace(lines[row.Id()], line);
+    });
+  std::vector<TNewLines> written(runs);
+  EachAtOnce(runs, runs, [&](size_t run) {
+    eachOf(run * count / runs, (run + 1) * count / runs,
+           [&](const TRow &, const std::string &line) { written[run].Add(line); });
+  });
+  int place = 0;
+  for (TNewLines &part : written)
+    part.MoveInto(text, [&](TLineRef line) { text.Drop(std::exchange(lines[rows[place++].Id()], line)); });
+}
+
+} // namespace
 
 TCustomDataList::TCustomDataList() : rows_(*this) {}
 
@@ -44,14 +109,10 @@ int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind
     return count;
   }
   fields_.fields_.insert(fields_.fields_.begin() + position, field);
-  std::string line;
-  for (const TRow row : rows_) {
-    line = row.TabLine();
+  EditLines(rows_, text_, lines_, [position](std::string &line) {
     const std::string_view next = FieldOfLine(line, position);
-    if (!next.data()) continue; // the row ends before
-    line.insert(static_cast<size_t>(next.data() - line.data()), 1, '\t');
-    lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
-  }
+    if (next.data()) line.insert(static_cast<size_t>(next.data() - line.data()), 1, '\t'); // else the row ends before
+  });
   ColumnsChanged(position, -1);
   Changed(ManyRows);
   return position;
@@ -60,16 +121,13 @@ int TCustomDataList::InsertColumn(int position, FieldType type, ContentKind kind
 void TCustomDataList::DeleteColumn(int field) {
   if (field < 0 || field >= GetfieldCount()) return;
   fields_.fields_.erase(fields_.fields_.begin() + field);
-  std::string line;
-  for (const TRow row : rows_) {
-    line = row.TabLine();
+  EditLines(rows_, text_, lines_, [field](std::string &line) {
     const std::string_view value = FieldOfLine(line, field);
-    if (!value.data()) continue;
+    if (!value.data()) return;
     const size_t start = static_cast<size_t>(value.data() - line.data()), stop = start + value.size();
     if (stop < line.size()) line.erase(start, value.size() + 1);
     else line.erase(start ? start - 1 : 0);
-    lines_[row.Id()] = text_.Replace(lines_[row.Id()], line);
-  }
+  });
   ColumnsChanged(-1, field);
   Changed(ManyRows);
 }

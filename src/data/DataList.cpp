@@ -151,5 +151,3 @@ TRow TDataList::FindLoss() const {
 bool TDataList::GetChangedFromDisk() const {
   return !fileName_.empty() && fileTime_ && FileExists(fileName_) && FileTime(fileName_) != fileTime_;
 }
-
-void TDataList::ClearChangedFromDisk() { fileTime_ = FileTime(fileName_); }

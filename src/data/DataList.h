@@ -69,7 +69,6 @@ public:
 
   /// Another program has written the file since it was loaded or saved.
   bool GetChangedFromDisk() const;
-  void ClearChangedFromDisk();
 
   void Clear(bool columnsToo = false) override;
 

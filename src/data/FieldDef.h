@@ -19,6 +19,9 @@ struct TFieldDef {
   /// The caption, or the name of the content when there is none.
   std::string GetCaption() const;
   bool InContent(std::initializer_list<ContentKind> kinds) const;
+  /// Sent flags, keys and results, which the program keeps itself: nobody types into the column, names or deletes it,
+  /// and it means nothing in another campaign.
+  bool IsOwn() const { return InContent({ContentKind::Sent, ContentKind::Md5}) || InContent(ResultKinds); }
   /// Takes over everything but the caption and the longest value.
   void Assign(const TFieldDef &other);
   bool operator==(const TFieldDef &) const = default;

@@ -1,10 +1,11 @@
 #include "data/CustomDataList.h"
 #include "data/Folding.h"
-#include "data/KeyList.h"
 #include "data/SortKeys.h"
+#include "shared/EachAtOnce.h"
 #include <algorithm>
 #include <numeric>
 #include <random>
+#include <unordered_map>
 
 namespace {
 constexpr uint32_t NoPlace = UINT32_MAX;
@@ -84,6 +85,15 @@ void TRowList::AddRows(const TRowList &source, unsigned flagMask, std::span<cons
   if (from.GetfieldCount() != table_->GetfieldCount()) return;
   bool isStraight = true;
   for (size_t i = 0; i < map.size(); ++i) isStraight &= map[i] == static_cast<int>(i);
+  if (isStraight && !flagMask && OwnsRows() && table_->lines_.empty() && &source == &from.rows_) {
+    constexpr uint8_t newRow = FlagMask(RowFlag::Shown) | FlagMask(RowFlag::ShownInSecond);
+    table_->text_ = from.text_; // all rows of a table into an empty one: both share the text
+    table_->lines_ = from.lines_;
+    for (const uint8_t flags : from.flags_)
+      table_->flags_.push_back(flags & TCustomDataList::Gone ? TCustomDataList::Gone : newRow);
+    Assign(source);
+    return table_->Changed(TCustomDataList::ManyRows);
+  }
   std::string line;
   std::vector<std::string_view> fields;
   const int count = source.GetCount(); // the source may be this table
@@ -147,14 +157,39 @@ void TRowList::Sort(std::span<const TSortKey> keys) {
 }
 
 void TRowList::SortByFrequency(int field) {
-  TKeyList values;
-  values.BeginUpdate();
-  for (const TRow row : *this) values.AddKey(row.GetField(field));
-  values.SetKeySort(KeySort::ByCount);
-  values.EndUpdate();
-  Arrange(SortedByKeys(ids_.size(), [&](std::string &out, uint32_t index) {
-    AppendOrdinalKey(out, static_cast<uint64_t>(values.IndexOf((*this)[static_cast<int>(index)].GetField(field))));
-  }));
+  // Values are equal when those of their hashes are, which several threads make: no value is looked at twice.
+  std::vector<uint64_t> hashes(ids_.size());
+  constexpr size_t share = 20'000, mostThreads = 8;
+  EachAtOnce((ids_.size() + share - 1) / share, mostThreads, [&](size_t part) {
+    TFolder fold;
+    for (size_t i = part * share; i < std::min(ids_.size(), (part + 1) * share); ++i)
+      hashes[i] = std::hash<std::string_view>()(fold((*this)[static_cast<int>(i)].GetField(field)));
+  });
+  struct TGroup {
+    int First; // row
+    uint32_t Count = 0;
+  };
+  std::vector<TGroup> groups; // of equal values
+  std::vector<uint32_t> groupOf(ids_.size());
+  std::unordered_map<uint64_t, uint32_t> known;
+  for (size_t i = 0; i < ids_.size(); ++i) {
+    const auto [group, isNew] = known.try_emplace(hashes[i], static_cast<uint32_t>(groups.size()));
+    if (isNew) groups.push_back({static_cast<int>(i)});
+    ++groups[groupOf[i] = group->second].Count;
+  }
+  const std::vector<uint32_t> order = SortedByKeys(groups.size(), [&](std::string &out, uint32_t index) {
+    AppendOrdinalKey(out, ~uint64_t{groups[index].Count});
+    AppendFolded(out, (*this)[groups[index].First].GetField(field));
+  });
+  std::vector<uint32_t> next(groups.size()); // the place of the group's next row
+  uint32_t place = 0;
+  for (const uint32_t group : order) {
+    next[group] = place;
+    place += groups[group].Count;
+  }
+  std::vector<uint32_t> rows(ids_.size());
+  for (size_t i = 0; i < ids_.size(); ++i) rows[next[groupOf[i]]++] = static_cast<uint32_t>(i);
+  Arrange(rows);
 }
 
 void TRowList::SortByChance() {

@@ -49,10 +49,8 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
       session_(session) {
   Bounces.Shown.SetPart(ListPart::Collected);
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
-    for (TList *list : {&Bounces, &Abuses}) {
-      list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
-      Refresh(*list);
-    }
+    for (TList *list : {&Bounces, &Abuses}) list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
+    emit Changed();
   });
   TAddressLists &marks = recipients.AddressLists;
   marks.Prepare = [this] {
@@ -135,6 +133,11 @@ void TBlacklists::AskToReload(TList &list) {
 void TBlacklists::Refresh(TList &list) {
   list.Shown.Refresh();
   emit Changed();
+}
+
+bool TBlacklists::MayDelete(int entries) {
+  constexpr int few = 20;
+  return entries <= few || session_.Ask.Confirm(LocFormat("qsDeleteEntries", entries), ButtonTexts::Delete, true);
 }
 
 // Changes

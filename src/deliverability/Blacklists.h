@@ -75,6 +75,8 @@ public:
   void ReloadBouncesDef();
   /// After rows were changed.
   void Refresh(TList &list);
+  /// Asks when these are more than people see at once: one key may do it.
+  bool MayDelete(int entries);
 
   // Changes that no file has yet
   enum class Question { None, SaveOrKeep, SaveOrAbandon, SaveAbandonOrCancel };

@@ -171,7 +171,7 @@ std::string TEditedList::Cleaned(std::string_view entry) const {
 
 TRow TEditedList::NewRow(int index, std::string_view entry) {
   const TRow row = Rows.InsertLine(index, "");
-  row.SetField(EntryColumn(), Cleaned(entry));
+  row.SetField(EntryColumn(), entry);
   if (HasSources()) row.SetField(Columns().Date, ListDate());
   touched_.push_back(row);
   return row;
@@ -206,7 +206,7 @@ TRow TEditedList::Paste(const TRow &before, std::string_view text) {
   for (const std::string &line : StringToList(text, '\n'))
     for (const std::string_view entry : EntriesOf(line)) {
       if (TrimView(entry).empty()) continue;
-      last = NewRow(index, entry);
+      last = NewRow(index, Cleaned(entry));
       if (!HasSources() && Rows.GetfieldCount() > 1) last.SetLine(line);
       if (index >= 0) ++index;
     }

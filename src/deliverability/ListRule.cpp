@@ -8,9 +8,7 @@ bool TDataRuleExportGeneric::Initialize(const TDataList &table) {
   table_ = &table;
   bool hasSome = false;
   for (int column = 0; column < table.GetfieldCount(); ++column)
-    if (table.Fields()[column].InContent({ContentKind::CampaignId, ContentKind::BounceCause, ContentKind::BounceDate,
-                                          ContentKind::AbuseCampaignId, ContentKind::AbuseType,
-                                          ContentKind::AbuseDate})) {
+    if (table.Fields()[column].InContent(BlocklistKinds)) {
       Declare(column);
       hasSome = true;
     }

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
@@ -62,16 +63,22 @@ int AppendIDsHistoKDWToDB(const std::string &applicationData, std::string_view c
 bool AppendIDsOfAllToDB(const std::string &applicationData, const std::string &campaignsFolder) {
   TAbusesIDSQlite table;
   if (!table.CreateDBFile(applicationData + TAbusesIDSQlite::FileName)) return false;
-  for (const TSubFolder &campaign : GetFolders(campaignsFolder)) try {
-      const std::string folder = campaignsFolder + campaign.name + "/";
+  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
+  const std::vector<TSubFolder> campaigns = GetFolders(campaignsFolder);
+  std::vector<std::pair<std::string, std::string>> found(
+      campaigns.size()); // the campaign's id, and those of its sessions
+  EachAtOnce(campaigns.size(), threads, [&](size_t i) {
+    const std::string folder = campaignsFolder + campaigns[i].name + "/";
+    try {
       const TIni preferences = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
-      const std::string ids = preferences.ReadString("Routing", "IDs") + ";" + IdsOfSessions(folder);
-      const std::string campaignId = preferences.ReadString("Others", "CampaignID");
-      if (campaignId.empty()) continue;
-      for (const std::string &id : ParseTokens(ids, ";"))
-        if (table.GetIDTovarelle(id) == id) table.AddEntry(id, campaignId);
-    } catch (const EFileError &) {
+      std::string ids = preferences.ReadString("Routing", "IDs") + ";" + IdsOfSessions(folder);
+      found[i] = {preferences.ReadString("Others", "CampaignID"), std::move(ids)};
+    } catch (const ETovarelle &) {
       // The others are known all the same.
     }
+  });
+  for (const auto &[campaignId, ids] : found)
+    for (const std::string &id : campaignId.empty() ? std::vector<std::string>() : ParseTokens(ids, ";"))
+      if (table.GetIDTovarelle(id) == id) table.AddEntry(id, campaignId);
   return true;
 }

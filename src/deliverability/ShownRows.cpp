@@ -107,7 +107,7 @@ bool TShownRows::HasRowsInPart() const {
 }
 
 void TShownRows::SetCampaign(const std::string &id) {
-  if (id != campaign_) sortedAt_ = -1;
+  isOfOther_ |= id != campaign_;
   campaign_ = id;
 }
 
@@ -126,24 +126,33 @@ uint32_t TShownRows::NumberOf(std::string_view code) {
   return codeNumbers_.emplace(code, static_cast<uint32_t>(codes_.size()) - 1).first->second;
 }
 
+uint8_t TShownRows::SourceOf(std::string_view source) const {
+  uint8_t key = source.empty() || source.starts_with(marker) ? 0 : OwnCampaign; // most are campaigns
+  while (key < OwnCampaign && !EqualNoCase(source, sourceCodes[key].Source)) ++key;
+  return key == OwnCampaign && (campaign_.empty() || !EqualNoCase(source, campaign_)) ? OtherCampaign : key;
+}
+
 TShownRows::TEntry TShownRows::EntryOf(const TRow &row, const TBounceColumns &columns) {
   const std::string_view source = TSourceOfRow(row.GetField(columns.Source)).Name;
   const std::string_view code = causes_ ? CodeOf(row.GetField(columns.Cause), source) : "-";
-  uint8_t key = 0;
-  while (key < OwnCampaign && !EqualNoCase(source, sourceCodes[key].Source)) ++key;
-  if (key == OwnCampaign && (campaign_.empty() || !EqualNoCase(source, campaign_))) key = OtherCampaign;
   return {.Row = row.Id(),
           .Person = ++people_,
           .Code = NumberOf(code),
-          .Source = key,
+          .Source = SourceOf(source),
           .IsRouting = causes_ && IsRoutingRow(row, columns)};
 }
 
 void TShownRows::SortEntries() {
   const std::vector<TRow> touched = list_.TakeTouched();
-  if (std::exchange(sortedAt_, list_.Changes()) == list_.Changes() && touched.size() < FewRows)
-    return InsertEntries(touched);
   const TBounceColumns columns = list_.Columns();
+  const bool wasOfOther = std::exchange(isOfOther_, false);
+  if (std::exchange(sortedAt_, list_.Changes()) == list_.Changes() && touched.size() < FewRows) {
+    if (wasOfOther) // their order stays
+      for (TEntry &entry : entries_)
+        if (entry.Source >= OwnCampaign)
+          entry.Source = SourceOf(TSourceOfRow(TRow(list_.Rows, entry.Row).GetField(columns.Source)).Name);
+    return InsertEntries(touched);
+  }
   TRowList order(list_.Rows);
   order.Assign(list_.Rows.Rows());
   order.Sort(std::vector<TSortKey>{{columns.Email, CompareType::Plain}, {columns.Source, CompareType::Plain}});

@@ -30,8 +30,12 @@ public:
   /// Tells whether a row stands on the present tab, as long as the columns stay.
   TEditedList::TPart IsInPart() const;
   bool HasRowsInPart() const;
-  /// Of the open campaign; empty without one.
+  /// Of the open campaign; empty without one. Rows follow it when somebody looks at them.
   void SetCampaign(const std::string &id);
+  /// To be called by who shows the rows.
+  void FollowCampaign() {
+    if (isOfOther_) Refresh();
+  }
 
   // Groups. The ticked ones are the filters of the table, which a key view changes.
   void GroupBy(GroupedBy by);
@@ -72,6 +76,7 @@ private:
   class TPass;
   size_t Index() const { return static_cast<size_t>(part_); }
   uint32_t NumberOf(std::string_view code);
+  uint8_t SourceOf(std::string_view source) const;
   TEntry EntryOf(const TRow &row, const TBounceColumns &columns);
   void SortEntries();
   void InsertEntries(const std::vector<TRow> &rows);
@@ -85,6 +90,7 @@ private:
   TBounceCauses *causes_;
   ListPart part_ = ListPart::All;
   std::string campaign_;
+  bool isOfOther_ = false; // the entries tell what belongs to the campaign that was open before
   TGroups groups_[3];
   int count_ = 0, allCount_ = 0;
 

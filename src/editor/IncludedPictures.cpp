@@ -12,10 +12,12 @@
 #include "message/PictureFormats.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <QByteArray>
+#include <filesystem>
 
 namespace {
 
@@ -29,6 +31,13 @@ std::string BytesOfData(std::string_view address) {
       QByteArray::fromPercentEncoding(QByteArray(address.data() + comma + 1, qsizetype(address.size() - comma - 1)));
   const bool isBase64 = PosFromNoCase(";base64", address.substr(0, comma)) != std::string_view::npos;
   return (isBase64 ? QByteArray::fromBase64(data) : data).toStdString();
+}
+
+/// Office programs put the pictures of what was copied into the temporary folder; ours lie in the folder of a message.
+bool IsMadeForOthers(const std::string &file) {
+  const std::string folder = FolderOf(file);
+  const bool isOfMessage = folder.ends_with(CampaignFolder::Included) || folder.ends_with(CampaignFolder::Cache);
+  return !FileInside(isOfMessage ? folder : std::filesystem::temp_directory_path().string(), file).empty();
 }
 
 } // namespace
@@ -46,6 +55,11 @@ std::string TIncludedPictures::Take(const std::string &reference) const {
   if (IsInside(file, folder_ + CampaignFolder::Included) || IsInside(file, folder_ + CampaignFolder::Cache))
     return FileExists(file) ? FileUrl(file) : "";
   return TakeFile(file);
+}
+
+std::string TIncludedPictures::TakeNamed(const std::string &reference) const {
+  const auto path = PathOfReference(reference);
+  return !path || IsMadeForOthers(FindWhateverCase(*path)) ? Take(reference) : "";
 }
 
 std::string TIncludedPictures::TakeFile(const std::string &path) const {
@@ -79,7 +93,7 @@ std::string TIncludedPictures::TakeObjects(std::string_view html) const {
       if (!path || place == AddressPlace::Link || place == AddressPlace::FormAction) return {};
       if (IsInside(*path, folder_ + "Html/")) return {};
       const std::string file = FindWhateverCase(*path);
-      if (!FileExists(file)) return {};
+      if (!FileExists(file) || !IsMadeForOthers(file)) return {};
       const bool isPicture = !PictureExtension(ReadFile(file).substr(0, 64)).empty();
       if (!isPicture && !IsOneOf(ExtensionOf(file), {"css", "mp3", "wav", "ogg", "mid", "midi", "swf"}))
         return "about:blank";

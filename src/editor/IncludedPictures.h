@@ -17,11 +17,15 @@ public:
   /// A picture that came with a fragment from outside: "file:///..." or "data:...". Its new address, empty when it is no
   /// picture or can't be read. A picture of the same name stays beside it.
   std::string Take(const std::string &reference) const;
+  /// The same for what pasted HTML names. A web page may have written it, which guesses at the photos of this person: only
+  /// files come in that programs made for the clipboard, and pictures of messages.
+  std::string TakeNamed(const std::string &reference) const;
   /// A picture that is only in memory.
   std::string TakeBytes(std::string_view bytes, const std::string &name) const;
 
-  /// A source that was typed or pasted as text: what it shows of this machine's files comes into the campaign, pictures,
-  /// style sheets and sounds. It names no others, since they would be mailed.
+  /// A source that was edited as text: the pictures, style sheets and sounds that it shows come into the campaign, of the
+  /// files that TakeNamed takes. Others keep their address, which stops the message: a stranger may have named them, also
+  /// where this person has changed but a letter.
   std::string TakeObjects(std::string_view html) const;
 
   /// A file that the person chose, under `name` or its own. Asks what to do when another file bears that name; empty when

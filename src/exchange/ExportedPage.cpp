@@ -32,7 +32,7 @@ private:
     std::string file;
     if (const auto path = PathOfReference(address)) {
       file = FindWhateverCase(*path);
-      if (!IsInside(file, content_.CampaignFolder)) file.clear(); // it never was a part of the message
+      if (!IsInside(file, content_.CampaignFolder + "Html/")) file.clear(); // no part of the message, as the list isn't
     } else {
       if (IsLink(place) || !content_.ObjList().contains(address)) return {};
       file = content_.CacheFile(address);

@@ -116,12 +116,13 @@ void TLaunchDownloads::UpdateTrackedCampaigns(TEnd end) {
 void TLaunchDownloads::NextTrk() {
   if (campaigns_.empty()) return End();
   const std::string folder = TakeCampaign();
-  if (IsOpenSomewhere(folder)) { // who has it open fetches them
-    log_.Detail(Loc("qsLaunchOpenElsewhere"));
-    return Later(&TLaunchDownloads::NextTrk);
-  }
   try {
-    if (auto request = DownloadOfCampaign(w_, w_.Tracking, folder)) {
+    auto request = DownloadOfCampaign(w_, w_.Tracking, folder);
+    const std::string why = request ? WhyNoAccount() : "";
+    if (!request) Tell(Outcome::Quiet, Loc("qsLaunchTracking"));
+    else if (!why.empty() && !IsMergeDue(folder)) Tell(Outcome::Failure, why);   // with no further look at its files
+    else if (IsOpenSomewhere(folder)) log_.Detail(Loc("qsLaunchOpenElsewhere")); // who has it open fetches them
+    else {
       PrepareCampaignFolder(folder); // an interrupted save comes first
       request->Silent = silent_;
       job_ = StartDownloadTrackingResults(
@@ -129,7 +130,6 @@ void TLaunchDownloads::NextTrk() {
           {.OnEnd = [this](const TDownloadTrackingResult &result) { EndTrk(result); }, .OnProgress = Progress()});
       return;
     }
-    Tell(Outcome::Quiet, Loc("qsLaunchTracking"));
   } catch (const ETovarelle &error) {
     Tell(Outcome::Failure, error.what());
   }
@@ -161,15 +161,17 @@ void TLaunchDownloads::NextBounce() {
   try {
     const TIni preferences = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
     const std::string ids = preferences.ReadString("Routing", "IDs");
-    TBouncesRequest request =
-        w_.Collections.RoutingRequestOf(preferences.ReadString("Others", "CampaignID"), ids, folder);
+    const auto request = [&] {
+      return w_.Collections.RoutingRequestOf(preferences.ReadString("Others", "CampaignID"), ids, folder);
+    };
     if (!preferences.ReadBool("Routing", "UseRouting")) Tell(Outcome::Quiet, Loc("qsLaunchBouncesRouting"));
     else if (const std::string why = WhyNoAccount(); !why.empty()) Tell(Outcome::Failure, why);
-    else if (request.Routing.Servers.empty()) Tell(Outcome::Quiet, Loc("qsLaunchBouncesNoRouting"));
+    else if (TBouncesRequest bounces = request(); bounces.Routing.Servers.empty())
+      Tell(Outcome::Quiet, Loc("qsLaunchBouncesNoRouting"));
     else if (ids.empty()) Tell(Outcome::Quiet, BouncesText(0));
     else {
-      request.Silent = silent_;
-      job_ = DownloadBounces(jobs_, std::move(request),
+      bounces.Silent = silent_;
+      job_ = DownloadBounces(jobs_, std::move(bounces),
                              {.OnEnd = [this, folder](const TBouncesResults &results) { EndBounces(folder, results); },
                               .OnProgress = Progress()});
       return;

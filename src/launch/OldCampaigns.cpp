@@ -3,14 +3,13 @@
 #include "base/Files.h"
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
+#include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
-#include <fcntl.h>
-#include <sys/stat.h>
 
 namespace {
 
@@ -51,12 +50,6 @@ std::pair<std::string, int> SplitNumber(const std::string &name) {
 }
 
 } // namespace
-
-int64_t BirthOf(const std::string &folder) {
-  struct statx info;
-  if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &info) != 0 || !(info.stx_mask & STATX_BTIME)) return 0;
-  return info.stx_btime.tv_sec * 1'000'000'000 + info.stx_btime.tv_nsec;
-}
 
 TOldCampaigns FindOldCampaigns(const TOldCampaignRules &rules) {
   TOldCampaigns old;

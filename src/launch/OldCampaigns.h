@@ -29,6 +29,3 @@ std::string ArchiveFor(const std::string &archivesFolder, const std::string &nam
 
 /// Another campaign's archive of that name is never replaced: then the new one gets a number.
 ArchiveAction SafeAction(const TOldCampaignRules &rules, const std::string &name);
-
-/// Nanoseconds since 1970; 0 where the disk doesn't know.
-int64_t BirthOf(const std::string &folder);

@@ -27,7 +27,7 @@ bool IsWanted(TWorkspace &workspace, int freed) {
                            .caption = Loc("qsRestoreLists"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsRestoreListsYes",
+                           .buttonCaptions = "YesBut=qsRestoreListsYes\r\nNoBut=qsCancel",
                            .defaultButton = Modal::No,
                            .destroys = freed > 0};
   return workspace.Ask.Ask(question).button == Modal::Yes;

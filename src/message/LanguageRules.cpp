@@ -1,8 +1,7 @@
 #include "message/LanguageRules.h"
 #include "shared/Charsets.h"
+#include "shared/Loc.h"
 #include <algorithm>
-
-const std::array<std::string_view, 4> LanguageCodes = {"fr", "us", "de", "es"};
 
 namespace {
 
@@ -17,7 +16,7 @@ int SectionLanguage(std::string_view line) {
   const std::string lower = LowerText(line);
   if (lower == "[uk]") return 1;
   for (int i = 0; i < 4; ++i)
-    if (lower == "[" + std::string(LanguageCodes[static_cast<size_t>(i)]) + "]") return i;
+    if (lower == "[" + std::string(Languages[static_cast<size_t>(i)]) + "]") return i;
   return -1;
 }
 
@@ -47,7 +46,7 @@ std::string TLanguageRules::Text() const {
   std::string text;
   for (size_t language = 0; language < 4; ++language) {
     if (language > 0) text += "\r\n";
-    text += "[" + std::string(LanguageCodes[language]) + "]\r\n";
+    text += "[" + std::string(Languages[language]) + "]\r\n";
     for (const auto &word : words_[language]) text += word + "\r\n";
   }
   return text;
@@ -72,5 +71,5 @@ std::string_view CalcAutoLng(const TAutoLanguage &settings, const TLanguageRules
     language = rules && !value.empty() ? rules->DetectLng(value) : -1;
     if (language < 0) language = settings.IfNotFound;
   }
-  return language >= 0 && language < 4 ? LanguageCodes[static_cast<size_t>(language)] : interfaceLanguage;
+  return language >= 0 && language < 4 ? Languages[static_cast<size_t>(language)] : interfaceLanguage;
 }

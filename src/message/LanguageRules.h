@@ -11,8 +11,7 @@
 #include <unordered_map>
 #include <vector>
 
-/// The four languages in the order of their indexes: "fr", "us", "de", "es".
-extern const std::array<std::string_view, 4> LanguageCodes;
+/// In place of an index of `Languages`: each recipient's row tells.
 constexpr int DetectLanguage = -1;
 
 struct TAutoLanguage {

@@ -1,4 +1,5 @@
 #include "message/MergeFields.h"
+#include "data/DataContents.h"
 #include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
@@ -161,7 +162,7 @@ int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption) {
   if (caption.empty()) return -1;
   for (size_t i = 0; i < campaign.Columns.size(); ++i)
     if (EqualNoCase(campaign.Columns[i].Caption, caption)) return static_cast<int>(i);
-  return EqualNoCase(caption, "email") ? ColumnOfContent(campaign, ContentKind::Email) : -1;
+  return TDataContents::FromHeader(caption) == ContentKind::Email ? ColumnOfContent(campaign, ContentKind::Email) : -1;
 }
 
 int ColumnOfContent(const TMessageSnapshot &campaign, ContentKind content) {

@@ -49,6 +49,6 @@ std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campai
 std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html);
 
 /// Index of the first column of that caption, -1 when there is none; without letter case. "Email" is always that of
-/// the addresses, which headers name so.
+/// the addresses, which headers name so, and so is each name under which a list shows it.
 int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption);
 int ColumnOfContent(const TMessageSnapshot &campaign, ContentKind content);

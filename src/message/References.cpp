@@ -144,9 +144,10 @@ void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std
   oldCaption = bare(oldCaption);
   newCaption = bare(newCaption);
   if (oldCaption.empty() || newCaption.empty()) return;
+  // Campaigns share the texts: those without rules here are the matter of others.
   for (auto &reference : Items)
     for (auto &content : reference.Contents) {
-      content.Text = RenameField(content.Text, oldCaption, newCaption, true);
+      if (!content.Rules.empty()) content.Text = RenameField(content.Text, oldCaption, newCaption, true);
       for (auto &rule : content.Rules)
         if (EqualNoCase(rule.Field, oldCaption)) rule.Field = newCaption;
     }

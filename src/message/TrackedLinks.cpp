@@ -137,16 +137,6 @@ int TTrackedLinks::GetTrackedLinksActiveCount(bool withOpening) const {
   }));
 }
 
-int TTrackedLinks::GetTrackingActiveLinkOrder(int32_t id) const {
-  int order = 0;
-  for (const auto &link : items_) {
-    if (!link.Tracked) continue;
-    if (link.LinkId == id) return order;
-    ++order;
-  }
-  return -1;
-}
-
 std::string TTrackedLinks::EntryToText(const TTrackedLink &link) {
   constexpr char Separator = '\xA4';
   char id[9];

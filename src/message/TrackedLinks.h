@@ -47,8 +47,6 @@ public:
   const TTrackedLink *IsLinkForUSB() const;
   int32_t GenTrackingLinkUID() const;
   int GetTrackedLinksActiveCount(bool withOpening) const;
-  /// Position among the tracked entries, -1 when it isn't one.
-  int GetTrackingActiveLinkOrder(int32_t id) const;
 
   /// One stored entry; bytes in the campaign's charset are the caller's matter.
   static std::string EntryToText(const TTrackedLink &link);

@@ -108,5 +108,3 @@ void ScrambleHead(char *bytes, size_t size);
 
 /// "pvar=" and the time to the millisecond.
 std::string GetVarParam();
-/// The "http://" or "https://" of an address; the port is cleared when it is that scheme's own.
-std::string ParseProto(std::string_view url, std::string &port);

@@ -49,15 +49,6 @@ TJobHandle HttpPost(TJobs &jobs, TPostHttpParams request, TJobCallbacks<THttpAns
       std::move(callbacks));
 }
 
-TJobHandle MultipartHttpPostFile(TJobs &jobs, TMultipartPostHttpParams request, TJobCallbacks<THttpAnswer> callbacks) {
-  if (request.UploadName.empty()) request.UploadName = FileNameOf(request.LocalFile);
-  return jobs.Start<THttpAnswer>(
-      [request = std::move(request)](TJob &job, THttpAnswer &answer) mutable {
-        PostInJob(job, request, answer, 3001, 3200, &MultiPartPostHttp);
-      },
-      std::move(callbacks));
-}
-
 TJobHandle TestUrl(TJobs &jobs, TTestUrlJob request, TJobCallbacks<TTestUrlResult> callbacks) {
   return jobs.Start<TTestUrlResult>(
       [request = std::move(request)](TJob &job, TTestUrlResult &result) {

@@ -12,9 +12,6 @@ struct THttpAnswer {
 
 /// The job's own callbacks and Stop replace those of the request.
 [[nodiscard]] TJobHandle HttpPost(TJobs &jobs, TPostHttpParams request, TJobCallbacks<THttpAnswer> callbacks);
-/// Without an UploadName the file keeps its own name.
-[[nodiscard]] TJobHandle MultipartHttpPostFile(TJobs &jobs, TMultipartPostHttpParams request,
-                                               TJobCallbacks<THttpAnswer> callbacks);
 
 struct TTestUrlJob {
   std::string Url = {};

@@ -170,13 +170,3 @@ void THttpParams::SetAddress(const TUrlParts &parts) {
   Path = parts.Path;
   Secure = parts.Secure;
 }
-
-std::string ParseProto(std::string_view url, std::string &port) {
-  for (const auto &[scheme, own] :
-       {std::pair<std::string_view, std::string_view>{"http://", "80"}, {"https://", "443"}})
-    if (BeginsNoCase(url, scheme)) {
-      if (port == own) port.clear();
-      return std::string(scheme);
-    }
-  return "";
-}

@@ -1,7 +1,7 @@
 #include "previews/PreviewEvents.h"
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
-#include "exchange/Previews.h"
+#include "exchange/ProgramPreviews.h"
 #include "online/ProxyAuthenticate.h"
 #include "sending/CampaignChecks.h"
 #include "sending/HeaderChecks.h"
@@ -114,7 +114,7 @@ void TPreviewEvents::AskTooQuick() {
   if (answer.button == Modal::No) {
     emit session_.Campaign.FlushEdits();
     try {
-      TPreviews(session_).InMailProgram(recipients_.GetCurrent(), session_.Campaign.Content.HasHtml());
+      TProgramPreviews(session_).InMailProgram(recipients_.GetCurrent(), session_.Campaign.Content.HasHtml());
     } catch (const ETovarelle &error) {
       session_.Ask.Tell(error.what(), Picture::Error);
     }
@@ -184,7 +184,8 @@ bool TPreviewEvents::DoSend() {
   message_ = {.Message = session_.Snapshot(BuildPurpose::RenderingPreview, SendMode::Routing),
               .Reader = GetPreviewLine(session_, recipients_.GetCurrent()),
               .JobDescription = CalcRoutingInfoStream(session_, true, {}),
-              .Authenticated = session_.Campaign.Preferences.Routing.Authenticated};
+              .Authenticated = session_.Campaign.Preferences.Routing.Authenticated,
+              .ApplicationData = session_.Folders.ApplicationData()};
   message_.Message.Tracking.RenderingImages = LocUrl("~drcwebservice") + "/";
   if (const auto refusal = CheckPreview(session_, message_.Message)) {
     TellRefusal(session_.Ask, *sending_.Dialogs, *refusal);

@@ -6,6 +6,7 @@
 #include "sending/RecipientWalk.h"
 #include "session/Session.h"
 #include "shared/Archive.h"
+#include "shared/DebugStore.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -39,7 +40,11 @@ bool TPreviewMessage::Submit(const std::string &id, TRoutingPlatform &platform,
   const std::vector<std::string_view> fields(Reader.Fields.begin(), Reader.Fields.end());
   std::string line;
   lines.Getline({fields, Reader.RowIndex}, line);
-  WriteFile(recipients, lines.GetFirstLine() + "\r\n" + line + "\r\n");
+  const std::string stream = lines.GetFirstLine() + "\r\n" + line + "\r\n";
+  WriteFile(recipients, stream);
+  TDebugStore record(ApplicationData);
+  record.MemDataForDebugIfNecessary("preview");
+  record.AddStream("streamrecipients.txt", stream);
   builder.SaveToFile(file);
   CompressStreams(archive, {{.name = "PowerMTA.eml", .file = file}, {.name = "!Infos.txt", .content = JobDescription}});
   const TJobFields about = {{"RoutingCmpID", id},
@@ -48,5 +53,8 @@ bool TPreviewMessage::Submit(const std::string &id, TRoutingPlatform &platform,
                             {"Ver", ProductVersion() + "." + std::to_string(ProgramVersion.Build)},
                             {"Mode", "preview"},
                             {"Authenticated", Authenticated ? "1" : "0"}};
-  return platform.Submit({.Id = id, .File = archive, .Name = "upload.zip", .Fields = about}, onProgress, stop);
+  const bool isThere =
+      platform.Submit({.Id = id, .File = archive, .Name = "upload.zip", .Fields = about}, onProgress, stop);
+  record.StoreDataForDebugIfNecessary(isThere);
+  return isThere;
 }

@@ -27,6 +27,7 @@ struct TPreviewMessage {
   TPreviewReader Reader;
   std::string JobDescription;
   bool Authenticated = false;
+  std::string ApplicationData = {}; // keeps a record there when people asked for it
 
   /// False when it didn't arrive. Throws what building a message throws.
   bool Submit(const std::string &id, TRoutingPlatform &platform, const TRoutingPlatform::TOnProgress &onProgress,

@@ -3,6 +3,7 @@
 #include "message/PictureFormats.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 
 namespace {
@@ -29,6 +30,8 @@ std::string SafeRemoteName(std::string_view name, std::string_view content) {
   if (Trim(stem).empty()) stem = "object";
   return extension.empty() ? stem : stem + "." + extension;
 }
+
+std::string EncodeRemoteName(std::string_view name) { return Replace(HTTPEncode(name), "%40", "@"); }
 
 std::string TRemoteNames::Take(const std::string &name) {
   const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());

@@ -8,6 +8,9 @@
 /// become a program of that site.
 std::string SafeRemoteName(std::string_view name, std::string_view content);
 
+/// As an address says it. Pictures for dense screens stay "logo@2x.png".
+std::string EncodeRemoteName(std::string_view name);
+
 /// Gives each file a name of its own. Letter case doesn't count, since it doesn't on some servers.
 class TRemoteNames {
 public:

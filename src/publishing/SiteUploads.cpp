@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "online/ProxyAuthenticate.h"
+#include "publishing/RemoteNames.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -62,7 +63,8 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
       TFtpResult result;
       isWhole = Run(upload, progress, result, &connection);
       if (!isWhole) return;
-      if (result.State == FtpState::Done) file.WebAddress = site.HostWebFolder + folder + HTTPEncode(file.RemoteName);
+      if (result.State == FtpState::Done)
+        file.WebAddress = site.HostWebFolder + folder + EncodeRemoteName(file.RemoteName);
       else file.Error = result.LastFtpError;
     }
   });

@@ -42,7 +42,7 @@ TEmbeddedAddresses TakeObjects(const TMessageSnapshot &message, const TWebCopyCo
   for (const TMsgBuilder::TObject &object : TMsgBuilder(message).Objects()) {
     const std::string name = WebString(UrlToFilename(object.Address));
     const std::string remote = taken.Take(SafeRemoteName(name, ReadFile(object.File)));
-    names.emplace(object.Address, HTTPEncode(remote));
+    names.emplace(object.Address, EncodeRemoteName(remote));
     files.push_back({object.File, remote});
   }
   return names;

@@ -211,11 +211,6 @@ TEquivNames NormaliseColumns(TDataList &list, const TTrackedLinks &links, const 
   return names;
 }
 
-bool IsOwnColumn(const TFieldDef &column) {
-  return column.InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5, ContentKind::FirstHitDate,
-                           ContentKind::LastHitDate});
-}
-
 bool IsReservedCaption(std::string_view caption) {
   return std::any_of(caption.begin(), caption.end(), IsBrace) || IsMinusDigit(caption) ||
          BeginsNoCase(caption, "ref_") || IsSentCaption(caption) || SameCaption(caption, Md5Caption) ||
@@ -225,6 +220,6 @@ bool IsReservedCaption(std::string_view caption) {
 std::vector<int> PlaceholderColumns(const TCustomDataList &list) {
   std::vector<int> columns;
   for (int i = 0; i < list.GetfieldCount(); ++i)
-    if (!IsOwnColumn(list.Fields()[i]) && !SameCaption(list.getFieldCaption(i), SentCaption)) columns.push_back(i);
+    if (!list.Fields()[i].IsOwn() && !SameCaption(list.getFieldCaption(i), SentCaption)) columns.push_back(i);
   return columns;
 }

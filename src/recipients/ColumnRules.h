@@ -46,8 +46,6 @@ bool AddLinksCols(TDataList &list, const TTrackedLinks &links);
 /// "Envoyé" with dates or remarks holds no sent flags, "MD5" with other digests no keys.
 void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links);
 
-/// The program keeps the column itself: nobody types into it, names or deletes it.
-bool IsOwnColumn(const TFieldDef &column);
 /// A caption that can't be given to a column: with braces, that of a tracked link, of a conditional content, of a column of the program.
 bool IsReservedCaption(std::string_view caption);
 /// The columns that are offered as fields of the message.

@@ -31,6 +31,7 @@ bool TExpertCommands::Confirm() {
                    .caption = Loc("qsDialogCaptionAttention"),
                    .buttons = Buttons::OkCancel,
                    .picture = Picture::Stopped,
+                   .buttonCaptions = "OkBut=qsContinue",
                    .defaultButton = Modal::Cancel})
              .button == Modal::Ok;
 }

@@ -211,7 +211,7 @@ void TIncomingLists::Refresh(const TDataList &source) {
   constexpr int notMapped = -2; // -1: a column without any value doesn't come in
   std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), notMapped);
   for (const auto &[from, to] : infos.Mapping)
-    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !IsOwnColumn(old.Fields()[field]))
+    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !old.Fields()[field].IsOwn())
       sources[static_cast<size_t>(field)] = source.Fields().FindByCaption(from);
   if (email < 0 || sources[static_cast<size_t>(email)] < 0 || !source.GetCount())
     throw ETovarelle(Loc("qsNulResultImport"));
@@ -288,8 +288,8 @@ bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed,
   RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
     CorrectAddresses(list, progress, &changed);
     ShareSentFlags(list);
+    MarkUnusableAddresses(list);
   });
-  MarkUnusableAddresses(list);
   if (!KeepReached(list)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
@@ -301,8 +301,17 @@ bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed,
 
 /// Who has received the campaign may be in the new list without its saying so.
 bool TIncomingLists::KeepReached(TDataList &list) {
-  campaign_.Reached.Remember(List());
-  const int forgotten = campaign_.Reached.CountForgotten(list);
+  TReachedPeople reached = campaign_.Reached;
+  TDataList restored; // the list in which they have their flags
+  int forgotten = 0;
+  RunLong("qsCorrectingAddresses", list.GetCount(), [&, before = List()](TProgress *) {
+    reached.Remember(before);
+    forgotten = reached.CountForgotten(list);
+    if (!forgotten) return;
+    restored = list;
+    reached.Restore(restored);
+  });
+  campaign_.Reached = reached;
   if (!forgotten) return true;
   const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten),
                                    .caption = Loc("qsDialogCaptionAttention"),
@@ -310,7 +319,7 @@ bool TIncomingLists::KeepReached(TDataList &list) {
                                    .picture = Picture::Question,
                                    .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo",
                                    .defaultButton = Modal::Yes});
-  if (answer.button == Modal::Yes) campaign_.Reached.Restore(list);
+  if (answer.button == Modal::Yes) list = restored;
   else if (answer.button == Modal::No) campaign_.Reached.Clear();
   return answer.button == Modal::Yes || answer.button == Modal::No;
 }

@@ -1,7 +1,9 @@
 #include "recipients/ListJoin.h"
 #include "data/Folding.h"
 #include "recipients/ColumnRules.h"
+#include "shared/EachAtOnce.h"
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 
 namespace {
@@ -13,27 +15,39 @@ std::string_view KeyIn(const TRow &row, int md5) {
   return key.empty() ? row.TabLine() : key; // without an address nobody is known but by all that is written there
 }
 
-/// Both have the same people in the same rows.
-bool HaveSamePeople(const TDataList &one, const TDataList &other) {
-  if (one.GetCount() != other.GetCount()) return false;
+/// All values of a row: to look for one takes as long as for all before it.
+class TFieldsOf {
+public:
+  explicit TFieldsOf(const TRow &row) { row.GetFields(fields_); }
+  bool Has(int field) const { return field >= 0 && static_cast<size_t>(field) < fields_.size(); }
+  std::string_view operator[](int field) const {
+    return Has(field) ? fields_[static_cast<size_t>(field)] : std::string_view();
+  }
+
+private:
+  std::vector<std::string_view> fields_;
+};
+
+/// How many rows at the beginning hold the same people in both.
+int SameBeginning(const TDataList &one, const TDataList &other) {
+  const int count = std::min(one.GetCount(), other.GetCount());
   const int md5 = one.GetFieldByContent(ContentKind::Md5), otherMd5 = other.GetFieldByContent(ContentKind::Md5);
-  for (int i = 0; i < one.GetCount(); ++i)
-    if (KeyIn(one.Get(i), md5) != KeyIn(other.Get(i), otherMd5)) return false;
-  return true;
+  int same = 0;
+  while (same < count && KeyIn(one.Get(same), md5) == KeyIn(other.Get(same), otherMd5)) ++same;
+  return same;
 }
 
 } // namespace
 
-/// The rows of one list by person. Who stands there several times is known by the order. When nobody came or went,
-/// everybody is in the same row of all lists, which saves a long list some seconds.
+/// The rows of one list by person. Who stands there several times is known by the order. Up to the first one who came or
+/// went everybody is in the same row of all lists, which saves a long list some seconds.
 class TListJoin::TPeople {
 public:
-  TPeople(const TDataList &list, bool isSameRow)
-      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), isSameRow_(isSameRow) {
-    if (isSameRow) return;
-    rows_.reserve(static_cast<size_t>(list.GetCount()));
-    times_.reserve(static_cast<size_t>(list.GetCount()));
-    for (int i = 0; i < list.GetCount(); ++i) {
+  TPeople(const TDataList &list, int sameRows)
+      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), sameRows_(sameRows) {
+    rows_.reserve(static_cast<size_t>(list.GetCount() - sameRows));
+    times_.reserve(static_cast<size_t>(list.GetCount() - sameRows));
+    for (int i = sameRows; i < list.GetCount(); ++i) {
       TPlaces &places = rows_[KeyIn(list.Get(i), md5_)];
       times_.push_back(places.count++);
       if (places.first < 0) places.first = i;
@@ -42,9 +56,9 @@ public:
   }
   /// Where this list has the person of the other one's row; -1 when it doesn't.
   int Find(const TPeople &other, int row) const {
-    if (isSameRow_) return row;
+    if (row < sameRows_) return row;
     const auto found = rows_.find(KeyIn(other.list_.Get(row), other.md5_));
-    const int time = other.times_[static_cast<size_t>(row)];
+    const int time = other.times_[static_cast<size_t>(row - sameRows_)];
     if (found == rows_.end() || time >= found->second.count) return -1;
     return time == 0 ? found->second.first : others_.at({found->second.first, time});
   }
@@ -61,7 +75,7 @@ private:
   };
   const TDataList &list_;
   const int md5_;
-  const bool isSameRow_;
+  const int sameRows_;
   std::unordered_map<std::string_view, TPlaces> rows_;
   std::unordered_map<std::pair<int, int>, int, THash> others_;
   std::vector<int> times_;
@@ -70,9 +84,11 @@ private:
 TListJoin::TListJoin(const TDataList &before, const TDataList &mine, const TDataList &theirs)
     : before_(before), mine_(mine), theirs_(theirs), ownColumns_(mine.GetfieldCount()) {
   MatchColumns();
-  const bool isSameRow = HaveSamePeople(before_, mine_) && HaveSamePeople(before_, theirs_);
-  const TPeople former(before_, isSameRow), own(mine_, isSameRow), others(theirs_, isSameRow);
-  Compare(former, own, others);
+  const int sameRows = std::min(SameBeginning(before_, mine_), SameBeginning(before_, theirs_));
+  const TDataList *const lists[] = {&before_, &mine_, &theirs_};
+  std::optional<TPeople> people[3];
+  EachAtOnce(3, 3, [&](size_t i) { people[i].emplace(*lists[i], sameRows); });
+  Compare(*people[0], *people[1], *people[2]);
 }
 
 void TListJoin::MatchColumns() {
@@ -84,7 +100,7 @@ void TListJoin::MatchColumns() {
                  ? list.GetFieldByContent(column.Content)
                  : list.Fields().FindByCaption(column.GetCaption());
     };
-    TColumn match{field, in(mine_), in(before_), IsOwnColumn(column)};
+    TColumn match{field, in(mine_), in(before_), column.IsOwn()};
     // It went here, or got another name: it comes back only when others have written there since.
     if (match.mine < 0 && match.before >= 0 && !IsWritten(match)) continue;
     if (match.mine < 0) {
@@ -95,9 +111,13 @@ void TListJoin::MatchColumns() {
   }
   for (int field = 0; field < mine_.GetfieldCount(); ++field) { // what was typed there counts, though others lack it
     const TFieldDef &column = mine_.Fields()[field];
-    if (!IsOwnColumn(column) && std::ranges::find(columns_, field, &TColumn::mine) == columns_.end())
+    if (!column.IsOwn() && std::ranges::find(columns_, field, &TColumn::mine) == columns_.end())
       columns_.push_back({-1, field, before_.Fields().FindByCaption(column.GetCaption()), false});
   }
+  areTheirsInPlace_ = std::ranges::all_of(
+      columns_, [&](const TColumn &column) { return column.theirs < 0 || column.theirs == column.before; });
+  areMineInPlace_ = std::ranges::all_of(
+      columns_, [&](const TColumn &column) { return column.before < 0 || column.mine == column.before; });
 }
 
 bool TListJoin::IsWritten(const TColumn &column) const {
@@ -109,10 +129,11 @@ bool TListJoin::IsWritten(const TColumn &column) const {
 
 /// Of what people write; `former` is the same person before.
 bool TListJoin::IsEdited(const TRow &row, bool isMine, const TRow &former) const {
+  if ((isMine ? areMineInPlace_ : areTheirsInPlace_) && row.TabLine() == former.TabLine()) return false;
+  const TFieldsOf values(row), before(former);
   return std::ranges::any_of(columns_, [&](const TColumn &column) {
     const int field = isMine ? column.mine : column.theirs;
-    return !column.isCounted && column.before >= 0 && field >= 0 && field < row.GetfieldCount() &&
-           row.GetField(field) != former.GetField(column.before);
+    return !column.isCounted && column.before >= 0 && values.Has(field) && values[field] != before[column.before];
   });
 }
 
@@ -132,12 +153,14 @@ void TListJoin::Dispute(const TRow &row) {
 }
 
 void TListJoin::CompareRow(int their, int former, int own) {
-  const TRow theirs = theirs_.Get(their), mine = mine_.Get(own), before = former < 0 ? TRow() : before_.Get(former);
+  const TRow theirs = theirs_.Get(their), before = former < 0 ? TRow() : before_.Get(former);
+  if (before && areTheirsInPlace_ && newColumns_.empty() && theirs.TabLine() == before.TabLine()) return;
+  const TFieldsOf theirValues(theirs), myValues(mine_.Get(own)), formerValues(before);
   for (const TColumn &column : columns_) {
     if (column.theirs < 0) continue;
     const bool isNew = column.mine >= ownColumns_;
-    const std::string_view value = theirs.GetField(column.theirs), here = isNew ? "" : mine.GetField(column.mine),
-                           was = before && column.before >= 0 ? before.GetField(column.before) : "";
+    const std::string_view value = theirValues[column.theirs], here = isNew ? "" : myValues[column.mine],
+                           was = formerValues[column.before];
     if (value == here || (value == was && !isNew)) continue;
     const bool isAgreed = column.isCounted || isNew || here == was;
     (isAgreed ? agreed_ : claimed_).cells.push_back({own, column.mine, std::string(value)});
@@ -169,7 +192,7 @@ void TListJoin::Compare(const TPeople &before, const TPeople &own, const TPeople
     if (isEdited) Dispute(mine_.Get(i));
   }
   const auto isLeft = [&](const TFieldDef &column) {
-    return !IsOwnColumn(column) && theirs_.Fields().FindByCaption(column.GetCaption()) < 0;
+    return !column.IsOwn() && theirs_.Fields().FindByCaption(column.GetCaption()) < 0;
   };
   const bool hasOtherColumns = std::ranges::any_of(mine_.Fields(), isLeft);
   isWhole_ = !isEditedHere && (hasOtherColumns || agreed_.added.size() + agreed_.gone.size() > MostInPlace);
@@ -192,8 +215,10 @@ bool TListJoin::TakeInto(TDataList &mine, bool takesDisputed) const {
     if (!edits) continue;
     for (const TCell &cell : edits->cells) rowAt(cell.row).SetField(cell.field, cell.value);
     const bool isInPlace = edits->added.size() <= MostInPlace;
-    for (auto row = edits->added.rbegin(); isInPlace && row != edits->added.rend(); ++row) // the last one first
-      mine.InsertLine(row->behind < 0 ? 0 : mine.IndexOf(rowAt(row->behind)) + 1, row->line);
+    // The last one comes first, so that those before it still stand where they stood.
+    const bool areUnmoved = edits == &agreed_ && std::ranges::is_sorted(edits->added, {}, &TNewRow::behind);
+    for (auto row = edits->added.rbegin(); isInPlace && row != edits->added.rend(); ++row)
+      mine.InsertLine(1 + (areUnmoved || row->behind < 0 ? row->behind : mine.IndexOf(rowAt(row->behind))), row->line);
     for (size_t i = 0; !isInPlace && i < edits->added.size(); ++i) mine.AddLine(edits->added[i].line);
     for (const int row : edits->gone) rowAt(row).SetFlag(RowFlag::ToDelete, true);
   }

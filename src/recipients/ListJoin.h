@@ -52,6 +52,8 @@ private:
   std::vector<TColumn> columns_;
   std::vector<TFieldDef> newColumns_; // at the end of this list
   int ownColumns_;
+  /// Columns stand where they stood, in their list and in this: then equal lines hold equal values.
+  bool areTheirsInPlace_ = false, areMineInPlace_ = false;
   bool isWhole_ = false; // nothing was changed here, and theirs has other columns or other people altogether
   TEdits agreed_, claimed_;
   std::vector<std::string> disputed_;

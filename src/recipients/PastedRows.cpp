@@ -20,6 +20,18 @@ int ColumnNamed(const std::string &caption, TDataList &list) {
 
 bool HasAddress(const std::string &value) { return IsEmail(CorrectEmail(value)); }
 
+/// As far as the first lines tell.
+bool HaveAddresses(std::string_view lines, std::ptrdiff_t column) {
+  constexpr int looked = 100;
+  for (int i = 0; i < looked && !lines.empty(); ++i) {
+    const std::string_view line = lines.substr(0, lines.find('\n'));
+    lines.remove_prefix(std::min(line.size() + 1, lines.size()));
+    const std::vector<std::string> values = StringToList(line, '\t');
+    if (column < std::ssize(values) && HasAddress(values[static_cast<size_t>(column)])) return true;
+  }
+  return false;
+}
+
 /// Copied in a campaign, though the clipboard doesn't say so any more.
 bool AreWholeRows(const std::vector<std::string> &values, const TDataList &list) {
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
@@ -34,9 +46,22 @@ TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string
   TPastedRows rows{std::string(lines), {}};
   for (const std::string &caption : captions) {
     const int field = ColumnNamed(caption, list);
-    rows.Columns.push_back(field >= 0 && !isSameCampaign && IsOwnColumn(list.Fields()[field]) ? -1 : field);
+    rows.Columns.push_back(field >= 0 && !isSameCampaign && list.Fields()[field].IsOwn() ? -1 : field);
   }
   return rows;
+}
+
+std::string TextForSpreadsheet(const std::vector<TRow> &rows, const std::vector<int> &columns) {
+  std::string text;
+  for (const TRow &row : rows) {
+    if (&row != rows.data()) text += "\r\n";
+    for (const int column : columns) {
+      if (column != columns.front()) text += '\t';
+      const std::string_view value = row.GetField(column);
+      text += value.starts_with('"') ? '"' + Replace(value, "\"", "\"\"") + '"' : std::string(value);
+    }
+  }
+  return text;
 }
 
 std::string TextOfSpreadsheet(std::string text) {
@@ -67,6 +92,8 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
     rows.Columns.clear();
     for (int field = 0; field < list.GetfieldCount(); ++field) rows.Columns.push_back(field);
   } else if (const int email = list.GetFieldByContent(ContentKind::Email); address != values.end() && email >= 0) {
+    const auto usual = std::find(rows.Columns.begin(), rows.Columns.end(), email);
+    if (HaveAddresses(rows.Lines, usual - rows.Columns.begin())) return rows;
     std::erase(rows.Columns, email);
     const auto place = std::min(address - values.begin(), static_cast<std::ptrdiff_t>(rows.Columns.size()));
     rows.Columns.insert(rows.Columns.begin() + place, email);

@@ -16,12 +16,14 @@ struct TPastedRows {
 TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string> &captions, bool isSameCampaign,
                            TDataList &list);
 
+/// The values of these columns, as spreadsheets read them.
+std::string TextForSpreadsheet(const std::vector<TRow> &rows, const std::vector<int> &columns);
 /// What another program copied, without the quotes that a spreadsheet puts around a cell with a quote or a line break.
 std::string TextOfSpreadsheet(std::string text);
 
 /// An address among the cells: they are people, and no values for those that are there.
 bool HoldPeople(std::string_view cells);
 
-/// Rows of it. A header line among them tells the columns; without one the addresses go to theirs, and
-/// the other values to the `shown` columns in their order.
+/// Rows of it. A header line among them tells the columns; without one the values go to the `shown` columns in their
+/// order, but for addresses that stand elsewhere: they go to theirs.
 TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list);

@@ -52,7 +52,7 @@ bool TRecipientColumns::ColumnDeletion(int field) {
                            .picture = Picture::Question,
                            .buttonCaptions = ButtonTexts::Delete,
                            .destroys = true};
-  if (ask_.Ask(question).button != Modal::Yes || IsOwnColumn(List().Fields()[field])) return false;
+  if (ask_.Ask(question).button != Modal::Yes || List().Fields()[field].IsOwn()) return false;
   Delete({field});
   return true;
 }
@@ -127,7 +127,7 @@ int TRecipientColumns::CreateDataField(ContentKind kind) {
 // Naming
 
 bool TRecipientColumns::ColumnProperties(int field) {
-  if (!recipients_.Dialogs || IsOwnColumn(List().Fields()[field])) return false;
+  if (!recipients_.Dialogs || List().Fields()[field].IsOwn()) return false;
   const std::optional<TColumnNaming> naming = AskNaming(field);
   if (!naming) return false;
   Rename(field, *naming);
@@ -147,7 +147,7 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
               .buttonCaptions = captions})
         .button;
   };
-  const std::string email = TDataContents::NameFromContent(ContentKind::Email);
+  const std::string email = TDataContents::NameFromContent(ContentKind::Email), shown = Loc("qsDTL_fcEmail");
   TColumnNaming naming = old;
   for (;;) {
     const std::optional<TColumnNaming> answer = recipients_.Dialogs->NameColumn(naming);
@@ -155,14 +155,15 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
     naming = {::Replace(Trim(answer->Name), " ", "_"), answer->Kind};
     const bool toEmail = naming.Kind == ContentKind::Email;
     if (toEmail) {
-      if (old.Kind == ContentKind::Email || ask(LocFormat("qsNamingColToEmail", email), Buttons::OkCancel) != Modal::Ok)
+      if (old.Kind == ContentKind::Email ||
+          ask(LocFormat("qsNamingColToEmail", shown), Buttons::OkCancel, "OkBut=qsContinue") != Modal::Ok)
         return std::nullopt;
       naming.Name = email;
       return naming;
     }
     if (naming.Name.empty() || IsReservedCaption(naming.Name)) {
       ask(LocFormat("qsColnameError", naming.Name), Buttons::Ok);
-    } else if (SameCaption(naming.Name, email)) {
+    } else if (SameCaption(naming.Name, email) || SameCaption(naming.Name, shown)) {
       ask(LocFormat("qsNamingColEmailForEmail", naming.Name), Buttons::Ok);
     } else if (naming.Name == old.Name) {
       return naming.Kind != old.Kind ? std::optional(naming) : std::nullopt;

@@ -3,6 +3,7 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/DataContents.h"
+#include "data/RowsWhere.h"
 #include "engine/hashing/HashTab.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -90,15 +91,12 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
 
 int MarkUnusableAddresses(TDataList &list) {
   const int email = list.GetFieldByContent(ContentKind::Email);
-  int marked = 0;
+  const std::vector<TRow> unusable = RowsWhere(
+      list.Rows(), [email](const TRow &row) { return !row.IsEmptyField(email) && !IsEmail(row.GetField(email)); });
   list.BeginUpdate();
-  for (const TRow row : list.Rows()) {
-    if (row.IsEmptyField(email) || IsEmail(row.GetField(email))) continue;
-    row.SetFlag(RowFlag::Marked, true);
-    ++marked;
-  }
+  for (const TRow &row : unusable) row.SetFlag(RowFlag::Marked, true);
   list.EndUpdate();
-  return marked;
+  return static_cast<int>(unusable.size());
 }
 
 unsigned TAddressLists::UsableRules() const {

@@ -315,13 +315,16 @@ bool TRecipients::SaveList(TEdited before, std::span<const std::string> freed) {
             [&](TProgress *) { // a long list on another thread, which locks itself
               const TFolderLock lock(document.Folder);
               isOutdated = FileTime(file) != seen;
+              const bool areSeen = !document.Seen.AreTouched(document.Folder);
               isSaved = !isOutdated && document.SaveRecipients(ask_);
+              if (isSaved && areSeen) document.Seen = TSeenFiles::In(document.Folder); // nobody else has written there
             });
     if (isOutdated) continue; // somebody has saved it just now
     if (!isSaved) {
       campaign_.SetDirty(true);
       return false;
     }
+    campaign_.Seen = document.Seen;
     if (theirs) campaign_.Reached.Saved();
     else campaign_.RecipientsSaved();
     if (!before.List) List().SetDirtyQev(false); // the flags are on the disk

@@ -28,10 +28,11 @@ void AddHit(std::vector<TLinkDates> &links, const THit &hit) {
 
 } // namespace
 
-void TCampaignResults::Load(const std::string &campaignFolder) {
+void TCampaignResults::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge) {
   ordered_.clear();
   file_ = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
   hits_ = OrderedResults(file_, ordered_);
+  if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
 }
 
 std::string_view TCampaignResults::From(const TRecipientKey &recipient) const {

@@ -2,7 +2,7 @@
 // found by their order, so that millions of them are there at once.
 #pragma once
 #include "data/DataList.h"
-#include "reports/Hits.h"
+#include "reports/ProgramClicks.h"
 #include "shared/Dates.h"
 #include <string>
 #include <string_view>
@@ -29,7 +29,7 @@ public:
   TCampaignResults(const TCampaignResults &) = delete;
   TCampaignResults &operator=(const TCampaignResults &) = delete;
   /// Throws EFileError. A campaign without the file has no results.
-  void Load(const std::string &campaignFolder);
+  void Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {});
 
   bool IsEmpty() const { return hits_.empty(); }
   /// All of them: lines as Hits.h describes them, ordered. Until the next Load.

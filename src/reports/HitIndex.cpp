@@ -5,9 +5,10 @@
 #include "reports/StoredResults.h"
 #include <bit>
 
-THitIndex::THitIndex(const std::string &campaignFolder)
+THitIndex::THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge)
     : file_(ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("")),
       hits_(OrderedResults(file_, ordered_)) {
+  if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
   std::vector<TPlace> people;
   std::string_view last;
   for (std::string_view rest = hits_; !rest.empty();) {

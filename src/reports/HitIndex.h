@@ -1,6 +1,6 @@
 // Finds what one person did without a search, for passes over a whole list.
 #pragma once
-#include "reports/Hits.h"
+#include "reports/ProgramClicks.h"
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,7 +8,7 @@
 class THitIndex {
 public:
   /// The results as they lie on the disk. Throws EFileError; a campaign without them has none.
-  explicit THitIndex(const std::string &campaignFolder);
+  explicit THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {});
   THitIndex(const THitIndex &) = delete;
   THitIndex &operator=(const THitIndex &) = delete;
 

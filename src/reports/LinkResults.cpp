@@ -38,9 +38,7 @@ std::vector<int> ResultColumns(const TCustomDataList &list, const std::vector<in
   const int email = list.GetFieldByContent(ContentKind::Email);
   std::vector<int> columns, others;
   for (const int column : shown)
-    if (!list.Fields()[column].InContent({ContentKind::Md5, ContentKind::Sent, ContentKind::TrackedLink,
-                                          ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      (column == email ? columns : others).push_back(column);
+    if (!list.Fields()[column].IsOwn()) (column == email ? columns : others).push_back(column);
   if (const int sent = list.GetFieldByContent(ContentKind::Sent); sent >= 0) columns.push_back(sent);
   for (const TLinkResult &link : links)
     if (const int column = list.Fields().FindByCaption(ColumnOf(link.LinkId, choice)); column >= 0)

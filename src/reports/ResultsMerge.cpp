@@ -79,19 +79,21 @@ private:
       person_.push_back({*hit, line});
       if (hit->Link == TTrackedLinks::OpeningId) openings_.push_back(hit->Minute);
     }
-    bool unsubscribed = false;
-    for (const std::string_view line : lines) unsubscribed |= TakeHit(*ReadDeliveredHit(line));
-    if (unsubscribed) JudgePerson();
+    int unsubscriptions = 0;
+    for (const std::string_view line : lines) unsubscriptions += TakeHit(*ReadDeliveredHit(line));
+    if (unsubscriptions > 0 && JudgePerson() != Unsubscription::Doubtful) Counters.Unsubscriptions += unsubscriptions;
     marks_.End();
     WritePerson();
   }
 
-  void JudgePerson() {
+  Unsubscription JudgePerson() {
     std::vector<TClick> clicks;
     for (const auto &[hit, stored] : person_)
       if (hit.IsClick()) clicks.push_back({hit.Minute, hit.Link, stored.empty()});
     const std::string address = marks_.Address();
-    Said.Add(address.empty() ? Replace(person_.front().Hit.Key, " ", "+") : address, unsubscribing_.Judge(clicks));
+    const Unsubscription said = unsubscribing_.Judge(clicks);
+    Said.Add(address.empty() ? Replace(person_.front().Hit.Key, " ", "+") : address, said);
+    return said;
   }
 
   /// True for a click that unsubscribes.
@@ -107,7 +109,7 @@ private:
       ++Counters.Opens;
     }
     const bool unsubscribes = unsubscribing_.Unsubscribes(hit.Link);
-    ++(unsubscribes ? Counters.Unsubscriptions : Counters.Clicks);
+    if (!unsubscribes) ++Counters.Clicks;
     return unsubscribes;
   }
 
@@ -239,7 +241,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   TIni included = TIni::FromFile(folder + CampaignFile::Included);
   TLinkCounters links(included);
   if (anew) {
-    ClearColumns(campaign.Recipients, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate});
+    ClearColumns(campaign.Recipients, ResultKinds);
     links.Clear();
   }
   TFileSet files(folder);

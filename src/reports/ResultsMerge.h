@@ -30,7 +30,7 @@ struct TMergeCounters {
   int Hits = 0;   // of known recipients, with the openings that were concluded
   int Clicks = 0; // but for those that unsubscribe
   int Opens = 0;
-  int Unsubscriptions = 0; // clicks of people in the list
+  int Unsubscriptions = 0; // clicks of people in the list, without the doubtful ones
   int Unsubscribed = 0;    // people, in the list or not; without the doubtful ones (see UnsubscribeClicks.h)
   bool operator==(const TMergeCounters &) const = default;
 };

@@ -47,11 +47,10 @@ void DeleteResultsOf(TCampaign &campaign, const std::vector<std::string> &addres
   const std::set<TRecipientKey> people = KeysOf(addresses, list);
   const auto hits = DeleteStoredHits(campaign.Folder + CampaignFile::TrackingResults, people);
   const TRowKeys keys(list);
-  ClearColumns(list, {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate},
-               [&](const TRow &row) {
-                 const auto key = keys.KeyOf(row);
-                 return key && people.contains(*key);
-               });
+  ClearColumns(list, ResultKinds, [&](const TRow &row) {
+    const auto key = keys.KeyOf(row);
+    return key && people.contains(*key);
+  });
   campaign.Content.Change([&](TMessageRecords &message) {
     for (const auto &[link, count] : hits)
       if (const TTrackedLink *known = message.Links.FindId(link))

@@ -6,12 +6,14 @@
 #include "reports/Hits.h"
 #include "reports/LinkCounters.h"
 #include "reports/Unsubscribed.h"
+#include "shared/EachAtOnce.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <ctime>
+#include <exception>
 #include <unordered_map>
 
 namespace {
@@ -139,8 +141,21 @@ bool IsOver(const TSentMessage &sent, std::string_view hits, int32_t now) {
 } // namespace
 
 void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder) {
+  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
+  std::vector<TSentMessages> found(campaignFolders.size());
+  std::vector<std::exception_ptr> failures(campaignFolders.size());
+  EachAtOnce(campaignFolders.size(), threads, [&](size_t i) {
+    try {
+      found[i] = MessagesOf(campaignFolders[i]);
+    } catch (...) {
+      failures[i] = std::current_exception();
+    }
+  });
   TSentMessages present;
-  for (const std::string &folder : campaignFolders) std::ranges::move(MessagesOf(folder), std::back_inserter(present));
+  for (size_t i = 0; i < found.size(); ++i) {
+    if (failures[i]) std::rethrow_exception(failures[i]);
+    std::ranges::move(found[i], std::back_inserter(present));
+  }
   if (present.empty()) return;
   Change(blacklistsFolder, [&](TSentMessages &messages) {
     std::unordered_map<std::string, size_t> places;

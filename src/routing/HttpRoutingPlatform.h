@@ -2,7 +2,8 @@
 //
 //   POST /submit             a form with the archive and the fields of the session
 //   POST /confirmUpload?id=  the fields once more; the answer is "<id> : Upload Confirmed", "Session Pending", "Upload
-//                            Refused" or "Upload not found"
+//                            Refused" or "Upload not found". Any other leaves it open: so the platform answers when the
+//                            time of the field "NotAfter" has passed
 //   POST /withdrawUpload?id= answers with the same words
 //   POST /leaveOut?id=       addresses, one a line; the same words, or "Session Not Pending" while it leaves
 #pragma once

@@ -19,16 +19,27 @@ void TPlatformUpload::SetState(UploadState state, const std::string &text) {
 /// wall jump twice a year, so that distance is taken in UTC.
 bool TPlatformUpload::AddSchedule() {
   TPlatformClock clock;
+  TDateTime asked;
   for (int i = 0; i < MostUploads && !clock.Now && !stop_.stop_requested(); ++i) {
     if (i > 0) Wait(Pause);
+    asked = UTCTimeNow();
     clock = platform_.ServerDate(stop_.get_token());
   }
   if (!clock.Now) return false;
-  // Its clock tells whole seconds, so a begun one counts: people chose a minute, and the second before is another.
-  const int64_t distance = LocalToUTC(request_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds(),
+  // People chose a minute, and the second before is another. So a begun second counts, as the platform's clock tells whole
+  // ones, and so does the time that the answer took.
+  const int64_t distance = LocalToUTC(request_.Scheduled).Milliseconds() - asked.Milliseconds(),
                 wait = std::max<int64_t>(0, (distance + 999) / 1000);
-  uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(IncSecond(clock.Now, wait), clock.IsUtc));
+  const TDateTime start = IncSecond(clock.Now, wait);
+  uploadFields_.emplace_back("ScheduledSend", EncodeDateISO8601(start, clock.IsUtc));
+  latest_ = EncodeDateISO8601(IncSecond(start, MostLate.count()), clock.IsUtc);
   return true;
+}
+
+TJobFields TPlatformUpload::ConfirmationFields() const {
+  TJobFields fields = request_.Fields;
+  if (!latest_.empty() && !mayBeLate_) fields.emplace_back("NotAfter", latest_);
+  return fields;
 }
 
 bool TPlatformUpload::IsInTime() {
@@ -72,7 +83,7 @@ RoutingVerdict TPlatformUpload::Poll() {
   do {
     if (!Wait(Pause) || !IsInTime()) return RoutingVerdict::NoAnswer;
     SetState(UploadState::Confirming, "");
-    verdict = platform_.Confirm(request_.Id, request_.Fields, stop_.get_token());
+    verdict = platform_.Confirm(request_.Id, ConfirmationFields(), stop_.get_token());
   } while (verdict != RoutingVerdict::Confirmed && verdict != RoutingVerdict::Refused &&
            std::chrono::steady_clock::now() < end);
   return verdict;

@@ -12,7 +12,8 @@
 //   InDoubt     the platform may have it: its people count as reached until it says otherwise (see SessionPeople.h)
 //
 // The platform delivers at once when it is asked to confirm a session whose time has passed. A machine may have slept for
-// hours since that time was chosen: then the person is asked first.
+// hours since that time was chosen: then the person is asked first. So that no question to the platform is held up for hours
+// on its way, each says until when it holds.
 //
 // Run blocks, so it belongs to a worker; Stop may come from any thread.
 #pragma once
@@ -71,6 +72,7 @@ private:
   bool AddSchedule();
   /// False when the person doesn't want it that late: then it is stopped.
   bool IsInTime();
+  TJobFields ConfirmationFields() const;
   UploadState TryUploads();
   RoutingVerdict Poll();
   UploadState GiveUp(UploadState result);
@@ -80,6 +82,7 @@ private:
   TRoutingPlatform &platform_;
   TPlatformUploadRequest request_;
   TJobFields uploadFields_; // with the schedule, by the platform's clock
+  std::string latest_;      // by the same clock, when it is too late to confirm; empty without a schedule
   std::atomic<UploadState> state_ = UploadState::Ready;
   std::stop_source stop_;
   bool mayBeLate_ = false;

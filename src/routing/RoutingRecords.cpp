@@ -81,11 +81,6 @@ TDelayedRoutingID *TRoutingRecords::GetDelayedRoutingID(std::string_view id) {
   return found == delayed_.end() ? nullptr : &*found;
 }
 
-const TDelayedRoutingID *TRoutingRecords::GetDelayedRoutingID(std::string_view id) const {
-  const auto found = FindId(delayed_, id);
-  return found == delayed_.end() ? nullptr : &*found;
-}
-
 bool TRoutingRecords::DeleteDelayedRoutingID(std::string_view id) {
   const auto found = FindId(delayed_, id);
   if (found == delayed_.end()) return false;

@@ -57,7 +57,6 @@ public:
   void AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate,
                            const std::string &message = "");
   TDelayedRoutingID *GetDelayedRoutingID(std::string_view id);
-  const TDelayedRoutingID *GetDelayedRoutingID(std::string_view id) const;
   /// False when there was none.
   bool DeleteDelayedRoutingID(std::string_view id);
   const std::vector<TDelayedRoutingID> &Delayed() const { return delayed_; }

@@ -82,11 +82,8 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
 
 std::string GetScheduledSendDateTime(TDateTime time, TDateTime now) {
   if (!time) return "";
-  const std::string language = InterfaceLanguage();
-  const bool isEnglish = language != "fr" && language != "de" && language != "es";
   const std::string text = Loc(now > time ? "qsSendScheduledStartDateTimePassed" : "qsSendScheduledStartDateTime");
-  return Replace(Replace(text, "%date%", DateInWords(time)), "%hour%",
-                 FormatDateTime(isEnglish ? "h:nn AM/PM" : "hh:nn", time));
+  return Replace(Replace(text, "%date%", DateInWords(time)), "%hour%", InterfaceTime(time));
 }
 
 std::string RoutingCostText(const TAccountAnswer &account, int recipients) {

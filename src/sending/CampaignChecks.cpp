@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "message/TrackingUrls.h"
 #include "sending/HeaderChecks.h"
+#include "sending/UnsubscribeLine.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
@@ -20,13 +21,12 @@ constexpr std::string_view SampleServers[] = {"smtp.example.com", "smtp.example.
 
 using TRefusal = std::optional<TSendRefusal>;
 
-TRefusal CheckUnsubscribeLink(const TCampaign &campaign) {
-  const bool hasLink = campaign.Content.Links.IsLinkForUSB();
-  const auto &tracking = campaign.Preferences.Tracking;
-  switch (static_cast<UnsubscribeKind>(tracking.UnsubscribeKind)) {
+TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot &message) {
+  const bool hasLink = message.Links.IsLinkForUSB();
+  switch (message.Tracking.UsbKind) {
   case UnsubscribeKind::Service:
   case UnsubscribeKind::ServiceConfirmed:
-    if (!IsEmail(tracking.UnsubscribeAdmin))
+    if (!IsEmail(UnsubscribeContact(campaign)))
       return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties, false, "EditUSBAdmin"};
     [[fallthrough]];
   case UnsubscribeKind::Own:
@@ -52,10 +52,10 @@ TRefusal CheckLinksLength(const TMessageSnapshot &message) {
   return std::nullopt;
 }
 
-TRefusal CheckTracking(const TCampaign &campaign) {
+TRefusal CheckTracking(const TCampaign &campaign, const TMessageSnapshot &message) {
   if (!campaign.Content.TrackingActive) return std::nullopt;
-  if (auto refusal = CheckUnsubscribeLink(campaign)) return refusal;
-  if (campaign.Content.Links.GetTrackedLinksActiveCount(false) > MostTrackedLinks)
+  if (auto refusal = CheckUnsubscribeLink(campaign, message)) return refusal;
+  if (message.Links.GetTrackedLinksActiveCount(false) > MostTrackedLinks)
     return TSendRefusal{LocFormat("qsTooMuchTrackingLinks", MostTrackedLinks), SendPlace::Links};
   return std::nullopt;
 }
@@ -133,11 +133,11 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
   const auto add = [&](TRefusal refusal) {
     if (refusal) faults.push_back(std::move(*refusal));
   };
-  add(CheckTracking(campaign));
-  if (campaign.Content.HaveYourUnsubscribeLink(static_cast<UnsubscribeKind>(preferences.Tracking.UnsubscribeKind)))
+  add(CheckTracking(campaign, message));
+  if (campaign.Content.HaveYourUnsubscribeLink(message.Tracking.UsbKind))
     add(TSendRefusal{Loc("qsYourUnsubscribeLinkError"), SendPlace::Html, false, "a[href*=YourUnsubscribeLink i]"});
   // With a link in the HTML the text version takes it over.
-  if (!(isTracked && campaign.Content.Links.IsLinkForUSB()) && campaign.Content.HaveYourUnsubscribeLinkInText())
+  if (!(isTracked && message.Links.IsLinkForUSB()) && campaign.Content.HaveYourUnsubscribeLinkInText())
     add(TSendRefusal{Loc("qsYourUnsubscribeLinkTextError"), SendPlace::Text});
   if (isTracked) add(CheckLinksLength(message));
   if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
@@ -163,8 +163,8 @@ bool TextVersionIsCorrect(std::string_view text) {
   if (const size_t line = text.find(added); line != text.npos) text = text.substr(0, text.rfind('\n', line) + 1);
   const std::string_view typed = TrimView(text);
   if (typed.empty()) return true;
-  for (const char *language : {"fr", "us", "de", "es"}) {
-    const auto sample = ReadFileIfExists(AssetsFolder() + "Demo/" + language + "/Text/Content.txt");
+  for (const std::string_view language : Languages) {
+    const auto sample = ReadFileIfExists(AssetsFolder() + "Demo/" + std::string(language) + "/Text/Content.txt");
     if (sample && TrimView(*sample) == typed) return false;
   }
   return true;

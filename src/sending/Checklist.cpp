@@ -4,6 +4,7 @@
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Recipients.h"
+#include "sending/DeadLinks.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -59,11 +60,11 @@ std::string TextsWithLinks(const TMessageSnapshot &message) {
 }
 
 /// What templates and the example campaign have for people to replace.
-std::string SampleIn(const std::string &html) {
-  for (const std::string site : {"//www.example.com/", "//www.valbelle.example/"})
-    if (html.find(site) != std::string::npos) return "a[href*=\"" + site + "\"]";
+std::string SampleIn(const TMessageContent &content) {
+  if (const std::vector<std::string> links = SampleLinks(content); !links.empty())
+    return "a[href=\"" + links[0] + "\"]";
   const std::string address = Loc("qsTemplateAddress");
-  return html.find(address) == std::string::npos ? "" : address;
+  return content.GetSource().find(address) == std::string::npos ? "" : address;
 }
 
 /// Inboxes show the first words of a message, whether it does or not.
@@ -107,8 +108,8 @@ bool HasFollowedLinks(const TMessageContent &content) {
 
 std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
   std::vector<std::string> found;
-  for (const char *language : {"fr", "us", "de", "es"}) {
-    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + language + "/Header.ini");
+  for (const std::string_view language : Languages) {
+    const TIni sample = TIni::FromFile(AssetsFolder() + "Demo/" + std::string(language) + "/Header.ini");
     const auto compare = [&](const std::string &value, const char *section, const char *key) {
       const bool isSample = !value.empty() && Trim(value) == Trim(sample.ReadString(section, key));
       if (isSample && std::find(found.begin(), found.end(), value) == found.end()) found.push_back(value);
@@ -143,7 +144,7 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
             builder.Size(),
             "",
             message.Tracking.Active ? TextsWithLinks(message) : "",
-            html ? SampleIn(message.Html) : "",
+            html ? SampleIn(session.Campaign.Content) : "",
             html ? HiddenLine(message.Html) : ""};
   } catch (const ETovarelle &error) {
     return {.Problem = error.what()};

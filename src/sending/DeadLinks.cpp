@@ -71,6 +71,14 @@ std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content) {
   return links;
 }
 
+std::vector<std::string> SampleLinks(const TMessageContent &content) {
+  std::vector<std::string> links;
+  for (const std::string &address : content.ContentLinks())
+    for (const char *site : {"//www.example.com", "//www.valbelle.example"})
+      if (PosFromNoCase(site, address) != std::string::npos) links.push_back(address);
+  return links;
+}
+
 bool MendDeadLinks(TSession &session, TSendDialogs &dialogs) {
   return MendProtocols(session, dialogs) && MendUnsubscribing(session, dialogs);
 }

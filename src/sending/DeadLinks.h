@@ -1,5 +1,5 @@
 // Links that would lead nowhere: "www.shop.example" without "https://", which mail programs look for on the person's own
-// machine, and the place of an unsubscribe link that nothing fills in.
+// machine, the place of an unsubscribe link that nothing fills in, and what templates and the example campaign lead to.
 #pragma once
 #include "sending/SendDialogs.h"
 #include "session/Session.h"
@@ -7,6 +7,9 @@
 #include <vector>
 
 std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content);
+
+/// Nobody sees where a button leads: who has changed all texts of a template may still have these.
+std::vector<std::string> SampleLinks(const TMessageContent &content);
 
 /// Offers to mend what the program can mend. False when the person wants to do it by hand: the place is shown.
 bool MendDeadLinks(TSession &session, TSendDialogs &dialogs);

@@ -31,6 +31,7 @@
 #include <string>
 #include <vector>
 
+class TDebugStore;
 class TMsgBuilder;
 class TReceivedJournal;
 
@@ -53,7 +54,8 @@ struct TMailPlan {
   bool SendingPackets = true; // several people may share a message
   bool NewMessageIds = true;  // for each of such messages
   bool WriteJournal = true;
-  bool AsksForRelay = false; // whether the server is one
+  std::shared_ptr<TDebugStore> Record = {}; // gets the recipients that a platform is given
+  bool AsksForRelay = false;                // whether the server is one
   TNoticeCopy Notice;
   int LaterRounds = 2, MostPutOff = 20;
   std::chrono::seconds LaterPause{300};

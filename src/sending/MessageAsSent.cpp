@@ -34,13 +34,10 @@ void ShowWhereAddressesLead(TMessageSnapshot &message) {
 
 std::string MessageAsSent(TSession &session, const TRow &row) {
   emit session.Campaign.FlushEdits();
-  TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  TTrackingInfos &tracking = message.Tracking;
-  if (tracking.Active && message.HasHtml && tracking.UsbKind != UnsubscribeKind::None && !message.Links.IsLinkForUSB())
-    AddUnsubscribeLine(message);
+  TMessageSnapshot message = MessageToSend(session);
   ShowWhereAddressesLead(message);
   // The service tells its addresses when a campaign is registered, which is later.
-  for (std::string *address : {&tracking.HitUrl, &tracking.UsbUrl})
+  for (std::string *address : {&message.Tracking.HitUrl, &message.Tracking.UsbUrl})
     if (address->empty()) *address = "https://links.example/?";
   TMsgBuilder builder(std::move(message), {.ExtraHeaders = {"X-Links: direct"}}); // a rule of the keywords asks for it
   std::vector<std::string_view> fields;

@@ -8,7 +8,8 @@
 
 namespace {
 // In UTC: the next start may be in another time zone.
-constexpr std::string_view Key = "\\PlannedSend", Campaign = "Campaign", Time = "Time", Id = "CampaignID";
+constexpr std::string_view Key = "\\PlannedSend", Campaign = "Campaign", Time = "Time", Id = "CampaignID",
+                           Begun = "Begun";
 } // namespace
 
 void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned) {
@@ -16,6 +17,7 @@ void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned) {
   settings.Write(Key, Campaign, planned.CampaignFolder);
   settings.Write(Key, Time, EncodeDateISO8601(LocalToUTC(planned.Time), true));
   settings.Write(Key, Id, planned.CampaignId);
+  settings.Write(Key, Begun, planned.HasBegun);
   settings.EndUpdate();
 }
 
@@ -26,7 +28,7 @@ void ForgetPlannedSend(TSettings &settings) {
 std::optional<TPlannedSend> FindPlannedSend(const TSettings &settings) {
   const TPlannedSend planned{settings.ReadString(Key, Campaign),
                              UTCToLocal(DecodeDateISO8601(settings.ReadString(Key, Time), true)),
-                             settings.ReadString(Key, Id)};
+                             settings.ReadString(Key, Id), settings.ReadBool(Key, Begun, false)};
   return planned.CampaignFolder.empty() || !planned.Time ? std::nullopt : std::optional(planned);
 }
 

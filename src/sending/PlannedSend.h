@@ -1,5 +1,5 @@
-// A send that waits for its time on this computer. The settings know it until it has left or a person has given it up, so
-// that the next start of the program can ask about one that a closed program has missed.
+// A send that waits for its time on this computer, or has begun. The settings know it until it has come to its end or a
+// person has given it up, so that the next start of the program can ask about one that ended with the program.
 #pragma once
 #include "shared/Dates.h"
 #include <optional>
@@ -12,6 +12,7 @@ struct TPlannedSend {
   std::string CampaignFolder;
   TDateTime Time;              // local
   std::string CampaignId = {}; // finds the campaign under another name
+  bool HasBegun = false;       // some have the message already
 };
 void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned);
 void ForgetPlannedSend(TSettings &settings);

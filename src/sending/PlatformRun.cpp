@@ -8,6 +8,7 @@
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
+#include "shared/DebugStore.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -69,6 +70,7 @@ std::string TPlatformRun::Prepare() {
   TMsgBuilder builder(plan_.Message, {.Html = plan_.Message.HasHtml, .RecipientsFile = recipients});
   const bool isRouting = plan_.Message.Mode == SendMode::Routing;
   WriteRecipients({builder.Campaign(), builder.Usage(), isRouting ? '\t' : plan_.Recipients.GetSplit()}, recipients);
+  if (plan_.Record && plan_.Record->IsOpen()) plan_.Record->AddStream("streamrecipients.txt", ReadFile(recipients));
   if (!stopped_) builder.SaveToFile(message);
   return message;
 }

@@ -174,36 +174,55 @@ private:
   TRecipientPassResult result_;
 };
 
+/// It takes seconds when hundreds of thousands have bounced, so the window waits for copies.
+void MendCopies(const TRecipientPassRequest &request, TRecipientPassResult &result) {
+  TDataList &list = result.List = request.List;
+  TReachedPeople &reached = result.Reached = request.Reached;
+  list.BeginUpdate();
+  for (const auto &[id, address] : result.Addresses)
+    SetAddress(reached, list, TRow(list, id), address, PersonOfRow::Same);
+  for (const auto &[id, state] : result.States)
+    if (state == SentState::NotSent) reached.SetState(TRow(list, id), state);
+    else reached.Bar(TRow(list, id), state);
+  list.EndUpdate();
+}
+
+/// A database brings them back when they may be written to again.
+void TakeOutOfRenewed(TCampaign &campaign, std::unordered_set<std::string> gone) {
+  const int md5 = campaign.Recipients.GetFieldByContent(ContentKind::Md5);
+  for (const TRow row : campaign.Recipients.Rows()) gone.erase(std::string(row.GetField(md5)));
+  TRenewedPeople renewed(campaign.Renewed);
+  for (const std::string &key : gone) renewed.TakeOut(key);
+  campaign.Renewed = renewed.Text();
+}
+
 } // namespace
 
 TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProgress &progress) {
-  return TRecipientPass(request, progress).Run();
+  TRecipientPassResult result = TRecipientPass(request, progress).Run();
+  MendCopies(request, result);
+  return result;
 }
 
 void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean) {
   TDataList &list = campaign.Recipients;
   list.BeginUpdate();
-  for (const auto &[id, address] : result.Addresses)
-    SetAddress(campaign.Reached, list, TRow(list, id), address, PersonOfRow::Same);
-  for (const auto &[id, state] : result.States)
-    if (state == SentState::NotSent) campaign.Reached.SetState(TRow(list, id), state);
-    else campaign.Reached.Bar(TRow(list, id), state);
+  const auto take = [&](TRowId id) { TRow(list, id).SetLine(TRow(result.List, id).Getline()); };
+  for (const auto &mended : result.Addresses) take(mended.Row);
+  for (const auto &state : result.States) take(state.Row);
+  campaign.Reached = result.Reached;
   if (clean && !result.ToDelete.empty()) {
-    list.SetFlagOfAll(RowFlag::ToDelete, false);
+    const bool isRenewed = !campaign.Renewed.empty();
     const int md5 = list.GetFieldByContent(ContentKind::Md5);
     std::unordered_set<std::string> gone;
+    list.SetFlagOfAll(RowFlag::ToDelete, false);
     for (const TRowId id : result.ToDelete) {
       const TRow row(list, id);
       row.SetFlag(RowFlag::ToDelete, true);
-      gone.emplace(row.GetField(md5));
+      if (isRenewed) gone.emplace(row.GetField(md5));
     }
     list.Rows().PackToDelete();
-    if (!campaign.Renewed.empty()) { // a database brings them back when they may be written to again
-      for (const TRow row : list.Rows()) gone.erase(std::string(row.GetField(md5)));
-      TRenewedPeople renewed(campaign.Renewed);
-      for (const std::string &key : gone) renewed.TakeOut(key);
-      campaign.Renewed = renewed.Text();
-    }
+    if (isRenewed) TakeOutOfRenewed(campaign, std::move(gone));
   }
   list.EndUpdate();
 }

@@ -47,10 +47,15 @@ struct TRecipientPassResult {
   bool HasTooLongHeader = false, HasBadAddress = false;
 
   int UniqueCount = 0, UniqueGenerics = 0; // of this workstation
+
+  /// The copies with these corrections and states; the rows are the same.
+  TDataList List;
+  TReachedPeople Reached;
 };
 
 /// Throws EAbort when the person stops it: then nothing has changed.
 TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProgress &progress);
 
-/// Puts corrections and states into the campaign's list; with `clean` also deletes whom the pass has found.
+/// Puts corrections and states into the campaign's list, which nobody has changed since it was copied; with `clean` also
+/// deletes whom the pass has found.
 void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean);

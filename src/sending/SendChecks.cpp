@@ -69,7 +69,8 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
 
 void TSendChecks::End(bool isReady) {
   const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
-  onEnd(isReady ? std::optional(std::exchange(order_, {})) : std::nullopt);
+  TSendOrder order = std::exchange(order_, {}); // also without a send: it may hold long lists
+  onEnd(isReady ? std::optional(std::move(order)) : std::nullopt);
 }
 
 bool TSendChecks::Refuse(const std::string &text, SendPlace place) {
@@ -104,7 +105,7 @@ bool TSendChecks::WebCopyQuestion() {
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNoCancel,
                            .picture = Picture::Question,
-                           .buttonCaptions = "NoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
+                           .buttonCaptions = "YesBut=qsChooseSite\r\nNoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
   const TAnswer answer = session_.Ask.Ask(question);
   if (answer.closed || answer.button == Modal::No) return false;
   if (answer.button != Modal::Yes) return true;
@@ -190,8 +191,8 @@ bool TSendChecks::Check() {
   GiveSenderAddress(campaign);
   FitOwnServer(campaign);
   ReadSharedFiles(session_);
-  if (!MendDeadLinks(session_, *dialogs_) || !PrepareUnsubscribing(session_, *dialogs_)) return false;
-  order_.Message = session_.Snapshot(BuildPurpose::Send);
+  if (!MendDeadLinks(session_, *dialogs_)) return false;
+  order_.Message = MessageToSend(session_);
   if (const auto refusal = CheckCampaign(session_, order_.Message)) {
     TellRefusal(session_.Ask, *dialogs_, *refusal);
     return false;
@@ -205,12 +206,14 @@ bool TSendChecks::Check() {
     dialogs_->ShowPlace(SendPlace::SendProperties);
     return false;
   }
-  if (!MayLeaveFields() || (!IsTest() && !MayLeaveReaders())) return false;
+  if (!MayLeaveFields() || (!IsTest() && (!MayLeaveReaders() || !MayLeaveSampleLinks()))) return false;
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
   if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
+  if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
+  order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (session_.Program.CheckList != 0 &&
       !dialogs_->CheckFormDoCheck(order_.Numbers, campaign.Content.HasHtml(), faults_))
     return false;
@@ -231,6 +234,15 @@ bool TSendChecks::MayLeaveReaders() {
   const std::vector<std::string> references = ReferencesWithoutReaders(order_.Message);
   if (references.empty() || MaySend("qsSendTextsWithoutReaders", references)) return true;
   dialogs_->ShowPlace(SendPlace::TextsForSome);
+  return false;
+}
+
+bool TSendChecks::MayLeaveSampleLinks() {
+  if (!session_.Campaign.Content.HasHtml()) return true;
+  const std::vector<std::string> links = SampleLinks(session_.Campaign.Content);
+  if (links.empty() || MaySend("qsSendSampleLinks", links)) return true;
+  dialogs_->ShowPlace(SendPlace::Html);
+  dialogs_->ShowField("a[href=\"" + links[0] + "\"]");
   return false;
 }
 
@@ -262,9 +274,11 @@ bool TSendChecks::CheckTestAddresses() {
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
   const bool isTracked = session_.Campaign.Content.TrackingActive;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
-  const std::string results = isTracked ? "||" + Loc(keepsOut ? "qsTestTrackingNo" : "qsTestTrackingYes") : "";
+  const bool count =
+      !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
+  const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
   if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
-  else if (!MayTestWithoutValues(strangers, results)) return false;
+  else if (!MayTestWithoutValues(strangers, count ? "" : results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
 }
@@ -408,8 +422,14 @@ bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &
 bool TSendChecks::CountPeople() {
   const TCampaign &campaign = session_.Campaign;
   TQualification qualities(rules_ ? &*rules_ : nullptr);
-  TRecipientWalk walk(campaign.Recipients, order_.Tests, IsTest(), order_.Lists);
-  order_.Numbers.TotalDest = CountDest(walk, IsTest() ? 0 : campaign.Preferences.MaxCount, &qualities);
+  const auto count = [&, people = campaign.Recipients,
+                      most = IsTest() ? 0 : campaign.Preferences.MaxCount](TProgress *progress) {
+    TRecipientWalk walk(people, order_.Tests, IsTest(), order_.Lists);
+    order_.Numbers.TotalDest = CountDest(walk, most, &qualities, progress, people.GetCount());
+  };
+  constexpr int longList = 50'000; // shorter ones take a moment only
+  if (campaign.Recipients.GetCount() < longList) count(nullptr);
+  else session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), true, [&](TProgress &progress) { count(&progress); });
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();

@@ -45,6 +45,7 @@ private:
   bool CheckLists();
   bool MayLeaveFields();
   bool MayLeaveReaders();
+  bool MayLeaveSampleLinks();
   bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
   bool HasValuesOfPeople() const;

@@ -1,4 +1,5 @@
 #include "sending/SendReport.h"
+#include "campaign/SaveSending.h"
 #include "data/SentState.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
@@ -18,7 +19,7 @@ constexpr const char *EngineName(SendMode engine) {
 } // namespace
 
 void TSendReport::KeepForDebug(bool isTest) {
-  debug_ = std::make_unique<TDebugStore>(session_.Folders.ApplicationData());
+  debug_ = std::make_shared<TDebugStore>(session_.Folders.ApplicationData());
   debug_->MemDataForDebugIfNecessary(isTest ? "test" : "send");
 }
 
@@ -103,14 +104,21 @@ void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::
   debug_.reset();
 }
 
+/// Nobody is asked to save what only the service has told.
+void TSendReport::KeepStatisticsId(const std::string &id) {
+  TCampaign &campaign = session_.Campaign;
+  const bool wasDirty = campaign.IsDirty();
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.StatId = id; });
+  if (wasDirty || !campaign.IsDirty() || !campaign.Place() || campaign.Place()->IsGone()) return;
+  if (SaveSending(campaign, session_.Ask)) campaign.SetDirty(false);
+}
+
 void TSendReport::PostStatistics(const TSendOrder &order, const TSendRun &run) {
   const int delivered = run.Progress().Counts.Delivered;
   statistics_ = tracking_.HttpPost(StatisticsRequest(StatisticsForm(session_, order.Numbers, delivered, run.Engine())),
                                    [this, folder = session_.Campaign.Folder](const TTrackingAnswer &answer) {
                                      const auto id = ReadStatisticsAnswer(answer);
-                                     if (!id || session_.Campaign.Folder != folder) return;
-                                     session_.Campaign.ChangePreferences(
-                                         [&](TCampaignPreferences &settings) { settings.StatId = *id; });
+                                     if (id && session_.Campaign.Folder == folder) KeepStatisticsId(*id);
                                    });
   if (order.IsTest() || delivered == 0) return;
   sentPage_ =

@@ -19,6 +19,7 @@ public:
   /// Before the online service is asked: what people at the maker's may need of a send that fails.
   void KeepForDebug(bool isTest);
   void AddRecord(const std::string &line);
+  std::shared_ptr<TDebugStore> Record() const { return debug_; }
   void Begin(const TSendOrder &order);
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
@@ -29,11 +30,12 @@ public:
 private:
   void WriteUnreached(const TSendRun &run);
   void PostStatistics(const TSendOrder &order, const TSendRun &run);
+  void KeepStatisticsId(const std::string &id);
 
   TSession &session_;
   TTrackingActions &tracking_;
   std::optional<TSessionHistory> history_;
-  std::unique_ptr<TDebugStore> debug_;
+  std::shared_ptr<TDebugStore> debug_;
   TDateTime startTime_;
   TJobHandle statistics_, sentPage_;
 };

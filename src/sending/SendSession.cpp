@@ -58,6 +58,7 @@ TSendSession::~TSendSession() { EndAtOnce(); }
 void TSendSession::EndAtOnce() {
   blocked_.TellAtOnce();
   if (!run_) return;
+  endsWithProgram_ = true;
   run_->Stop();
   if (run_->WaitForEnd(std::chrono::milliseconds(MostSpared))) return;
   run_->Interrupt(); // a message that the server judges still gets its answer, if that comes soon
@@ -176,6 +177,7 @@ void TSendSession::EndFirstSending() {
 // The session
 
 void TSendSession::Begin() {
+  endsWithProgram_ = false;
   TCampaign &campaign = session_.Campaign;
   report_.Begin(order_);
   emit HistoryChanged();
@@ -219,6 +221,7 @@ void TSendSession::TryLogin() {
 }
 
 void TSendSession::WaitForTime() {
+  view_.Mail.Counts.Maximum = view_.Mail.Counts.Remaining = order_.Numbers.TotalDest;
   SetStage(SendStage::Waiting);
   History(Loc("qsSendScheduledStart"));
   const TCampaign &campaign = session_.Campaign;
@@ -264,7 +267,7 @@ void TSendSession::ServerFound(const TServerSearch &result) {
                              .caption = Loc("qsDialogCaptionAttention"),
                              .buttons = Buttons::YesNo,
                              .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsCancel"};
+                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
     const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
@@ -361,6 +364,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
+  plan.Record = report_.Record();
   plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;
@@ -383,7 +387,10 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
 }
 
 void TSendSession::StartRun() {
-  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  const TCampaign &campaign = session_.Campaign;
+  const bool isTracked = campaign.Content.TrackingActive;
+  if (!order_.IsTest())
+    RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
   if (IsRouted())
     History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
             LocFormat("qsHistoryRoutingIDSession", routingId_));
@@ -523,7 +530,7 @@ void TSendSession::ForgetPlan() {
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  ForgetPlan();
+  if (!endsWithProgram_) ForgetPlan(); // else the next start asks whether the others shall still get it
   if (run_) ShowRun();
   EndPlatformRun();
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
@@ -539,7 +546,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
-  else if (tells && status != "OK") Refuse(status);
+  else if (tells && status != "OK" && !endsWithProgram_) Refuse(status);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 

@@ -148,6 +148,7 @@ private:
   TSendOrder order_; // while the session isn't Idle or Checking
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
+  bool endsWithProgram_ = false;
   std::string plannedMessage_; // its digest when the send began to wait
   TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform

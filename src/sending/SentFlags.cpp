@@ -29,9 +29,7 @@ void TrackingAndEmailsDBClear(TCampaign &campaign, bool deleteFiles, bool clearS
   TDataList &list = campaign.Recipients;
   std::vector<int> columns;
   for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (list.Fields()[column].InContent(
-            {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      columns.push_back(column);
+    if (list.Fields()[column].InContent(ResultKinds)) columns.push_back(column);
   list.BeginUpdate();
   for (const TRow row : list.Rows())
     for (const int column : columns)

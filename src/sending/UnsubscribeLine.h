@@ -1,15 +1,22 @@
 // A message that is followed needs a link by which people unsubscribe. Who has none yet gets it here, with the page that
 // the online service makes for it, instead of a refusal.
+//
+// What is checked has it already. The campaign gets it last, when nothing else keeps it from being sent: a refused send
+// leaves the message as it was written.
 #pragma once
 #include "message/MessageSnapshot.h"
 #include "sending/SendDialogs.h"
 #include "session/Session.h"
 
-/// Settles what the program can settle itself before the campaign is checked. False when the person wants to set the link
-/// by hand: the send ends, and the links are shown.
+/// The message as it will leave, with the link that it may lack.
+TMessageSnapshot MessageToSend(const TSession &session);
+
+/// To whom people write whose request the service can't read: to the sender, when nobody else is named.
+std::string UnsubscribeContact(const TCampaign &campaign);
+
+/// Puts into the campaign what it lacks. False when the person wants to set the link by hand: the send ends, and the links
+/// are shown.
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);
 
 /// At the end of the HTML and of the text version.
 void AddUnsubscribeLine(TCampaign &campaign);
-/// The same in a message that only this copy of it gets.
-void AddUnsubscribeLine(TMessageSnapshot &message);

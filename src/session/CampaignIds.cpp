@@ -3,8 +3,10 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignPreferences.h"
+#include "session/CampaignFolders.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
+#include <map>
 
 std::string NextFreeId(TDateTime now, const std::function<bool(const std::string &)> &isTaken) {
   std::string id = EncodeDateID(now);
@@ -25,10 +27,15 @@ void TCampaignIds::GenCIDDatabase(const std::string &applicationData, const std:
   ini_ = TIni::FromFile(file);
   file_ = file;
   const std::string before = ini_.Text();
-  for (const TSubFolder &folder : GetFolders(campaignsFolder)) {
-    const std::string id = ReadCampaignDateFromINI(campaignsFolder + folder.name + "/Preferences.ini");
-    if (!id.empty()) ini_.WriteString("CID", id, folder.name);
+  std::map<std::string, std::string> owners; // by id
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
+    if (campaign.CampaignId.empty()) continue;
+    const auto [owner, isNew] = owners.emplace(campaign.CampaignId, campaign.Name);
+    // One was copied in the file manager: the id belongs to the original, which is there for longer.
+    if (!isNew && BirthOf(campaignsFolder + campaign.Name) < BirthOf(campaignsFolder + owner->second))
+      owner->second = campaign.Name;
   }
+  for (const auto &[id, name] : owners) ini_.WriteString("CID", id, name);
   if (ini_.Text() != before) ini_.SaveTo(file_);
 }
 

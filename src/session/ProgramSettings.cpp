@@ -79,8 +79,8 @@ std::pair<std::string, std::string> MailboxParts(const std::string &text) {
 }
 
 int LanguageIndex(std::string_view code) {
-  for (size_t i = 0; i < LanguageCodes.size(); ++i)
-    if (EqualNoCase(LanguageCodes[i], code)) return static_cast<int>(i);
+  for (size_t i = 0; i < Languages.size(); ++i)
+    if (EqualNoCase(Languages[i], code)) return static_cast<int>(i);
   return 1;
 }
 

@@ -21,8 +21,19 @@ namespace {
 
 struct TFolderEntry {
   std::string name;
-  bool isFolder; // not through a link
+  unsigned char type;                              // as readdir tells it
+  bool IsFolder() const { return type == DT_DIR; } // not through a link
+  bool LeadsToFolder(const std::string &path) const {
+    return IsFolder() || (type != DT_REG && DirectoryExists(path)); // on a share each look takes its time
+  }
 };
+
+/// Some file servers don't say what an entry is.
+unsigned char TypeOf(const std::string &path) {
+  struct stat info;
+  if (lstat(path.c_str(), &info) != 0) return DT_UNKNOWN;
+  return static_cast<unsigned char>(IFTODT(info.st_mode));
+}
 
 /// Sorted by name. A folder that can't be read throws, since its files would seem to be gone.
 std::vector<TFolderEntry> ReadFolder(const std::string &folder) {
@@ -33,8 +44,7 @@ std::vector<TFolderEntry> ReadFolder(const std::string &folder) {
   while (const dirent *entry = readdir(handle)) {
     const std::string name = entry->d_name;
     if (name == "." || name == ".." || IsSaveLeftover(name)) continue;
-    struct stat info;
-    entries.push_back({name, lstat((folder + name).c_str(), &info) == 0 && S_ISDIR(info.st_mode)});
+    entries.push_back({name, entry->d_type != DT_UNKNOWN ? entry->d_type : TypeOf(folder + name)});
   }
   closedir(handle);
   std::sort(entries.begin(), entries.end(), [](const auto &a, const auto &b) { return a.name < b.name; });
@@ -44,8 +54,8 @@ std::vector<TFolderEntry> ReadFolder(const std::string &folder) {
 template <class TVisit> void VisitFiles(const std::string &folder, bool withSubfolders, const TVisit &visit) {
   for (const TFolderEntry &entry : ReadFolder(folder)) {
     const std::string path = folder + entry.name;
-    if (!entry.isFolder && !DirectoryExists(path)) visit(path);
-    else if (entry.isFolder && withSubfolders) VisitFiles(path + "/", true, visit);
+    if (!entry.LeadsToFolder(path)) visit(path);
+    else if (entry.IsFolder() && withSubfolders) VisitFiles(path + "/", true, visit);
   }
 }
 
@@ -64,7 +74,7 @@ struct TTreeCopy {
     for (const TFolderEntry &entry : ReadFolder(Source + below)) {
       const std::string name = below + entry.name, path = Source + name;
       std::error_code error;
-      if (entry.isFolder) Copy(name + "/");
+      if (entry.IsFolder()) Copy(name + "/");
       else if (is_regular_file(std::filesystem::symlink_status(path, error)) || !FileInside(Source, path).empty())
         CopyFile(path, Target + name);
       else if (Moves && std::filesystem::is_symlink(path, error)) CopyLink(path, Target + name);
@@ -182,8 +192,8 @@ std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view e
   const std::string root = AddEndSlash(folder);
   std::vector<TSubFolder> folders;
   for (const TFolderEntry &entry : ReadFolder(root)) {
-    if (!DirectoryExists(root + entry.name) || EqualNoCase(entry.name, excluded)) continue;
-    TSubFolder found{entry.name, datesFromFiles ? 0 : FileTime(root + entry.name)};
+    if (!entry.LeadsToFolder(root + entry.name) || EqualNoCase(entry.name, excluded)) continue;
+    TSubFolder found{entry.name};
     if (datesFromFiles)
       VisitFiles(root + entry.name + "/", true, [&](const std::string &path) {
         if (!IsFileMatch(FileNameOf(path), "*preferences.ini*"))

@@ -25,7 +25,7 @@ std::vector<std::string> GetFiles(const std::string &folder, std::string_view ma
 
 struct TSubFolder {
   std::string name;
-  int64_t changed = 0; // nanoseconds since 1970, as FileTime gives them
+  int64_t changed = 0; // only with `datesFromFiles`: nanoseconds since 1970, as FileTime gives them
 };
 /// The folders directly in `folder`, but not the one named `excluded`. With `datesFromFiles` the date is that
 /// of the newest file in them other than "preferences.ini", which reading alone can change; 0 without any.

@@ -70,7 +70,7 @@ std::string IntegerText(const TPlace &place, long long value) {
 bool IsSingular(long long number) {
   const std::string language = InterfaceLanguage();
   UErrorCode error = U_ZERO_ERROR;
-  UPluralRules *rules = uplrules_open(language == "us" ? "en" : language.c_str(), &error);
+  UPluralRules *rules = uplrules_open(std::string(CommonLanguageCode(language)).c_str(), &error);
   UChar form[16];
   const int length = uplrules_select(rules, static_cast<double>(number), form, 16, &error);
   uplrules_close(rules);

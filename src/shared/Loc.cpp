@@ -102,7 +102,7 @@ void TellLanguageObservers() {
 
 /// What people read of a failed file or connection; empty leaves it to the system.
 std::string LocSystemError(int systemError) {
-  static constexpr std::array<std::pair<int, const char *>, 11> texts = {{{ENOENT, "qsSystemErrorMissing"},
+  static constexpr std::array<std::pair<int, const char *>, 17> texts = {{{ENOENT, "qsSystemErrorMissing"},
                                                                           {EACCES, "qsSystemErrorDenied"},
                                                                           {EPERM, "qsSystemErrorDenied"},
                                                                           {EROFS, "qsSystemErrorReadOnly"},
@@ -112,7 +112,13 @@ std::string LocSystemError(int systemError) {
                                                                           {EISDIR, "qsSystemErrorIsFolder"},
                                                                           {ENOTDIR, "qsSystemErrorIsFile"},
                                                                           {ENAMETOOLONG, "qsSystemErrorLongName"},
-                                                                          {EIO, "qsSystemErrorDevice"}}};
+                                                                          {EIO, "qsSystemErrorDevice"},
+                                                                          {ECONNREFUSED, "qsSystemErrorRefused"},
+                                                                          {ETIMEDOUT, "qsSystemErrorTimeout"},
+                                                                          {ENETUNREACH, "qsSystemErrorUnreachable"},
+                                                                          {EHOSTUNREACH, "qsSystemErrorUnreachable"},
+                                                                          {ECONNRESET, "qsSystemErrorCutOff"},
+                                                                          {EPIPE, "qsSystemErrorCutOff"}}};
   for (const auto &[error, key] : texts)
     if (error == systemError)
       if (const std::string text = Loc(key, false, false); text != key) return text;

@@ -4,11 +4,17 @@
 // The tables are "Loc/<language>.dat" among the assets: UTF-8 rows of key TAB text TAB fallback key. Keys
 // that begin with "~" are addresses of online services (see Services.h).
 #pragma once
+#include <array>
 #include <functional>
 #include <string>
 #include <string_view>
 
 class TSettings;
+
+/// The languages of the program in the order in which files number them: French, English, German, Spanish.
+inline constexpr std::array<std::string_view, 4> Languages = {"fr", "us", "de", "es"};
+/// As pages, servers and libraries name a language: "en" for "us".
+constexpr std::string_view CommonLanguageCode(std::string_view language) { return language == "us" ? "en" : language; }
 
 /// The text of a key in the present language; "|" becomes a line break (CR LF, "<br>" with `html`). An
 /// empty text takes that of the row's fallback key. A key that no row has gives itself and, with `report`,

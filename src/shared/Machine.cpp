@@ -61,13 +61,3 @@ std::string GetFullMessageID(std::string_view host, uint16_t randomLength, TDate
   id += host.empty() ? GetHostName() : std::string(host);
   return id + ">";
 }
-
-std::string GetWindowsTypeEx() {
-  const std::string name = Unquote(ValueBehind("/etc/os-release", "PRETTY_NAME="));
-  return name.empty() ? "Linux" : name;
-}
-
-bool IsItOneOfUs(const TSettings &settings) {
-  const auto names = ParseTokens(settings.ReadString("\\Options", "DeveloperMachines"), ";");
-  return std::any_of(names.begin(), names.end(), [](const auto &name) { return EqualNoCase(name, GetHostName()); });
-}

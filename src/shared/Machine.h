@@ -1,7 +1,6 @@
 // What the program tells others of the machine it runs on.
 #pragma once
 #include "shared/Dates.h"
-#include "shared/Settings.h"
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -11,7 +10,3 @@ std::string GetHostName();
 /// "<" date and time, ".", random hexadecimal digits, "@", host ">". Without a date the current UTC time, with
 /// an empty host GetHostName.
 std::string GetFullMessageID(std::string_view host, uint16_t randomLength, TDateTime date = {});
-/// The system's name and version, as it calls itself.
-std::string GetWindowsTypeEx();
-/// True on the machines that the setting "DeveloperMachines" names, separated by ";".
-bool IsItOneOfUs(const TSettings &settings);

@@ -2,20 +2,19 @@
 #include "base/Files.h"
 #include "shared/Entities.h"
 #include "shared/Html.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
 namespace {
-constexpr std::array<std::string_view, 4> pageLanguages = {"fr", "us", "de", "es"};
-
 size_t IndexOfLanguage(std::string_view language) {
-  return static_cast<size_t>(std::ranges::find(pageLanguages, language) - pageLanguages.begin());
+  return static_cast<size_t>(std::ranges::find(Languages, language) - Languages.begin());
 }
 } // namespace
 
 TPageTexts::TPageTexts(const std::string &folder) {
-  for (size_t i = 0; i < pageLanguages.size(); ++i)
-    for (const std::string &row : StringToList(ReadFile(folder + std::string(pageLanguages[i]) + ".dat"), '\n')) {
+  for (size_t i = 0; i < Languages.size(); ++i)
+    for (const std::string &row : StringToList(ReadFile(folder + std::string(Languages[i]) + ".dat"), '\n')) {
       const std::vector<std::string> columns = StringToList(row, '\t');
       if (columns.size() > 1) texts_[i][columns[0]] = columns[1];
     }
@@ -26,7 +25,7 @@ std::string_view TPageTexts::LanguageOf(std::string_view code, std::string_view 
     for (const std::string &each : ParseTokens(wish, ", ;", TokenLower)) {
       const std::string_view language = std::string_view(each).substr(0, 2);
       if (language == "en" || language == "uk") return "us";
-      if (const size_t index = IndexOfLanguage(language); index < pageLanguages.size()) return pageLanguages[index];
+      if (const size_t index = IndexOfLanguage(language); index < Languages.size()) return Languages[index];
     }
   return "us";
 }
@@ -47,8 +46,8 @@ std::string TPageTexts::Html(std::string_view language, std::string_view key, st
 
 std::string TPageTexts::HtmlForAll(std::string_view key) const {
   std::string html;
-  for (const std::string_view language : pageLanguages)
-    html += "<p lang=\"" + std::string(language == "us" ? "en" : language) + "\">" +
-            StringToHtml(Plain(language, key)) + "</p>";
+  for (const std::string_view language : Languages)
+    html +=
+        "<p lang=\"" + std::string(CommonLanguageCode(language)) + "\">" + StringToHtml(Plain(language, key)) + "</p>";
   return html;
 }

@@ -1,6 +1,7 @@
 #include "shared/Programs.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "shared/Charsets.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/NameMap.h"
@@ -103,18 +104,23 @@ bool ExecAndWait(const std::vector<std::string> &command) {
 
 std::optional<TDesktopProgram> FindDesktopProgram(std::string_view mimeType) {
   // The person's choices first, then what the programs say of themselves.
-  std::vector<std::string> lists = ConfigurationFolders();
-  for (const std::string &folder : DataFolders()) lists.push_back(folder + "applications/");
-  for (const std::string &folder : lists)
-    if (auto program = FirstInstalled(ReadableIni(folder + "mimeapps.list"), "Default Applications", mimeType))
-      return program;
+  std::vector<std::string> folders = ConfigurationFolders();
+  for (const std::string &folder : DataFolders()) folders.push_back(folder + "applications/");
+  std::vector<std::string> lists;
+  const char *desktops = std::getenv("XDG_CURRENT_DESKTOP");
+  for (const std::string &desktop : ParseTokens(LowerText(desktops ? desktops : ""), ":"))
+    lists.push_back(desktop + "-mimeapps.list");
+  lists.push_back("mimeapps.list");
+  for (const std::string &folder : folders)
+    for (const std::string &list : lists)
+      if (auto program = FirstInstalled(ReadableIni(folder + list), "Default Applications", mimeType)) return program;
   for (const std::string &folder : DataFolders())
     if (auto program = FirstInstalled(ReadableIni(folder + "applications/mimeinfo.cache"), "MIME Cache", mimeType))
       return program;
   return std::nullopt;
 }
 
-std::optional<TDesktopProgram> RetrieveCurrentMailerDetails() { return FindDesktopProgram("x-scheme-handler/mailto"); }
+std::optional<TDesktopProgram> RetrieveCurrentMailerDetails() { return FindDesktopProgram("message/rfc822"); }
 
 bool IsFileTypeRegistered(std::string_view file) {
   return FindDesktopProgram(NewExtToMimeType(ExtensionOf(file))).has_value();

@@ -17,7 +17,7 @@ struct TDesktopProgram {
 };
 /// The program for a MIME type or for "x-scheme-handler/mailto" and the like, as xdg-open would choose it.
 std::optional<TDesktopProgram> FindDesktopProgram(std::string_view mimeType);
-/// The person's mail program.
+/// The mail program that opens stored mails.
 std::optional<TDesktopProgram> RetrieveCurrentMailerDetails();
 /// True when the file's extension has a program.
 bool IsFileTypeRegistered(std::string_view file);

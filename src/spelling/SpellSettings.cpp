@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr const char *Section = "LiveSpell", *DictionariesKey = "MainDictionaries";
+constexpr const char *Section = "LiveSpell", *DictionariesKey = "MainDictionaries", *ChosenKey = "DictionariesChosen";
 
 /// Every switch with its key.
 template <class TSettings> auto SwitchesOf(TSettings &settings) {
@@ -27,7 +27,10 @@ TSpellSettings TSpellSettings::Read(const TIni &options, const std::string &lang
     settings.Dictionaries[i] = names.find(MainDictionaries[i].Name) != std::string::npos;
     if (language == MainDictionaries[i].Language) own = i;
   }
-  if (std::ranges::count(settings.Dictionaries, true) == 0) settings.Dictionaries[own] = true;
+  const auto ticked = std::ranges::count(settings.Dictionaries, true);
+  const bool isOwn = ticked == 0 || (ticked == 1 && settings.Dictionaries[own]);
+  settings.HasChosen = ticked > 0 && options.ReadBool(Section, ChosenKey, !isOwn); // earlier versions don't tell
+  if (!settings.HasChosen) settings.Dictionaries = {}, settings.Dictionaries[own] = true;
   for (const auto &[key, value] : SwitchesOf(settings)) *value = options.ReadBool(Section, key, *value);
   return settings;
 }
@@ -37,6 +40,7 @@ void TSpellSettings::Write(TIni &options) const {
   for (size_t i = 0; i < MainDictionaries.size(); ++i)
     if (Dictionaries[i]) names += (names.empty() ? "" : ",") + std::string(MainDictionaries[i].Name);
   options.WriteString(Section, DictionariesKey, names);
+  options.WriteBool(Section, ChosenKey, HasChosen);
   for (const auto &[key, value] : SwitchesOf(*this)) options.WriteBool(Section, key, *value);
 }
 

@@ -24,12 +24,13 @@ inline constexpr std::array<TMainDictionary, 4> MainDictionaries{{
 
 struct TSpellSettings {
   std::array<bool, MainDictionaries.size()> Dictionaries{}; // at least one
-  bool LiveSpelling = true;                                 // mistakes are underlined while typing
-  bool LiveCorrection = true;                               // and some corrected
-  bool TwoInitialCapitals = true;                           // such as "THis"
+  bool HasChosen = false;         // somebody ticked them; else they follow the language of the interface
+  bool LiveSpelling = true;       // mistakes are underlined while typing
+  bool LiveCorrection = true;     // and some corrected
+  bool TwoInitialCapitals = true; // such as "THis"
   TSpellRules Rules;
 
-  /// Never configured: the dictionary of that language of the interface.
+  /// As long as nobody has chosen: the dictionary of that language of the interface.
   static TSpellSettings Read(const TIni &options, const std::string &language);
   void Write(TIni &options) const;
   /// Ticks one or takes its tick away; false for the last one, which stays.

@@ -58,9 +58,8 @@ void TSpelling::PrepareDictionnaries() {
   const std::string &folder = session_.Folders.ApplicationData();
   const TOptionsFile options(folder);
   Store([&] {
-    const TIni stored = options.Read();
-    settings_ = TSpellSettings::Read(stored, InterfaceLanguage());
-    if (!stored.HasSection("LiveSpell")) options.Change([&](TIni &ini) { settings_.Write(ini); });
+    settings_ = TSpellSettings::Read(options.Read(), InterfaceLanguage());
+    options.Change([&](TIni &ini) { settings_.Write(ini); });
   });
   Store([&] { personal_.Load(folder); });
   std::vector<std::string> paths;
@@ -79,8 +78,9 @@ void TSpelling::Prepare() {
 const TSpellSettings &TSpelling::Settings() { return Prepare(), settings_; }
 const TPersonalWords &TSpelling::Personal() { return Prepare(), personal_; }
 
-void TSpelling::ChangeSettings(const TSpellSettings &settings) {
+void TSpelling::ChangeSettings(TSpellSettings settings) {
   if (settings == Settings()) return;
+  settings.HasChosen |= settings.Dictionaries != settings_.Dictionaries;
   Store([&] { TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &ini) { settings.Write(ini); }); });
   PrepareDictionnaries();
 }

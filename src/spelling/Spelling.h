@@ -5,6 +5,7 @@
 // Dictionaries take a while to load and to make suggestions, so all answers come from the event loop.
 #pragma once
 #include "session/Session.h"
+#include "shared/Loc.h"
 #include "spelling/Mistakes.h"
 #include "spelling/PersonalWords.h"
 #include "spelling/SpellSettings.h"
@@ -25,7 +26,7 @@ public:
   /// Reads the settings and the person's words: at the start and after the options dialog.
   void PrepareDictionnaries();
   const TSpellSettings &Settings();
-  void ChangeSettings(const TSpellSettings &settings);
+  void ChangeSettings(TSpellSettings settings);
   const TPersonalWords &Personal();
   /// False for the last dictionary, which stays.
   bool ToggleDictionary(size_t dictionary);
@@ -64,4 +65,7 @@ private:
   std::set<std::string> ignored_;
   std::shared_ptr<TDictionaries> checking_, suggesting_; // apart, since suggestions take long
   bool isPrepared_ = false;
+  TLanguageObserver language_{[this] {
+    if (isPrepared_) PrepareDictionnaries();
+  }};
 };

@@ -73,6 +73,7 @@ void TOnlineTemplates::Stop() {
   newsJob_.Drop();
   drawingJob_.Drop();
   undrawn_.clear();
+  drawn_.clear();
   pictureJobs_.clear();
   running_ = 0;
   if (state_ == TState::Asking) state_ = TState::Unknown;
@@ -207,9 +208,10 @@ bool TOnlineTemplates::LaunchImageDownloads(const std::string &category, bool an
   undrawn_.clear();
   for (const TCatalogueCategory &each : catalogue_.Categories)
     for (const TTemplateDefinition &shown : each.Templates)
-      if (shown.SnapshotUrl.empty() && !shown.ZipUrl.empty() && PictureAt(shown.ZipUrl).empty())
+      if (shown.SnapshotUrl.empty() && !shown.ZipUrl.empty() && PictureAt(shown.ZipUrl).empty() &&
+          shown.ZipUrl != drawn_)
         undrawn_.push_back(shown);
-  if (!drawingJob_.Running()) DrawMissing();
+  if (drawn_.empty()) DrawMissing();
   pictureJobs_.clear();
   const size_t jobs = std::min(addresses.size(), picturesAtATime);
   for (size_t first = 0; first < jobs; ++first) {
@@ -271,6 +273,7 @@ TOnlineTemplates::TFetched TOnlineTemplates::FetchPage(TRequestHttpParams &reque
 
 /// One after the other: they take the processor of people who are choosing.
 void TOnlineTemplates::DrawMissing() try {
+  drawn_.clear();
   if (undrawn_.empty() || !DrawPicture) return;
   const TTemplateDefinition wanted = undrawn_.back();
   undrawn_.pop_back();
@@ -280,6 +283,7 @@ void TOnlineTemplates::DrawMissing() try {
     return DrawMissing();
   }
   const auto folder = std::make_shared<TWorkFolder>();
+  drawn_ = wanted.ZipUrl;
   drawingJob_ = session_.Jobs.Start<std::string>(
       [request = ArchiveRequest(wanted, folder->Path()), folder](TJob &job, std::string &page) mutable {
         request.Stop = job.Stop();
@@ -293,6 +297,7 @@ void TOnlineTemplates::DrawMissing() try {
         page.empty() ? DrawMissing() : Draw(address, page, folder);
       }});
 } catch (const EFileError &) { // a full disk has no room for pictures
+  drawn_.clear();
 }
 
 void TOnlineTemplates::Draw(const std::string &address, const std::string &page, std::shared_ptr<TWorkFolder> folder) {

@@ -41,7 +41,7 @@ public:
   /// Fetches the pictures of a category, or of all when it is empty. `anew`: also those that are there. False while a
   /// former call is at work.
   bool LaunchImageDownloads(const std::string &category, bool anew);
-  /// The file of a picture; empty as long as there is none.
+  /// The bytes of a picture; empty as long as there is none.
   const std::string &PictureAt(const std::string &address) const;
   std::function<void(const std::string &address)> OnPicture;
   /// By which PictureAt knows the picture of a template, also when the service has none of it.
@@ -94,6 +94,7 @@ private:
   std::map<std::string, std::string> pictures_; // files by address
   bool isLoginDeclined_ = false;                // until the person wants to give one
   std::vector<TTemplateDefinition> undrawn_;    // templates that the service has no picture of
+  std::string drawn_;                           // the address of the one that is fetched and drawn now
   TJobHandle catalogueJob_, newsJob_, drawingJob_;
   std::vector<TJobHandle> pictureJobs_;
   int running_ = 0; // of the jobs for pictures

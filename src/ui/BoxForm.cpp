@@ -158,7 +158,7 @@ void TBoxForm::SetButtons(int buttons, std::string_view captions) {
     const auto button = buttons_->addButton(QString::fromStdString(Loc(key.empty() ? known.key : key)), known.role);
     button->setObjectName(known.name);
     button->setProperty("result", known.result);
-    if (key == "qsReplace") button->setProperty("danger", true); // what stands there is lost
+    if (key == "qsReplace" || key == "qsdestroy") button->setProperty("danger", true); // what stands there is lost
     connect(button, &QPushButton::clicked, this, [this, result = known.result] { done(result); });
   }
 }

@@ -1,12 +1,42 @@
 #include "ui/DrawButton.h"
 #include "ui/Look.h"
 #include "ui/LookDrawing.h"
+#include <QAccessibleWidget>
 #include <QPainter>
 #include <QStyleOptionToolButton>
 
 namespace {
 constexpr int DrawButtonIcon = 24;
 constexpr int DrawButtonPadding = 10;
+
+/// Screen readers would speak of a check box.
+class TSpokenPage : public QAccessibleWidget {
+public:
+  explicit TSpokenPage(TDrawButton *button) : QAccessibleWidget(button, QAccessible::PageTab) {}
+
+  static QAccessibleInterface *Make(const QString &className, QObject *object) {
+    const auto button =
+        className == TDrawButton::staticMetaObject.className() ? dynamic_cast<TDrawButton *>(object) : nullptr;
+    return button ? new TSpokenPage(button) : nullptr;
+  }
+
+  QString text(QAccessible::Text kind) const override {
+    return kind == QAccessible::Name ? Button().text().remove('&') : QAccessibleWidget::text(kind);
+  }
+  QAccessible::State state() const override {
+    QAccessible::State state = QAccessibleWidget::state();
+    state.selectable = true;
+    state.selected = Button().isChecked();
+    return state;
+  }
+  QStringList actionNames() const override { return {pressAction()}; }
+  void doAction(const QString &action) override {
+    if (action == pressAction()) Button().click();
+  }
+
+private:
+  TDrawButton &Button() const { return *static_cast<TDrawButton *>(object()); }
+};
 } // namespace
 
 TDrawButton::TDrawButton(QWidget *parent) : QToolButton(parent) {
@@ -14,6 +44,7 @@ TDrawButton::TDrawButton(QWidget *parent) : QToolButton(parent) {
   setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   setIconSize({DrawButtonIcon, DrawButtonIcon});
   setFocusPolicy(Qt::TabFocus);
+  [[maybe_unused]] static const bool isSpoken = (QAccessible::installFactory(TSpokenPage::Make), true);
 }
 
 // The text is measured as it is drawn when selected, so that choosing a button moves nothing.

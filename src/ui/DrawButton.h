@@ -8,11 +8,8 @@ class TDrawButton : public QToolButton {
   Q_OBJECT
 public:
   explicit TDrawButton(QWidget *parent = nullptr);
-  /// Colour of the text while the button is selected.
   QSize sizeHint() const override;
 
 protected:
   void paintEvent(QPaintEvent *event) override;
-
-private:
 };

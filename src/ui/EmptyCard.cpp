@@ -3,6 +3,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/LookDrawing.h"
+#include <QAction>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QPainter>
@@ -81,16 +82,36 @@ void TEmptyCard::paintEvent(QPaintEvent *) {
   Icon(dropping_ ? "file-arrow-down" : icon_, Tone::Accent).paint(&painter, circle.adjusted(14, 14, -14, -14));
 }
 
-void ShowWhileEmpty(QAbstractItemView &view, const char *textKey) {
+void ShowWhileEmpty(QAbstractItemView &view, const char *textKey, QAction *command) {
   const auto label = new QLabel(QString::fromStdString(Loc(textKey)));
   label->setForegroundRole(QPalette::PlaceholderText);
   label->setAlignment(Qt::AlignCenter);
   label->setWordWrap(true);
   label->setAttribute(Qt::WA_TransparentForMouseEvents);
   const auto layout = new QVBoxLayout(view.viewport());
+  layout->setSpacing(Space::Near);
+  layout->addStretch();
   layout->addWidget(label);
+  QPushButton *button = nullptr;
+  if (command) {
+    button = new QPushButton;
+    button->setAutoDefault(false);
+    layout->addWidget(button, 0, Qt::AlignHCenter);
+    const auto follow = [button, command] {
+      button->setText(command->text());
+      button->setIcon(command->icon());
+      button->setEnabled(command->isEnabled());
+    };
+    follow();
+    QObject::connect(command, &QAction::changed, button, follow);
+    QObject::connect(button, &QPushButton::clicked, command, &QAction::trigger);
+  }
+  layout->addStretch();
   const QAbstractItemModel *model = view.model();
-  const auto show = [label, model] { label->setVisible(model->rowCount() == 0); };
+  const auto show = [label, button, model] {
+    label->setVisible(model->rowCount() == 0);
+    if (button) button->setVisible(model->rowCount() == 0);
+  };
   QObject::connect(model, &QAbstractItemModel::rowsInserted, label, show);
   QObject::connect(model, &QAbstractItemModel::rowsRemoved, label, show);
   QObject::connect(model, &QAbstractItemModel::modelReset, label, show);

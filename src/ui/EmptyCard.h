@@ -4,6 +4,7 @@
 #include <QAbstractItemView>
 #include <QWidget>
 
+class QAction;
 class QHBoxLayout;
 class QPushButton;
 class QVBoxLayout;
@@ -28,5 +29,6 @@ private:
   bool dropping_ = false;
 };
 
-/// The same in one line, for small lists and trees: the text is seen while the view has no rows.
-void ShowWhileEmpty(QAbstractItemView &view, const char *textKey);
+/// The same in one line, for small lists and trees: the text is seen while the view has no rows, with a button for the
+/// command that adds the first one.
+void ShowWhileEmpty(QAbstractItemView &view, const char *textKey, QAction *command = nullptr);

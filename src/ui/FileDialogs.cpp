@@ -1,13 +1,16 @@
 #include "ui/FileDialogs.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "ui/NoDialogs.h"
 #include "ui/TradForm.h"
 #include <QColorDialog>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QHeaderView>
 #include <QStandardPaths>
+#include <QStyledItemDelegate>
 #include <QTreeView>
 #include <algorithm>
 #include <ranges>
@@ -54,6 +57,20 @@ std::string NearestFolder(std::string folder) {
   return folder;
 }
 
+/// Dates as everywhere in the program; the toolkit writes them as the system does.
+class TFileDates : public QStyledItemDelegate {
+public:
+  using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+  void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override {
+    QStyledItemDelegate::initStyleOption(option, index);
+    if (const auto files = qobject_cast<const QFileSystemModel *>(index.model()))
+      option->text = QString::fromStdString(
+          InterfaceDateTime(UTCToLocal(TDateTime::FromUnixTime(files->lastModified(index).toMSecsSinceEpoch()))));
+  }
+};
+
 /// Where the desktop has no dialog of its own, Qt's is small and cuts its columns off.
 void FitFileList(QFileDialog &dialog) {
   enum TFileColumn { NameColumn, SizeColumn, KindColumn, DateColumn };
@@ -61,6 +78,7 @@ void FitFileList(QFileDialog &dialog) {
   if (!list) return;
   dialog.resize(820, 560);
   list->setColumnHidden(KindColumn, true);
+  list->setItemDelegateForColumn(DateColumn, new TFileDates(list));
   if (dialog.fileMode() == QFileDialog::Directory) {
     list->setColumnHidden(SizeColumn, true);
     for (const auto part : {"fileTypeLabel", "fileTypeCombo"}) dialog.findChild<QWidget *>(part)->hide();
@@ -131,14 +149,6 @@ std::optional<std::string> SaveFileSelect(QWidget *owner, std::string_view kinds
                                           const std::string &caption) {
   TFileDialog dialog{.filter = FilterOfKinds(kinds), .save = true, .start = start, .caption = caption};
   return OpenSaveFileDialog(owner, dialog);
-}
-
-std::optional<std::string> GetOpenFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption) {
-  return OpenFileSelect(owner, "txt,htm,all", folder, caption);
-}
-
-std::optional<std::string> GetSaveFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption) {
-  return SaveFileSelect(owner, "txt,htm,all", folder, caption);
 }
 
 std::optional<std::string> SelectFolder(QWidget *owner, const std::string &caption, const std::string &start) {

@@ -28,8 +28,6 @@ struct TFileDialog {
   bool asksToReplace = true;         // when a file to save exists; otherwise the caller knows what becomes of it
 };
 std::optional<std::string> OpenSaveFileDialog(QWidget *owner, TFileDialog &dialog);
-std::optional<std::string> GetOpenFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption);
-std::optional<std::string> GetSaveFileTextHtml(QWidget *owner, const std::string &folder, const std::string &caption);
 /// "txt,all" to "Text files (*.txt)|*.txt|All files (*)|*".
 std::string FilterOfKinds(std::string_view kinds);
 /// Ends with "/".

@@ -43,21 +43,33 @@ bool TImagePrintJob::ChoosePrinter(QWidget *owner) {
   return dialog.exec() == QDialog::Accepted;
 }
 
-bool TImagePrintJob::Print(QWidget *owner) {
-  bool printed = false;
+QRect TImagePrintJob::Part(TArea area) const {
+  const QRect inside = Inside(), body = inside.adjusted(0, 0, 0, -footer_);
+  return area == Body ? body : QRect(inside.x(), body.bottom() + 1, inside.width(), footer_);
+}
+
+bool TImagePrintJob::DrawPages() {
   QPainter painter;
-  if (ChoosePrinter(owner) && painter.begin(&printer_)) {
-    const auto inside = Inside();
-    const auto body = inside.adjusted(0, 0, 0, -footer_),
-               foot = QRect(inside.x(), body.bottom() + 1, inside.width(), footer_);
-    printed = true;
-    for (int page = 1; page <= pageCount_ && printed; ++page) {
-      if (page > 1) printed = printer_.newPage();
-      if (OnPrintProgress) OnPrintProgress(page, pageCount_);
-      if (OnDraw && printed) OnDraw(painter, page, Body, body);
-      if (OnDraw && printed && footer_ > 0) OnDraw(painter, page, Footer, foot);
-    }
-    printed = painter.end() && printed && printer_.printerState() != QPrinter::Error;
+  if (!painter.begin(&printer_)) return false;
+  bool printed = true;
+  for (int page = 1; page <= pageCount_ && printed; ++page) {
+    if (page > 1) printed = printer_.newPage();
+    if (OnPrintProgress) OnPrintProgress(page, pageCount_);
+    if (OnDraw && printed) OnDraw(painter, page, Body, Part(Body));
+    if (OnDraw && printed && footer_ > 0) OnDraw(painter, page, Footer, Part(Footer));
+  }
+  return painter.end() && printed && printer_.printerState() != QPrinter::Error;
+}
+
+bool TImagePrintJob::Print(QWidget *owner) {
+  bool printed = ChoosePrinter(owner);
+  if (printed && OnPdf && printer_.outputFormat() == QPrinter::PdfFormat) {
+    const QTransform points = QTransform::fromScale(72.0 / printer_.resolution(), 72.0 / printer_.resolution());
+    OnPdf(printer_.outputFileName().toStdString(), {.Paper = printer_.pageLayout().fullRectPoints().size(),
+                                                    .Body = points.mapRect(QRectF(Part(Body))),
+                                                    .Footer = points.mapRect(QRectF(Part(Footer)))});
+  } else if (printed) {
+    printed = DrawPages();
   }
   if (OnEndPrint) OnEndPrint();
   return printed;

@@ -34,6 +34,12 @@ public:
   static void StretchBitmap(QPainter &painter, const QRect &area, Qt::Alignment alignment, const QImage &image);
 
   std::function<void(QPainter &painter, int page, TArea area, const QRect &rect)> OnDraw; // pages count from 1
+  /// Who has the pages as PDF anyway can write such a file instead of drawing: its texts stay texts. In points.
+  struct TPlaces {
+    QSizeF Paper;
+    QRectF Body, Footer;
+  };
+  std::function<void(const std::string &file, const TPlaces &places)> OnPdf;
   std::function<void(int position, int maximum)> OnPrintProgress;
   std::function<void()> OnEndPrint;
 
@@ -43,6 +49,8 @@ public:
 private:
   bool ChoosePrinter(QWidget *owner);
   QRect Inside() const;
+  QRect Part(TArea area) const;
+  bool DrawPages();
   QPrinter printer_;
   QMarginsF margins_{10, 10, 10, 10};
   TUnits units_ = Millimeters;

@@ -8,8 +8,8 @@
 namespace {
 /// The interface calls English "us"; a user's own table has a code that Qt may not know.
 QString ToolkitLanguage() {
-  const auto code = QString::fromStdString(InterfaceLanguage()).toLower();
-  return code == "us" ? "en" : code;
+  const std::string language = InterfaceLanguage();
+  return QString::fromStdString(std::string(CommonLanguageCode(language)));
 }
 
 /// Keys as keyboards have them: in Spanish the toolkit spells them out.

@@ -143,9 +143,11 @@ void DrawField(QPainter &painter, const QStyleOption &option) {
   const auto &c = Colors();
   const auto area = QRectF(option.rect);
   if (!Has(option, QStyle::State_Enabled)) return DrawBox(painter, area, c.window, c.border);
-  const auto inside = Has(option, QStyle::State_ReadOnly) ? c.window : c.surface;
+  const bool isLocked = Has(option, QStyle::State_ReadOnly);
+  const auto inside = isLocked ? c.window : c.surface;
   if (Has(option, QStyle::State_HasFocus)) return DrawBox(painter, area, inside, c.accent, Size::Radius, 2);
-  DrawBox(painter, area, inside, Has(option, QStyle::State_MouseOver) ? c.mutedText : c.control);
+  const auto edge = Has(option, QStyle::State_MouseOver) ? c.mutedText : c.control;
+  DrawBox(painter, area, inside, isLocked ? c.border : edge);
 }
 
 void DrawCheck(QPainter &painter, const QStyleOption &option) {

@@ -397,20 +397,23 @@ void TLookStyle::drawComplexControl(ComplexControl control, const QStyleOptionCo
     }
     break;
   case CC_ToolButton:
-    if (HasMenuArrow(option)) {
-      auto label = *qstyleoption_cast<const QStyleOptionToolButton *>(option);
+    if (const auto given = qstyleoption_cast<const QStyleOptionToolButton *>(option)) {
+      auto button = *given;
       // The toolkit doesn't tell a button that the mouse left it while its menu was open.
-      if (widget && !widget->rect().contains(widget->mapFromGlobal(QCursor::pos()))) label.state &= ~State_MouseOver;
-      DrawToolButton(*painter, label);
-      DrawToolFocus(*painter, label);
-      const auto area = label.rect;
-      label.rect.setRight(area.right() - MenuArrowWidth);
-      drawControl(CE_ToolButtonLabel, &label, painter, widget);
+      if (widget && !widget->rect().contains(widget->mapFromGlobal(QCursor::pos()))) button.state &= ~State_MouseOver;
+      if (!HasMenuArrow(&button)) {
+        QProxyStyle::drawComplexControl(control, &button, painter, widget);
+        return DrawToolFocus(*painter, button); // also of a flat one, which draws no panel
+      }
+      DrawToolButton(*painter, button);
+      DrawToolFocus(*painter, button);
+      const auto area = button.rect;
+      button.rect.setRight(area.right() - MenuArrowWidth);
+      drawControl(CE_ToolButtonLabel, &button, painter, widget);
       const QRect arrow(area.right() - MenuArrowWidth - 2, area.y(), MenuArrowWidth, area.height());
       return DrawChevron(*painter, visualRect(option->direction, area, arrow), Qt::DownArrow, ArrowColor(option));
     }
-    QProxyStyle::drawComplexControl(control, option, painter, widget);
-    return DrawToolFocus(*painter, *option); // also of a flat one, which draws no panel
+    break;
   case CC_GroupBox:
     if (const auto given = qstyleoption_cast<const QStyleOptionGroupBox *>(option)) {
       auto box = *given;

@@ -13,5 +13,6 @@ public:
   TWaitCursor(const TWaitCursor &) = delete;
   TWaitCursor &operator=(const TWaitCursor &) = delete;
 };
-/// Every control inside, at any depth; the container itself stays as it is.
+/// Every control inside, at any depth; the container itself stays as it is, and so do controls that have reasons of
+/// their own to be off.
 void EnableChildControls(QWidget &container, bool enabled);

@@ -376,9 +376,7 @@ std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string
     std::vector<int> own;
     for (int column = 0; column < list.GetfieldCount(); ++column)
       if (const std::string caption = list.getFieldCaption(column);
-          list.Fields()[column].InContent({ContentKind::Sent, ContentKind::Md5, ContentKind::TrackedLink,
-                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}) ||
-          EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
+          list.Fields()[column].IsOwn() || EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
         own.push_back(column);
     std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });
     return TImportedList{.List = std::move(list), .Source = path};

@@ -5,7 +5,7 @@
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
-#include "session/CampaignIds.h"
+#include "session/CampaignFolders.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -40,11 +40,9 @@ std::optional<TIni> SettingsOf(const std::string &campaign) {
 
 std::vector<TCampaignEntry> GetCampaigns(const std::string &campaignsFolder, const std::string &excludedFolder) {
   std::vector<TCampaignEntry> campaigns;
-  for (const TSubFolder &folder : GetFolders(campaignsFolder)) {
-    const std::string path = campaignsFolder + folder.name + "/";
-    if (path != excludedFolder)
-      campaigns.push_back({folder.name, DateOfId(ReadCampaignDateFromINI(path + CampaignFile::Preferences))});
-  }
+  for (const TCampaignFolder &folder : CampaignFolders(campaignsFolder))
+    if (campaignsFolder + folder.Name + "/" != excludedFolder)
+      campaigns.push_back({folder.Name, DateOfId(folder.CampaignId)});
   SortByName(campaigns);
   return campaigns;
 }

@@ -38,6 +38,7 @@
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <cerrno>
+#include <malloc.h>
 
 namespace {
 
@@ -217,7 +218,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!FileExists(folder + CampaignFile::Rules))
     NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
   TCampaignPreferences &preferences = document.Preferences;
-  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns);
+  const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {
     SeparateFromOriginal(document);
     preferences.CampaignId.clear();
@@ -238,7 +239,9 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
   NoteOpened(preferences, folder);
+  const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
+  if (wasLong) malloc_trim(0); // what its list took goes back to the system
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
@@ -309,6 +312,7 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
+  NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
@@ -328,6 +332,7 @@ bool TCampaigns::SaveIntoFolder() {
 bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
+  NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
   const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
   const std::vector<std::string> leftOut = ForeignEntries(source); // links that came after it was opened
@@ -375,7 +380,8 @@ bool TCampaigns::SaveCampaignAs() {
         NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
                          .caption = Loc("qsDialogCaptionWarning"),
                          .buttons = Buttons::OkCancel,
-                         .picture = Picture::Stopped});
+                         .picture = Picture::Stopped,
+                         .buttonCaptions = "OkBut=qsContinue"});
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
@@ -423,14 +429,14 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
                                         .picture = Picture::Question});
   if (!choice) return false;
   TDataList people;
-  people.LoadFromDatalist(view.Table(), FlagMask(view.Marked));
   const std::string source = w_.Campaign.Folder;
-  if (*choice == 1) return CreateNewCampaignFromAnotherOne(source, &people);
-
-  for (int column = people.GetfieldCount(); column-- > 0;)
-    if (people.Fields()[column].InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5,
-                                           ContentKind::FirstHitDate, ContentKind::LastHitDate}))
-      people.DeleteColumn(column);
+  const bool isEmpty = *choice != 1;
+  RunLong(Loc("qsSavingCampaign"), source, [&, all = view.Table()](TProgress *) {
+    people.LoadFromDatalist(all, FlagMask(view.Marked));
+    for (int column = people.GetfieldCount(); isEmpty && column-- > 0;)
+      if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);
+  });
+  if (!isEmpty) return CreateNewCampaignFromAnotherOne(source, &people);
   if (!DirtyWork()) return false;
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
   if (folder.empty()) return false;
@@ -631,6 +637,24 @@ void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
   if (answer.button == Modal::No && !answer.closed) ForgetPlannedSend(w_.Settings);
 }
 
+/// The program ended while the open campaign was being sent.
+static void AskAboutRest(TWorkspace &workspace, const std::function<void()> &onBegin) {
+  const int left = workspace.Sending.CalcDest().Send;
+  const TAnswer answer =
+      !left ? TAnswer{.button = Modal::No}
+            : workspace.Ask.Ask({.text = LocFormat("qsSendStoppedByEnd", workspace.Campaign.Name(), left),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .buttons = Buttons::YesNo,
+                                 .picture = Picture::Question,
+                                 .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
+                                 .defaultButton = Modal::No});
+  if (answer.closed) return; // the next start asks again
+  ForgetPlannedSend(workspace.Settings);
+  if (answer.button != Modal::Yes) return;
+  if (onBegin) onBegin();
+  workspace.Sending.DoSendCampaign(false);
+}
+
 void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
   if (!planned) return;
@@ -640,6 +664,7 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
     ids.CampaignId = planned->CampaignId;
     folder = CampaignWithIds(ids, w_.Folders.Campaigns, folder);
   }
+  if (planned->HasBegun) return folder == w_.Campaign.Folder ? AskAboutRest(w_, onBegin) : void();
   if (folder.empty()) return AskAboutLostPlan(*planned);
   const bool hasPassed = planned->Time <= TDateTime::Now();
   const TQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",

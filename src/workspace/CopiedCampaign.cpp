@@ -1,47 +1,36 @@
 #include "workspace/CopiedCampaign.h"
-#include "base/Errors.h"
-#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
-#include "reports/ResultsMerge.h"
-#include "shared/FileTrees.h"
+#include "session/CampaignFolders.h"
+#include "session/CampaignIds.h"
 #include "shared/Ini.h"
-#include "shared/StoredPaths.h"
-#include <fcntl.h>
 #include <filesystem>
-#include <sys/stat.h>
 
 namespace {
 
-/// Nanoseconds since 1970; 0 where the disk doesn't know.
-int64_t BirthTime(const std::string &path) {
-  struct statx entry {};
-  if (statx(AT_FDCWD, path.c_str(), 0, STATX_BTIME, &entry) != 0 || !(entry.stx_mask & STATX_BTIME)) return 0;
-  return entry.stx_btime.tv_sec * 1'000'000'000 + entry.stx_btime.tv_nsec;
-}
-
-bool HasIdsOf(const std::string &folder, const TCampaignPreferences &preferences) {
-  try {
-    const TIni other = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
-    const auto isSame = [&](const char *section, const char *key, const std::string &id) {
-      return !id.empty() && other.ReadString(section, key) == id;
-    };
-    return isSame("Tracking", "IDCMP", preferences.Tracking.Id) ||
-           isSame("Others", "CampaignID", preferences.CampaignId);
-  } catch (const EFileError &) {
-    return false; // it is only looked at
-  }
+bool HasIdsOf(const TCampaignFolder &campaign, const TCampaignPreferences &ids) {
+  const auto isSame = [](const std::string &id, const std::string &other) { return !id.empty() && id == other; };
+  return isSame(ids.Tracking.Id, campaign.TrackingId) || isSame(ids.CampaignId, campaign.CampaignId);
 }
 
 } // namespace
 
-std::string OriginalOf(const TCampaignDocument &document, const std::string &campaignsFolder) {
-  const int64_t born = BirthTime(document.Folder);
-  if (!born || document.Preferences.CampaignId == TCampaignPreferences::SampleId) return "";
-  for (const TSubFolder &folder : GetFolders(campaignsFolder)) {
-    const std::string other = campaignsFolder + folder.name + "/";
-    if (other == document.Folder || !HasIdsOf(other, document.Preferences)) continue;
-    if (const int64_t time = BirthTime(other); time && time < born) return other;
-  }
+std::string OriginalOf(const TCampaignDocument &document, const std::string &campaignsFolder,
+                       const TCampaignIds &known) {
+  const std::string &id = document.Preferences.CampaignId;
+  if (id == TCampaignPreferences::SampleId) return "";
+  const std::string owner = id.empty() ? "" : campaignsFolder + known.GetCampaignNameFromCampaignID(id) + "/";
+  const int64_t born = owner == document.Folder ? 0 : BirthOf(document.Folder);
+  if (!born) return "";
+  const auto isOlder = [born](const std::string &folder) {
+    const int64_t time = BirthOf(folder);
+    return time && time < born;
+  };
+  if (!owner.empty() && ReadCampaignDateFromINI(owner + CampaignFile::Preferences) == id && isOlder(owner))
+    return owner;
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) // the table doesn't know either of them
+    if (const std::string other = campaignsFolder + campaign.Name + "/";
+        other != document.Folder && HasIdsOf(campaign, document.Preferences) && isOlder(other))
+      return other;
   return "";
 }
 
@@ -56,8 +45,8 @@ std::string OtherWithItsIds(const std::string &folder, const std::string &campai
 
 std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &campaignsFolder,
                             const std::string &excluded) {
-  for (const TSubFolder &entry : GetFolders(campaignsFolder))
-    if (const std::string other = campaignsFolder + entry.name + "/"; other != excluded && HasIdsOf(other, ids))
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder))
+    if (const std::string other = campaignsFolder + campaign.Name + "/"; other != excluded && HasIdsOf(campaign, ids))
       return other;
   return "";
 }

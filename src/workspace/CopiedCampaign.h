@@ -4,8 +4,12 @@
 #include "campaign/CampaignDocument.h"
 #include <string>
 
-/// The folder of which this campaign is a later copy; empty for an original.
-std::string OriginalOf(const TCampaignDocument &document, const std::string &campaignsFolder);
+class TCampaignIds;
+
+/// The folder of which this campaign is a later copy; empty for an original. `known` answers for campaigns that were there
+/// at the start or were opened since; only for others the whole folder is looked through.
+std::string OriginalOf(const TCampaignDocument &document, const std::string &campaignsFolder,
+                       const TCampaignIds &known);
 /// Another campaign of the folder that bears the ids of the one in `folder`, but not the `excluded` one; empty without.
 std::string OtherWithItsIds(const std::string &folder, const std::string &campaignsFolder, const std::string &excluded);
 /// Another campaign of the folder with these ids, say after it was renamed; empty without one.

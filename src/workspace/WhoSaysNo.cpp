@@ -3,8 +3,10 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "exchange/sql/SqlImport.h"
+#include "online/SilentServers.h"
 #include "reports/SentMessages.h"
 #include "shared/Loc.h"
+#include "shared/Services.h"
 #include "workspace/Workspace.h"
 
 namespace {
@@ -24,10 +26,10 @@ struct TServiceNews {
     Complaints->TimeOut = Unsubscribed.TimeOut;
   }
 
-  /// Why there is no answer; empty when there is one.
-  std::string Ask(std::stop_token stop) const {
+  /// Why there is no answer; empty when there is one. `silent` is new each time.
+  std::string Ask(std::stop_token stop, std::shared_ptr<TSilentServers> silent) const {
     TDownloadTrackingJob unsubscribed = Unsubscribed;
-    unsubscribed.Silent = std::make_shared<TSilentServers>(); // once, and anew the next time
+    unsubscribed.Silent = std::move(silent);
     const THeard heard = AskWhoUnsubscribed(unsubscribed, stop);
     if (!Complaints || !heard.NoAnswer.empty()) return heard.NoAnswer;
     TAbusesRequest complaints = *Complaints;
@@ -36,16 +38,24 @@ struct TServiceNews {
   }
 };
 
+/// Such a send is registered after its checks, and doesn't begin without.
+bool MustRegister(const TCampaign &campaign) {
+  return campaign.Preferences.Routing.Use || (campaign.Content.TrackingActive && campaign.Content.HasHtml());
+}
+
 } // namespace
 
 void HearWhoSaysNo(TWorkspace &workspace) {
   const TServiceNews service(workspace, workspace.Options.TimeOut_Com);
+  const auto silent = std::make_shared<TSilentServers>();
   std::string noAnswer;
   workspace.Ask.RunWithProgress(Loc("qsAskingUnsubscribed"), true, [&](TProgress &progress) {
-    noAnswer = service.Ask(progress.Stop());
+    noAnswer = service.Ask(progress.Stop(), silent);
     if (progress.Stop().stop_requested()) throw EAbort();
   });
   if (noAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
+  const bool isAway = !silent->Why(ServerOf(TServiceInfos::Load().Account)).empty();
+  if (isAway && MustRegister(workspace.Campaign)) throw ETovarelle(Loc("qsTrackingAccessError"));
   const TQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
@@ -59,7 +69,7 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
           fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
-    if (const std::string noAnswer = service.Ask({}); !noAnswer.empty())
+    if (const std::string noAnswer = service.Ask({}, std::make_shared<TSilentServers>()); !noAnswer.empty())
       latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
     TSqlImports::TFetched fetched = fetch();
     if (!fetched.Error.empty()) latest.Failures.push_back(LocFormat("qsPlannedNotRefreshed", fetched.Error));
@@ -77,7 +87,7 @@ std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
   return [folder = pool.Folder(), selection = pool.Selection(), service = TServiceNews(workspace, longestSilence),
           renew = workspace.SqlImports.Renewal(workspace.Blacklists.RenewedInUse())] {
     try {
-      service.Ask({});
+      service.Ask({}, std::make_shared<TSilentServers>());
       renew();
     } catch (const ETovarelle &) { // the lists say what is known without them
     }

@@ -6,8 +6,8 @@
 
 class TWorkspace;
 
-/// Before the checks of a send. Throws EAbort when the person doesn't want to send without an answer of the service. A
-/// planned send doesn't need one: it asks again at its time.
+/// Before the checks of a send. Throws EAbort when the person doesn't want to send without an answer of the service, and
+/// ETovarelle when the send couldn't begin without it. A planned send doesn't need one: it asks again at its time.
 void HearWhoSaysNo(TWorkspace &workspace);
 /// For a send that is about to begin, whose message people may unsubscribe by from now on. Each call asks the service,
 /// renews the blacklists in use that come from databases, and reads all lists. On any thread; it needs nothing of the

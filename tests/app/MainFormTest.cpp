@@ -328,6 +328,20 @@ TEST_F(TMainFormTest, ARenamedHomeFolderChangesNothing) {
   std::filesystem::rename(moved, Home.Path());
 }
 
+/// French keyboards write digits with Shift.
+TEST_F(TMainFormTest, ControlAndAnyKeyOfTheDigitsShowsAPage) {
+  TPerson person;
+  person.Then(BeginANewOne);
+  person.Then(Name("Spring"));
+  TRunningProgram program;
+  QApplication::setActiveWindow(&program.Window);
+  constexpr quint32 third = 12;
+  QKeyEvent key(QEvent::ShortcutOverride, Qt::Key_QuoteDbl, Qt::ControlModifier, third, 0, 0);
+  QApplication::sendEvent(&program.Window, &key);
+  EXPECT_TRUE(key.isAccepted());
+  EXPECT_TRUE(WaitUntil([&] { return program.Window.ActivePage() == "nbpFiltres"; })) << program.Window.ActivePage();
+}
+
 TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {
   TPerson person;
   person.Then(BeginANewOne);

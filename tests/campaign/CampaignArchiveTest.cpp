@@ -117,7 +117,6 @@ TEST_F(CampaignArchive, AnOpenFolderKnowsWhereItWent) {
   MakeCampaign(folder, "a");
   const TOpenFolder open(folder);
   EXPECT_FALSE(open.IsGone());
-  EXPECT_FALSE(open.IsOpenElsewhere());
   EXPECT_TRUE(IsOpenSomewhere(folder));
   const std::string other = campaigns + "Summer/";
   MovePath(folder, other);

@@ -3,8 +3,10 @@
 #include "contents/OpenWorkspace.h"
 #include "message/MsgBuilder.h"
 #include "message/ReferenceFiles.h"
+#include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/StoredPaths.h"
 #include <gmock/gmock.h>
 
@@ -77,6 +79,32 @@ TEST_F(ConditionalContents, NamesThatAreTakenOrCannotBeStoredAreAskedForAgain) {
   EXPECT_EQ(contents().RenameContent("Portland", "Salem"), "Bend");
   ask.AnswerText(TTextAnswer{.confirmed = false, .value = "Eugene"});
   EXPECT_EQ(contents().AddReference(), "");
+}
+
+TEST_F(ConditionalContents, TextsKeepFollowingARenamedColumn) {
+  contents().AddForSome({inPortland, "Our shop in {City}", ""});
+  campaign().Content.SetSource("<p>{ref_Portland}</p>");
+  TFieldDef &column = campaign().Recipients.Fields()[campaign().Recipients.Fields().FindByCaption("City")];
+  column.FName = "Town";
+  ReplaceEverywhereNewNames(campaign(), {{"City", "Town"}});
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop in {Town}");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  contents().AddForSome({{true, "Town", SeekKind::Equal, "Salem"}, "Another", ""});
+  Restart();
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop in {Town}");
+}
+
+/// Its own texts belong to the example campaign, and nobody sees them elsewhere.
+TEST_F(ConditionalContents, TheExampleTakesNobodysNames) {
+  contents().AddExamples(AssetsFolder() + "Demo/us/");
+  EXPECT_TRUE(contents().Listed().empty());
+  ask.AnswerText("Offer");
+  EXPECT_EQ(contents().AddReference(), "Offer");
+  ASSERT_EQ(contents().Listed().size(), 1u);
+  EXPECT_TRUE(contents().Listed()[0]->Contents.empty());
+  EXPECT_EQ(contents().AddForSome({{true, "City", SeekKind::Equal, "workshop"}, "Ours", ""}), "workshop");
+  EXPECT_EQ(Content("workshop", "workshop").Text, "Ours");
 }
 
 TEST_F(ConditionalContents, ADeletedColumnLeavesItsRulesToBeMended) {

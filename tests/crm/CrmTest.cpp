@@ -173,7 +173,7 @@ TEST(Crm, BirthDatesComeFromFilesOfOtherCountries) {
 
 TEST(Crm, DatesReadAsThePersonWritesThem) {
   for (const auto &[language, shown] :
-       {std::pair("fr", "14/10/2009 12:30"), {"us", "10/14/2009 12:30"}, {"de", "14.10.2009 12:30"}}) {
+       {std::pair("fr", "14/10/2009 12:30"), {"us", "10/14/2009 12:30 PM"}, {"de", "14.10.2009 12:30"}}) {
     SetLanguage(language);
     EXPECT_EQ(GetDateCRMFormated("200910141230", true), shown);
   }

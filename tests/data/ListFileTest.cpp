@@ -252,8 +252,6 @@ TEST(ListFile, ChangesByOthersAreSeen) {
   EXPECT_FALSE(list.GetChangedFromDisk());
   std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(5));
   EXPECT_TRUE(list.GetChangedFromDisk());
-  list.ClearChangedFromDisk();
-  EXPECT_FALSE(list.GetChangedFromDisk());
 }
 
 TEST(Dictionary, FirstNamesGiveTheGender) {

@@ -201,6 +201,42 @@ TEST(Columns, InsertedAndDeletedWithTheirFields) {
   EXPECT_EQ(table->Fields().Header('|'), "New|B|" + table->getFieldCaption(2) + "|Last");
 }
 
+TEST(Columns, OfALongListChangeLikeThoseOfAShortOne) {
+  const std::string kinds = "1\t2\t3\n4\n\t\t\n7\t8\t9\textra\n" + std::string(300, 'x') + "\ty\n";
+  const auto shortList = Table("A\tB\tC\n" + kinds);
+  std::string rows = "A\tB\tC\n";
+  for (int i = 0; i < 20'000; ++i) rows += kinds;
+  const auto longList = Table(rows);
+  ASSERT_EQ(longList->GetCount(), 100'000);
+  const TDataList before = *longList;
+  for (TDataList *list : {&*shortList, &*longList}) {
+    list->DeleteColumn(1);
+    list->InsertColumn(0, FieldType::Str, ContentKind::None, "New");
+  }
+  longList->Get(7).SetField(0, "edited");
+  EXPECT_EQ(longList->Get(7).Getline(), "edited\t\t");
+  longList->Get(7).SetField(0, "");
+  int others = 0;
+  for (int i = 0; i < longList->GetCount(); ++i)
+    others += longList->Get(i).Getline() != shortList->Get(i % 5).Getline();
+  EXPECT_EQ(others, 0);
+  EXPECT_EQ(before.Get(99'998).Getline(), "7\t8\t9\textra") << "a copy keeps its own";
+}
+
+TEST(Columns, AWholeTableComesIntoAnEmptyOne) {
+  const auto source = Table("A\tB\n1\t2\n3\t4\n5\t6\n");
+  source->Get(0).SetFlag(RowFlag::Marked, true);
+  source->Get(1).SetFlag(RowFlag::ToDelete, true);
+  source->Rows().PackToDelete();
+  TDataList target;
+  target.LoadFromDatalist(*source);
+  target.Get(0).SetField(0, "x");
+  target.AddLine("7\t8");
+  EXPECT_THAT(Column(target.Rows()), ElementsAre("x", "5", "7"));
+  EXPECT_EQ(target.GetFlagCount(RowFlag::Marked), 0);
+  EXPECT_THAT(Column(source->Rows()), ElementsAre("1", "5"));
+}
+
 TEST(Columns, RowsOfAnotherTableComeThroughAMap) {
   const auto source = Table("Name\tEmail\nZoé\tz@a.org\nBob\tb@a.org\n");
   const auto target = Table("Courriel\tName\n");

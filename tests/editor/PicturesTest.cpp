@@ -1,4 +1,5 @@
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "editor/IncludedPictures.h"
 #include "editor/QualityCache.h"
 #include "shared/StoredPaths.h"
@@ -45,6 +46,23 @@ TEST_F(Pictures, NothingElseComesIn) {
   const std::string other = File("notes.txt", "password"), style = File("a.css", "p{}");
   EXPECT_EQ(pictures.TakeObjects("<IMG src='" + other + "'><a href=\"" + other + "\"><link href=\"" + style + "\">"),
             "<IMG src='about:blank'><a href=\"" + other + "\"><link href=\"" + Included("a.css") + "\">");
+}
+
+TEST_F(Pictures, HtmlNamesNoneOfThisPerson) {
+  const TTemporaryFolder home(std::getenv("HOME"));
+  const auto write = [](const std::string &path) {
+    ForcePath(FolderOf(path));
+    WriteFile(path, Red);
+    return FileUrl(path);
+  };
+  const std::string passport = write(home / "Pictures/passport.png");
+  EXPECT_EQ(pictures.TakeNamed(passport), "");
+  const std::string source = "<img src=\"" + passport + "\">";
+  EXPECT_EQ(pictures.TakeObjects(source), source) << "which stops the message";
+  std::filesystem::create_symlink(home / "Pictures/passport.png", disk / "link.png");
+  EXPECT_EQ(pictures.TakeNamed(FileUrl(disk / "link.png")), "");
+  EXPECT_EQ(pictures.TakeNamed(write(disk / "lu30.tmp/copied.png")), Included("copied.png")) << "of an office program";
+  EXPECT_EQ(pictures.TakeNamed(write(home / "Summer/Html/Included/sun.png")), Included("sun.png")) << "of a message";
 }
 
 TEST_F(Pictures, ThePersonChoosesBetweenTwoOfOneName) {

@@ -27,9 +27,11 @@ TEST(ExportedPage, BringsEachPictureUnderANameOfItsOwnInsideItsFolder) {
   }
   const std::string outside = FileUrl(disk / "secret.png");
   WriteFile(disk / "secret.png", "secret");
+  WriteFile(campaign + CampaignFile::Recipients, "people");
   content.SetSource("<!-- saved from url=(0022)file:///home/me/a.htm -->" + html +
                     "<img src=\"http://a.example/far.png\">" +
-                    "<a href=\"http://a.example/y/logo.png\">link</a><img src=\"" + outside + "\">");
+                    "<a href=\"http://a.example/y/logo.png\">link</a><img src=\"" + outside + "\"><img src=\"" +
+                    FileUrl(campaign + CampaignFile::Recipients) + "\">");
 
   ExportedPage(content, FolderInPage("Files of a&b/")).Save(disk / "out/a&b.html", disk / "out/Files of a&b/");
   const std::string page = ReadFile(disk / "out/a&b.html");

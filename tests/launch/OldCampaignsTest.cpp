@@ -1,5 +1,6 @@
 #include "launch/OldCampaigns.h"
 #include "base/Files.h"
+#include "session/CampaignFolders.h"
 #include "support/TemporaryFolder.h"
 #include <filesystem>
 #include <gmock/gmock.h>

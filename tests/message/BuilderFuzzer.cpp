@@ -139,7 +139,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
   const std::vector<std::string_view> values = {first, second, email};
   const TRecipient recipient{values, 1};
   const bool direct = campaign.Mode == SendMode::Direct;
-  std::string message = TMsgBuilder(campaign).Text(direct ? &recipient : nullptr);
+  std::string message;
+  try {
+    message = TMsgBuilder(campaign).Text(direct ? &recipient : nullptr);
+  } catch (const ELocalAddress &) {
+    return 0; // people are told, and nothing leaves
+  }
   if (!direct) return 0; // names of fields may be long, and stay whole
   CheckLines(message, campaign.EightBitBodies);
 

@@ -13,8 +13,6 @@ TEST(TrackedLinks, IdsAreNeverGivenTwice) {
   EXPECT_EQ(links.Find("http://b.fr/")->LinkId, 0);
   EXPECT_EQ(links.Find("http://a.fr/")->LinkId, 1);
   EXPECT_EQ(links.Find("http://c.fr/")->LinkId, 2);
-  EXPECT_EQ(links.GetTrackingActiveLinkOrder(1), 1); // behind the opening, whatever came first
-  EXPECT_EQ(links.GetTrackingActiveLinkOrder(0), -1);
   EXPECT_EQ(links.GetTrackedLinksActiveCount(false), 2);
   EXPECT_EQ(links.IsLinkForUSB()->LinkId, 2);
 }

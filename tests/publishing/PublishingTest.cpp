@@ -67,6 +67,7 @@ TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
       {"look.css", "a{}", "look.css"},         {"image", Gif, "image.gif"},
       {"a\r\nDELE b.gif", Gif, "aDELE b.gif"}};
   for (const auto &[name, content, safe] : cases) EXPECT_EQ(SafeRemoteName(name, content), safe);
+  EXPECT_EQ(EncodeRemoteName("a logo@2x.png"), "a%20logo@2x.png");
 }
 
 class Publishing : public Test {

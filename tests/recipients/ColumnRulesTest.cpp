@@ -13,7 +13,7 @@ namespace {
 std::vector<std::string> OwnCaptions(const TDataList &list) {
   std::vector<std::string> captions;
   for (const TFieldDef &column : list.Fields())
-    if (!IsOwnColumn(column)) captions.push_back(column.GetCaption());
+    if (!column.IsOwn()) captions.push_back(column.GetCaption());
   return captions;
 }
 

@@ -27,8 +27,7 @@ std::string People(const TDataList &list) {
   for (const TRow row : list.Rows()) {
     std::string person;
     for (int field = 0; field < list.GetfieldCount(); ++field)
-      if (!IsOwnColumn(list.Fields()[field]))
-        person += (field ? " " : "") + Replace(row.GetField(field), "@x.example", "");
+      if (!list.Fields()[field].IsOwn()) person += (field ? " " : "") + Replace(row.GetField(field), "@x.example", "");
     people += (people.empty() ? "" : ";") + person;
   }
   return people;

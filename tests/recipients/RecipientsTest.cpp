@@ -258,6 +258,18 @@ TEST_F(Recipients, PastedValuesFindTheirColumns) {
   }
 }
 
+TEST_F(Recipients, TextThatWasCopiedFillsTheSameColumnsAgain) {
+  Open("Chef\tEmail\tNote\tEnvoyé\r\nboss@x.example\ta@x.example\t\t1\r\n\tb@x.example\t\t\r\n");
+  List().Get(0).SetField(Field("Note"), "\"Ann\", 5\"");
+  const std::vector<int> shown = {Field("Chef"), Field("Email"), Field("Note")};
+  const std::string text = TextForSpreadsheet({List().Get(0), List().Get(1)}, shown);
+  EXPECT_EQ(text, "boss@x.example\ta@x.example\t\"\"\"Ann\"\", 5\"\"\"\r\n\tb@x.example\t");
+  recipients.InsertLines(-1, RowsOfSpreadsheet(TextOfSpreadsheet(text), shown, List()));
+  EXPECT_THAT(Values("Chef"), ElementsAre("boss@x.example", "", "boss@x.example", ""));
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "a@x.example", "b@x.example"));
+  EXPECT_THAT(Values("Note"), ElementsAre("\"Ann\", 5\"", "", "\"Ann\", 5\"", ""));
+}
+
 TEST_F(Recipients, CopiedRowsFindTheirColumnsAfterOthersCame) {
   Open("Email\tNom\tEnvoyé\r\na@x.example\tA\t1\r\n");
   const std::string row = List().Get(0).Getline();

@@ -80,6 +80,26 @@ TEST_F(PlatformUpload, AScheduleIsToldByThePlatformsClock) {
   EXPECT_EQ(Upload(IncMinute(now, 120))->Run(), UploadState::Confirmed);
   ASSERT_EQ(platform.Fields.back().first, "ScheduledSend");
   EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.Fields.back().second), IncMinute(now, 130)), 2);
+  ASSERT_EQ(platform.ConfirmedFields.back().first, "NotAfter");
+  EXPECT_LE(SecondsBetween(DecodeDateISO8601(platform.ConfirmedFields.back().second), IncMinute(now, 135)), 2);
+}
+
+TEST_F(PlatformUpload, ASlowAnswerAboutTheTimeLetsNothingLeaveEarly) {
+  struct TSlow : TScriptedPlatform {
+    TPlatformClock ServerDate(std::stop_token) override {
+      const TDateTime now = TDateTime::FromUnixTime(UTCTimeNow().Milliseconds() / 1000 * 1000);
+      std::this_thread::sleep_for(1200ms);
+      return {now, true};
+    }
+  } slow;
+  slow.Verdicts = {Verdict::Confirmed};
+  const TDateTime chosen = TDateTime::FromUnixTime(UTCTimeNow().Milliseconds() / 60'000 * 60'000 + 3'600'000);
+  TPlatformUpload upload(slow, {"1-7", folder / "a.zip", "C", {}, UTCToLocal(chosen)});
+  upload.Pause = 1ms;
+  EXPECT_EQ(upload.Run(), UploadState::Confirmed);
+  const TDateTime told = DecodeDateISO8601(slow.Fields.back().second, true);
+  EXPECT_FALSE(told < chosen) << FormatDateTime("hh:nn:ss", told);
+  EXPECT_LE(SecondsBetween(chosen, told), 1);
 }
 
 TEST_F(PlatformUpload, AfterTheChosenTimeNobodyGetsItUnlessThePersonSaysSo) {
@@ -99,6 +119,7 @@ TEST_F(PlatformUpload, AfterTheChosenTimeNobodyGetsItUnlessThePersonSaysSo) {
     EXPECT_EQ(upload->Run(), isWanted ? UploadState::Confirmed : UploadState::Withdrawn);
     EXPECT_EQ(asked, 1);
     EXPECT_EQ(platform.Calls()[before + 1], isWanted ? "confirm 1-7" : "stop 1-7");
+    EXPECT_EQ(platform.ConfirmedFields.size() == 1, isWanted) << "now it may be late";
   }
 }
 

@@ -19,14 +19,15 @@ public:
     const std::lock_guard lock(mutex_);
     return calls_;
   }
-  TJobFields Fields; // of the last upload
+  TJobFields Fields, ConfirmedFields; // of the last upload, and of the last question about one
 
   bool Submit(const TRoutingSubmission &submission, const TOnProgress &, std::stop_token) override {
     Fields = submission.Fields;
     Note("submit " + submission.Id + (FileExists(submission.File) ? "" : " without a file"));
     return true;
   }
-  RoutingVerdict Confirm(const std::string &id, const TJobFields &, std::stop_token) override {
+  RoutingVerdict Confirm(const std::string &id, const TJobFields &fields, std::stop_token) override {
+    ConfirmedFields = fields;
     Note("confirm " + id);
     if (Verdicts.empty()) return RoutingVerdict::NoAnswer;
     const RoutingVerdict verdict = Verdicts.front();

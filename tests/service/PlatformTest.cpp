@@ -56,8 +56,8 @@ protected:
     int step = 0;
     return MultiPartPostHttp(params, step);
   }
-  std::string Confirm(const std::string &id) const {
-    return Ask(service, "/confirmUpload?id=" + id, "x").substr(id.size() + 3);
+  std::string Confirm(const std::string &id, const std::string &more = "") const {
+    return Ask(service, "/confirmUpload?id=" + id + more, "x").substr(id.size() + 3);
   }
   std::string Withdraw(const std::string &id, bool all = false) const {
     return Ask(service, "/withdrawUpload?id=" + id + (all ? "&all=1" : ""), "x").substr(id.size() + 3);
@@ -92,6 +92,20 @@ TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
   std::this_thread::sleep_for(std::chrono::milliseconds(1500));
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
   EXPECT_EQ(Confirm("1-2"), "Upload not found");
+}
+
+TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
+  const std::string id = Announce();
+  const auto notAfter = [](int seconds) {
+    return "&NotAfter=" + EncodeDateISO8601(IncSecond(UTCTimeNow(), seconds), true);
+  };
+  EXPECT_EQ(Submit(id, Archive("Hello {Name}", people), IncSecond(TDateTime::Now(), -400)), 200);
+  EXPECT_EQ(Confirm(id, notAfter(-100)), "Upload Not Confirmed");
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+  EXPECT_THAT(mails.Mails(), IsEmpty());
+  EXPECT_EQ(Confirm(id, notAfter(100)), "Upload Confirmed");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
 }
 
 TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {

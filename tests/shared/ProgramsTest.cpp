@@ -64,11 +64,14 @@ TEST(Programs, TheDesktopsChoices) {
   WriteFile(folder / "share/applications/a.desktop", "[Desktop Entry]\nName=Mail A\nIcon=a\nExec=a %u\n");
   WriteFile(folder / "share/applications/b.desktop", "[Desktop Entry]\nName=Mail B\nIcon=b\nExec=b %u\n");
   WriteFile(folder / "share/applications/mimeinfo.cache",
-            "[MIME Cache]\nx-scheme-handler/mailto=gone.desktop;a.desktop;b.desktop;\n");
+            "[MIME Cache]\nmessage/rfc822=gone.desktop;a.desktop;b.desktop;\n");
   ASSERT_TRUE(RetrieveCurrentMailerDetails());
   EXPECT_EQ(RetrieveCurrentMailerDetails()->name, "Mail A");
-  WriteFile(folder / "config/mimeapps.list", "[Default Applications]\nx-scheme-handler/mailto=b.desktop\n");
+  WriteFile(folder / "config/mimeapps.list", "[Default Applications]\nmessage/rfc822=b.desktop\n");
   EXPECT_EQ(RetrieveCurrentMailerDetails()->icon, "b");
+  WriteFile(folder / "config/xfce-mimeapps.list", "[Default Applications]\nmessage/rfc822=a.desktop\n");
+  const TVariable desktop("XDG_CURRENT_DESKTOP", "Debian:XFCE");
+  EXPECT_EQ(RetrieveCurrentMailerDetails()->icon, "a");
 }
 
 TEST(Programs, MimeTypes) {

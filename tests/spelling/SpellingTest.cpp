@@ -66,9 +66,29 @@ TEST_F(TSpellingTest, EachLanguageBeginsWithItsDictionary) {
     EXPECT_THAT(Wrong("qwrtzx"), ElementsAre("qwrtzx"));
     EXPECT_THAT(Options(), testing::HasSubstr(std::string("MainDictionaries=") + name + "\r\n"));
   }
-  SetLanguage("fr"); // the choice is made by now
+}
+
+TEST_F(TSpellingTest, TheDictionaryFollowsTheLanguageUntilSomebodyChooses) {
+  const auto right = [&] { return std::pair(Wrong("bonjour").empty(), Wrong("weather").empty()); };
+  SetLanguage("fr");
   Begin();
-  EXPECT_TRUE(Wrong("Mañana").empty());
+  EXPECT_EQ(right(), std::pair(true, false));
+  SetLanguage("us"); // while the program runs
+  LoadLanguage();
+  EXPECT_EQ(right(), std::pair(false, true));
+  TSpellSettings settings = spelling->Settings();
+  settings.Rules.RepeatedWords = !settings.Rules.RepeatedWords; // says nothing of dictionaries
+  spelling->ChangeSettings(settings);
+  SetLanguage("fr");
+  Begin();
+  EXPECT_EQ(right(), std::pair(true, false));
+  EXPECT_TRUE(spelling->ToggleDictionary(1));
+  EXPECT_TRUE(spelling->ToggleDictionary(0));
+  for (const char *language : {"de", "fr"}) {
+    SetLanguage(language);
+    Begin();
+    EXPECT_EQ(right(), std::pair(false, true)) << language;
+  }
 }
 
 TEST_F(TSpellingTest, TickedDictionariesHoldTogetherAndTheLastOneStays) {

@@ -7,7 +7,10 @@
 #include <cstdlib>
 
 struct TSilentAsk : TAsk {
-  TAnswer Ask(const TQuestion &) override { return {.button = Modal::Yes}; }
+  /// Not yes to another try, which would fail for ever.
+  TAnswer Ask(const TQuestion &question) override {
+    return {.button = question.buttonCaptions.find("qsRetry") == std::string::npos ? Modal::Yes : Modal::No};
+  }
   TTextAnswer AskText(const TTextQuestion &) override { return {}; }
   std::optional<int> AskChoice(const TChoiceQuestion &) override { return 0; }
   std::optional<std::string> AskFile(const TFileQuestion &) override { return {}; }

@@ -161,12 +161,14 @@ def needless_texts(repository, rows, families):
 
 
 def unnamed_acts(repository):
-    """Questions whose buttons would say "Yes" and "No" instead of what they do."""
+    """Questions whose buttons would say "Yes", "No" or "OK" instead of what they do."""
     for path in sorted((repository / "src").rglob("*.cpp")):
         text = path.read_text(encoding="utf-8")
-        for match in re.finditer(r"Buttons::YesNo(Cancel)?\b", text):
+        for match in re.finditer(r"Buttons::YesNo(Cancel)?\b|\.buttons = Buttons::OkCancel\b", text):
             statement = text[text.rfind(";", 0, match.start()) + 1:text.find(";", match.end())]
-            if "YesBut=" not in statement and "ButtonTexts::" not in statement and "buttonCaptions" not in text[match.end():match.end() + 200]:
+            if "YesBut=" in statement and "NoBut=" not in statement:
+                yield f"{path.relative_to(repository)}:{text.count(chr(10), 0, match.start()) + 1}: a question with a button \"No\""
+            if "YesBut=" not in statement and "OkBut=" not in statement and "ButtonTexts::" not in statement and "buttonCaptions" not in text[match.end():match.end() + 200]:
                 yield f"{path.relative_to(repository)}:{text.count(chr(10), 0, match.start()) + 1}: a question without the captions of its buttons"
 
 

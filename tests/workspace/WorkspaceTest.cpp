@@ -93,6 +93,24 @@ TEST_F(Workspace, CopiesAreNamedAfterTheirSource) {
   EXPECT_EQ(ReadFile(Folder("Spring 2") + CampaignFile::Journal), "");
 }
 
+TEST_F(Workspace, ACampaignCopiedInTheFileManagerIsOneOfItsOwn) {
+  MakeSentCampaign("Spring");
+  const std::string id = Campaign().Preferences.CampaignId;
+  CopyTree(Folder("Spring"), Folder("Again")); // while the program runs, or before its next start
+  for (const bool isNextStart : {false, true}) {
+    if (isNextStart) CopyTree(Folder("Spring"), Folder("A third"));
+    TWorkspace next(settings, ask, dialogs);
+    TWorkspace &program = isNextStart ? next : *workspace;
+    ASSERT_TRUE(!isNextStart || next.CheckWorkFolders());
+    ASSERT_TRUE(program.Campaigns.LoadCampaign(Folder(isNextStart ? "A third" : "Again")));
+    EXPECT_NE(program.Campaign.Preferences.CampaignId, id);
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("Spring"));
+    program.Campaign.SetDirty(false);
+    ASSERT_TRUE(program.Campaigns.LoadCampaign(Folder("Spring")));
+    EXPECT_EQ(program.Campaign.Preferences.CampaignId, id) << "the original stays what it is";
+  }
+}
+
 TEST_F(Workspace, ACopyForOtherPeopleHoldsNobody) {
   MakeSentCampaign("Spring");
   ask.AnswerText("For others");

@@ -21,11 +21,20 @@ bool IsAllowed(TPictureKind kind, TPictureTransparency transparency) {
   return transparency == TPictureTransparency::None || kind == itGif || kind == itPng;
 }
 
-/// One transparent colour stays one: its edges are not softened. Other PNG files are drawings rather than photos.
+bool IsResized(const TPicture &picture, const TPictureChanges &changes) {
+  return changes.Width != -1 && changes.Height != -1 && QSize(changes.Width, changes.Height) != picture.Pixels.size();
+}
+
+/// A logo with one transparent colour gets soft edges in another size, as one with an alpha channel has them.
+TPictureTransparency TransparencyAfter(const TPicture &picture, const TPictureChanges &changes) {
+  const bool getsSoft = picture.Transparency == TPictureTransparency::SingleColor && IsResized(picture, changes);
+  return getsSoft ? TPictureTransparency::Alpha : picture.Transparency;
+}
+
+/// PNG files and those with a transparent colour are drawings rather than photos.
 QImage Resized(const TPicture &picture, TPictureKind kind, QSize size) {
-  if (picture.Transparency == TPictureTransparency::SingleColor && (kind == itGif || kind == itPng))
-    return picture.Pixels.scaled(size, Qt::IgnoreAspectRatio, Qt::FastTransformation);
-  if (picture.Kind == itPng && kind == itPng) return SmoothPNGResize(picture.Pixels, size);
+  const bool isDrawing = picture.Transparency == TPictureTransparency::SingleColor && (kind == itGif || kind == itPng);
+  if (isDrawing || (picture.Kind == itPng && kind == itPng)) return SmoothPNGResize(picture.Pixels, size);
   return LanczosResize(picture.Pixels, size);
 }
 
@@ -35,7 +44,7 @@ QImage Changed(const TPicture &picture, TPictureKind kind, const TPictureChanges
     if (!IsPictureSizeAllowed(changes.Width, changes.Height))
       throw EPictureError(LocFormat("qsPictureTooLarge", changes.Width, changes.Height));
     const QSize size(changes.Width, changes.Height);
-    if (size != result.size()) result = Resized(picture, kind, size);
+    if (IsResized(picture, changes)) result = Resized(picture, kind, size);
   }
   if (changes.MirrorLeftRight || changes.MirrorTopBottom)
     result = result.mirrored(changes.MirrorLeftRight, changes.MirrorTopBottom);
@@ -117,12 +126,11 @@ TOptimizedPicture Smallest(const TPicture &picture, const TPictureChanges &chang
   size_t jpegSize = 0;
   std::optional<TEncoder> encoder;
   for (const TPictureKind kind : ConcreteKinds) {
-    if (!IsAllowed(kind, picture.Transparency)) continue;
+    if (!IsAllowed(kind, TransparencyAfter(picture, changes))) continue;
     std::string bytes;
     if (kind != itJpg) {
       // Only a PNG file that becomes one again is resized in another way than the rest.
-      const bool isResized = changes.Width != -1 && changes.Height != -1;
-      if (!encoder || (kind == itPng && picture.Kind == itPng && isResized))
+      if (!encoder || (kind == itPng && picture.Kind == itPng && IsResized(picture, changes)))
         encoder.emplace(Changed(picture, kind, changes), reduceColors);
       bytes = encoder->Encode(kind);
     }

@@ -92,6 +92,8 @@ QImage LanczosResize(const QImage &picture, QSize size) {
 
 QImage SmoothPNGResize(const QImage &picture, QSize size) {
   const QImage source = picture.convertToFormat(QImage::Format_ARGB32_Premultiplied);
+  if (size.width() < source.width() || size.height() < source.height())
+    return source.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation).convertToFormat(FormatLike(picture));
   QImage result(size, QImage::Format_ARGB32_Premultiplied);
   const double stepX = double(source.width() - 1) / size.width(), stepY = double(source.height() - 1) / size.height();
   for (int y = 0; y < size.height(); y++) {

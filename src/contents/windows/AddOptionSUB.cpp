@@ -28,7 +28,7 @@ TFAddOptionSUB::TFAddOptionSUB(const TConditionalContents &contents, const std::
   column->addWidget(buttons);
   connect(buttons, &QDialogButtonBox::accepted, this, &TFAddOptionSUB::accept);
   connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-  fields_->Show(rule ? *rule : TRegle{});
+  fields_->Show(rule ? *rule : TRegle{.Kind = SeekKind::Equal});
   fields_->FocusFirstEmpty();
   setMinimumWidth(560);
   TradControls();

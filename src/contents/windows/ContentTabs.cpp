@@ -205,6 +205,10 @@ void TContentTabs::ShowShownView() {
   commands_->Update();
 }
 
+void TContentTabs::focusInEvent(QFocusEvent *) {
+  if (View()) View()->FocusView();
+}
+
 std::string TContentTabs::Html() {
   for (const auto &[name, tab] : tabs_) tab.view->Commit();
   return texts_->html;

@@ -38,6 +38,8 @@ public:
 
 protected:
   bool eventFilter(QObject *object, QEvent *event) override;
+  /// The keyboard belongs to the text.
+  void focusInEvent(QFocusEvent *event) override;
 
 private:
   struct TTexts;

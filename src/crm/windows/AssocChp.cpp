@@ -98,7 +98,7 @@ void TAssocChp::ShowSource(int row) {
   item.setIcon(SourceColumn, source < 0 ? QIcon() : GetPictureByContentID(chosen.Kind));
 }
 
-/// GetPreviewOfImportingCampaign
+/// The first people of the list, so that one sees what each column holds.
 QWidget *TAssocChp::MakePreview(const TDataList &list) {
   const auto grid = new QTreeWidget;
   grid->setObjectName("DVPreview");
@@ -106,6 +106,7 @@ QWidget *TAssocChp::MakePreview(const TDataList &list) {
   grid->setSelectionMode(QAbstractItemView::NoSelection);
   grid->setFocusPolicy(Qt::NoFocus);
   grid->setFixedHeight(150);
+  grid->header()->setSectionResizeMode(QHeaderView::ResizeToContents); // whole addresses
   QStringList captions;
   for (const TSourceField &source : choice_.Mapping.Sources) captions << Text(source.Caption);
   grid->setHeaderLabels(captions);

@@ -75,7 +75,6 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
   sheets_->addTab(groupSheet, "");
   addTab(sheets_, "");
   addTab(MakeActivities(), "");
-  ShowWhileEmpty(*tree_, "qsCRMNoGroups");
   connect(tree_, &TGroupTree::ChosenChanged, this, &TContactPanel::StoreGroups);
 }
 

@@ -1,8 +1,11 @@
 #include "crm/windows/ContactsGrid.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
+#include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include <QHeaderView>
 #include <QLineEdit>
+#include <algorithm>
 
 TContactsGrid::TContactsGrid(TContactList &contacts, TAsk &ask) : contacts_(contacts), ask_(ask) {
   setObjectName("DVContact");
@@ -10,7 +13,11 @@ TContactsGrid::TContactsGrid(TContactList &contacts, TAsk &ask) : contacts_(cont
              goMultiSort | goLines);
   CreateContactColumns(contacts.Table);
   Bind(contacts.View);
-  for (int i = 0; i < GetColCount(); ++i) GetCol(i)->SetWidth(WidthOfColumn(FieldOf(*GetCol(i))));
+  for (int i = 0; i < GetColCount(); ++i) {
+    TCol &col = *GetCol(i);
+    const int caption = horizontalHeader()->fontMetrics().horizontalAdvance(QString::fromStdString(col.Caption));
+    col.SetWidth(std::max(WidthOfColumn(FieldOf(col)), caption + int(Size::LargeIcon)));
+  }
   OnBeginEdit = [this](const TCol &col) {
     if (FieldOf(col) != ContactField::Group) return true;
     emit GroupsWanted();

@@ -3,6 +3,7 @@
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
@@ -33,6 +34,7 @@ TGroupTree::TGroupTree(TCRM &crm, TCrmGroups &groups, bool single)
   setUniformRowHeights(true);
   setEditTriggers(QAbstractItemView::EditKeyPressed);
   AddCommands();
+  ShowWhileEmpty(*this, "qsCRMNoGroups", commands_[0]);
   connect(this, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem *item) { ItemChanged(*item); });
   connect(this, &QTreeWidget::itemSelectionChanged, this, &TGroupTree::Update);
   Refresh();

@@ -1,18 +1,11 @@
 #include "crm/windows/MainCRM.h"
-#include "crm/ContactExport.h"
 #include "crm/GreetingCodes.h"
-#include "crm/GroupRule.h"
 #include "crm/windows/CampaignDialogs.h"
-#include "crm/windows/ContactImports.h"
+#include "crm/windows/ContactCommands.h"
 #include "crm/windows/ContactPanel.h"
 #include "crm/windows/ContactsGrid.h"
-#include "crm/windows/ExportForm.h"
 #include "crm/windows/GroupTree.h"
-#include "crm/windows/GroupTreeForm.h"
 #include "crm/windows/ViewFilter.h"
-#include "exchange/lists/windows/MarkExport.h"
-#include "recipients/Recipients.h"
-#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/OptionsFile.h"
@@ -20,19 +13,16 @@
 #include "ui/DrawHintZone.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
-#include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/Windows.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
-#include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
 #include <QApplication>
-#include <QClipboard>
 #include <QCloseEvent>
 #include <QHeaderView>
 #include <QLabel>
@@ -87,30 +77,6 @@ bool TMainCRM::Open() {
 
 // The window
 
-QAction *TMainCRM::Command(const char *name, const char *icon, std::function<void()> run) {
-  const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", this);
-  action->setObjectName(name);
-  addAction(action);
-  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
-    grid_->EndEdit(true);
-    PostOnce(this, "command", [this, run] {
-      if (!grid_->IsRefused() && panel_->Save()) run();
-      Update();
-    });
-  });
-  return action;
-}
-
-QMenu *TMainCRM::MakeMenu(const char *name, const char *icon, const std::vector<const char *> &commands) {
-  const auto menu = new QMenu(this);
-  menu->setObjectName(name);
-  menu->setIcon(Icon(icon));
-  for (const char *command : commands)
-    if (command) menu->addAction(findChild<QAction *>(command));
-    else menu->addSeparator();
-  return menu;
-}
-
 void TMainCRM::AddButton(TToolRow &row, const char *name, QMenu *menu) {
   const auto button = new QToolButton;
   button->setObjectName(name);
@@ -126,94 +92,22 @@ void TMainCRM::AddButton(TToolRow &row, QAction *command) {
   row.Add(button);
 }
 
-void TMainCRM::AddContactCommands() {
-  Command("AcInsert", "user-plus", [this] { InsertContact(false); })->setShortcut(Qt::Key_Insert);
-  Command("AcDuplicateContact", "copy-simple", [this] { InsertContact(true); })->setShortcut(Qt::CTRL | Qt::Key_D);
-  Command("AcRemoveSelected", "trash", [this] { DeleteContacts(SelectedRows(), false); });
-  Command("AcChangeGroupSelectedContact", "users-three", [this] { ChangeGroups(SelectedRows()); });
-  Command("AcCopy", "copy", [this] {
-    if (const TCol *col = grid_->GetSelectedCol())
-      QApplication::clipboard()->setText(Text(std::string(grid_->GetCurrentRow().GetField(col->Field))));
+void TMainCRM::AddWindowCommands() {
+  commands_->Add("AcShowDetail", "user-rectangle", [this] { panel_->setVisible(!panel_->isVisible()); })
+      ->setCheckable(true);
+  commands_
+      ->Add("AcShowSeekBar", "magnifying-glass",
+            [this] { seekBar_->isVisible() ? seekBar_->hide() : seekBar_->Open(); })
+      ->setShortcut(QKeySequence::Find);
+  commands_->Add("AcShowFilter", "funnel", [this] { ShowFilters(); });
+  commands_->Add("AcExportMenu", "export", [this] {
+    if (MayLeave()) commands_->Export();
   });
-  Command("AcPaste", "clipboard", [this] {
-    if (const TCol *col = grid_->GetSelectedCol(); col && grid_->FieldOf(*col) != ContactField::Group)
-      grid_->SetCellText(*col, grid_->GetSelectedRow(), QApplication::clipboard()->text().toStdString());
-    ShowContact();
-  });
-  for (const auto &[name, key] : {std::pair("AcCopy", QKeySequence::Copy), {"AcPaste", QKeySequence::Paste}}) {
-    QAction *action = findChild<QAction *>(name);
-    removeAction(action); // the keys are the fields' own outside the grid
-    action->setShortcut(key);
-    action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
-    grid_->addAction(action);
-  }
-  Command("AcShowDetail", "user-rectangle", [this] { panel_->setVisible(!panel_->isVisible()); })->setCheckable(true);
-  Command("AcShowSeekBar", "magnifying-glass", [this] {
-    seekBar_->isVisible() ? seekBar_->hide() : seekBar_->Open();
-  })->setShortcut(QKeySequence::Find);
-  Command("AcShowFilter", "funnel", [this] { ShowFilters(); });
-  Command("AcExportMenu", "export", [this] { Export(); });
-  const auto go = [this](const char *name, const char *icon, std::function<int()> place) {
-    Command(name, icon, [this, place] { grid_->SetSelectedRow(place()); });
-  };
-  go("AcFirst", "arrow-line-up", [] { return 0; });
-  go("AcPrevious", "arrow-up", [this] { return grid_->GetSelectedRow() - 1; });
-  go("AcNext", "arrow-down", [this] { return grid_->GetSelectedRow() + 1; });
-  go("AcLast", "arrow-line-down", [this] { return grid_->GetRowCount() - 1; });
-}
-
-void TMainCRM::AddMarkCommands() {
-  const auto mark = [this](const char *name, const char *icon, std::function<void()> run) {
-    Command(name, icon, [this, run] {
-      run();
-      ShowRows();
-    });
-  };
-  mark("AcMarkAll", "check-square", [this] { contacts_.Table.SetFlagOfAll(RowFlag::Marked, true); });
-  mark("AcMarkNone", "square", [this] { contacts_.Table.SetFlagOfAll(RowFlag::Marked, false); });
-  mark("AcMarkSelection", "selection", [this] { MarkSelection(); });
-  mark("AcInvertMarks", "selection-inverse", [this] { InvertMarks(); });
-  Command("AcRemoveMarked", "trash", [this] { DeleteContacts(MarkedRows(), true); });
-  Command("AcChangeGroupMarkedContact", "users-three", [this] { ChangeGroups(MarkedRows()); });
-  const auto show = [this](const char *name, bool marked) {
-    Command(name, marked ? "eye" : "users", [this, marked] {
-      showsMarked_ = marked;
-      ShowRows();
-    });
-  };
-  show("AcShowMarkedContact", true);
-  show("AcShowAllContact", false);
-}
-
-void TMainCRM::AddGreetingCommands() {
-  Command("AcGreetingSelected", "selection", [this] { SetGreetings(SelectedRows()); });
-  Command("AcGreetingMarked", "check-square", [this] { SetGreetings(MarkedRows()); });
-  Command("AcGreetingAll", "users", [this] {
-    std::vector<TRow> rows;
-    for (const TRow row : grid_->ShownRows()) rows.push_back(row);
-    SetGreetings(rows);
-  });
-}
-
-QMenu *TMainCRM::MakeImportMenu() {
-  QMenu *menu = MakeMenu("AcImportMenu", "download-simple", {});
-  for (const auto &[name, icon, source] : {std::tuple("AcSrcCampaign", "paper-plane-tilt", RecipientSource::Campaign),
-                                           {"AcSrcText", "file-csv", RecipientSource::Text},
-                                           {"AcSrcDb", "database", RecipientSource::Database},
-                                           {"AcSrcContacts", "address-book", RecipientSource::WindowsContacts},
-                                           {"AcSrcSQL", "file-sql", RecipientSource::Sql},
-                                           {"AcSrcArchive", "archive", RecipientSource::Archive},
-                                           {"AcSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists}}) {
-    QAction *action = Command(name, icon, [this, source = source] { Import(source); });
-    action->setEnabled(TContactImports(workspace_, crm_, groups_).CanChoose(source));
-    menu->addAction(action);
-  }
-  return menu;
 }
 
 /// Each column is shown and hidden by itself, or with those of its kind.
 QMenu *TMainCRM::MakeColumnMenu() {
-  QMenu *menu = MakeMenu("TBXColonnes", "columns", {});
+  QMenu *menu = commands_->Menu("TBXColonnes", "columns", {});
   using enum ContactField;
   const std::pair<const char *, std::vector<ContactField>> families[] = {
       {"TBXIdentity", {Email, Company, LastName, FirstName, Greeting, BirthDate}},
@@ -263,31 +157,32 @@ QMenu *TMainCRM::MakeColumnMenu() {
 }
 
 QWidget *TMainCRM::MakeTools() {
-  AddContactCommands();
-  AddMarkCommands();
-  AddGreetingCommands();
-  QMenu *contact = MakeMenu("BContact", "user",
-                            {"AcInsert", "AcDuplicateContact", "AcRemoveSelected", "AcChangeGroupSelectedContact",
-                             nullptr, "AcFirst", "AcPrevious", "AcNext", "AcLast"});
-  QMenu *marks = MakeMenu("BMarquer", "check-square",
-                          {"AcMarkAll", "AcMarkNone", "AcMarkSelection", "AcInvertMarks", nullptr, "AcRemoveMarked",
-                           "AcChangeGroupMarkedContact", nullptr, "AcShowMarkedContact", "AcShowAllContact"});
+  AddWindowCommands();
+  QMenu *contact =
+      commands_->Menu("BContact", "user",
+                      {"AcInsert", "AcDuplicateContact", "AcRemoveSelected", "AcChangeGroupSelectedContact", nullptr,
+                       "AcFirst", "AcPrevious", "AcNext", "AcLast"});
+  QMenu *marks =
+      commands_->Menu("BMarquer", "check-square",
+                      {"AcMarkAll", "AcMarkNone", "AcMarkSelection", "AcInvertMarks", nullptr, "AcRemoveMarked",
+                       "AcChangeGroupMarkedContact", nullptr, "AcShowMarkedContact", "AcShowAllContact"});
   QMenu *greetings =
-      MakeMenu("TBXSubmenuCivilite", "handshake", {"AcGreetingSelected", "AcGreetingMarked", "AcGreetingAll"});
+      commands_->Menu("TBXSubmenuCivilite", "handshake", {"AcGreetingSelected", "AcGreetingMarked", "AcGreetingAll"});
   const auto row = new TToolRow;
-  AddButton(*row, "BtnImport", MakeImportMenu());
+  AddButton(*row, "BtnImport", commands_->ImportMenu());
   AddButton(*row, "BtnContact", contact);
-  AddButton(*row, findChild<QAction *>("AcShowFilter"));
+  AddButton(*row, commands_->Action("AcShowFilter"));
   AddButton(*row, "BtnMarquer", marks);
-  AddButton(*row, findChild<QAction *>("AcExportMenu"));
+  AddButton(*row, commands_->Action("AcExportMenu"));
   row->AddStretch();
   AddButton(*row, "BtnColonnes", MakeColumnMenu());
   AddButton(*row, "BtnCivilite", greetings);
-  AddButton(*row, findChild<QAction *>("AcShowSeekBar"));
-  AddButton(*row, findChild<QAction *>("AcShowDetail"));
-  const auto popup = MakeMenu("ContactPopup", "user",
-                              {"AcCopy", "AcPaste", nullptr, "AcInsert", "AcDuplicateContact", "AcRemoveSelected",
-                               nullptr, "AcMarkSelection", "AcRemoveMarked", "AcInvertMarks"});
+  AddButton(*row, commands_->Action("AcShowSeekBar"));
+  AddButton(*row, commands_->Action("AcShowDetail"));
+  const auto popup =
+      commands_->Menu("ContactPopup", "user",
+                      {"AcCopy", "AcPaste", nullptr, "AcInsert", "AcDuplicateContact", "AcRemoveSelected", nullptr,
+                       "AcMarkSelection", "AcRemoveMarked", "AcInvertMarks"});
   popup->addMenu(sortMenu_);
   for (QWidget *place : std::initializer_list<QWidget *>{grid_, grid_->horizontalHeader()}) {
     place->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -321,8 +216,8 @@ void TMainCRM::MakeGrid() {
   });
   grid_->OnKeyDown = [this](QKeyEvent &event) {
     if (event.key() != Qt::Key_Delete) return false;
-    if (grid_->GetSelectMode() == SelectMode::Cell) EmptyCell();
-    else findChild<QAction *>("AcRemoveSelected")->trigger();
+    if (grid_->GetSelectMode() == SelectMode::Cell) commands_->EmptyCell();
+    else commands_->Action("AcRemoveSelected")->trigger();
     return true;
   };
 }
@@ -336,7 +231,7 @@ QWidget *TMainCRM::MakeTable() {
   for (const auto &[name, icon, command] : {std::tuple("BtnEmptyCampaigns", "paper-plane-tilt", "AcSrcCampaign"),
                                             {"BtnEmptyFile", "file-csv", "AcSrcText"},
                                             {"BtnEmptyInsert", "user-plus", "AcInsert"}})
-    connect(card->AddButton(name, icon), &QPushButton::clicked, findChild<QAction *>(command), &QAction::trigger);
+    connect(card->AddButton(name, icon), &QPushButton::clicked, commands_->Action(command), &QAction::trigger);
   table_->addWidget(card);
   return table_;
 }
@@ -353,6 +248,11 @@ void TMainCRM::MakeWindow() {
   connect(panel_, &TContactPanel::DetailsWanted, this, [this](int64_t campaign) {
     PostOnce(this, "command", [this, campaign] { TCampaignDetail(crm_, campaign).ShowModal(); });
   });
+  commands_ = new TContactCommands(*this, workspace_, crm_, groups_, contacts_, *grid_, *panel_);
+  connect(commands_, &TContactCommands::Done, this, &TMainCRM::Update);
+  connect(commands_, &TContactCommands::RowsChanged, this, &TMainCRM::ShowRows);
+  connect(commands_, &TContactCommands::ContactChanged, this, &TMainCRM::ShowContact);
+  connect(commands_, &TContactCommands::GroupsChanged, this, &TMainCRM::GroupsChanged);
   const auto hint = new TDrawHintZone(this);
   hint->setObjectName("HzCRM");
   QWidget *tools = MakeTools();
@@ -430,11 +330,11 @@ void TMainCRM::Reload() {
   ShowContact();
 }
 
-/// ShowAllContactOrMarkedOnly
 void TMainCRM::ShowRows() {
   TDataList &table = contacts_.Table;
   table.BeginUpdate();
-  for (const TRow row : table.Rows()) row.SetFlag(RowFlag::Shown, !showsMarked_ || row.GetFlag(RowFlag::Marked));
+  for (const TRow row : table.Rows())
+    row.SetFlag(RowFlag::Shown, !commands_->ShowsMarked || row.GetFlag(RowFlag::Marked));
   table.EndUpdate();
   grid_->UpdateRows();
   selected_->start();
@@ -465,126 +365,10 @@ void TMainCRM::UpdateStatusBar() {
 }
 
 void TMainCRM::Update() {
-  const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount(),
-            place = grid_->GetSelectedRow(), shown = grid_->GetRowCount();
-  const bool isOne = place >= 0 && grid_->GetFirstRow() == grid_->GetLastRow();
-  const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
-    for (const char *name : names) findChild<QAction *>(name)->setEnabled(enabled);
-  };
-  enable(place >= 0, {"AcRemoveSelected", "AcChangeGroupSelectedContact", "AcMarkSelection", "AcGreetingSelected"});
-  enable(isOne, {"AcDuplicateContact"});
-  enable(marked > 0,
-         {"AcRemoveMarked", "AcChangeGroupMarkedContact", "AcShowMarkedContact", "AcMarkNone", "AcGreetingMarked"});
-  enable(all > 0, {"AcInvertMarks", "AcShowAllContact", "AcExportMenu"});
-  enable(marked < all, {"AcMarkAll"});
-  enable(shown > 0, {"AcGreetingAll", "AcShowSeekBar"});
-  enable(isOne && place > 0, {"AcFirst", "AcPrevious"});
-  enable(isOne && place < shown - 1, {"AcNext", "AcLast"});
-  enable(grid_->GetSelectMode() == SelectMode::Cell && place >= 0, {"AcCopy", "AcPaste"});
-  findChild<QAction *>("AcShowDetail")->setChecked(panel_->isVisibleTo(this));
+  commands_->Update();
+  commands_->Action("AcShowDetail")->setChecked(panel_->isVisibleTo(this));
   sortMenu_->Update();
 }
-
-// Commands on contacts
-
-std::vector<TRow> TMainCRM::SelectedRows() const {
-  std::vector<TRow> rows;
-  for (int row = grid_->GetFirstRow(); row >= 0 && row <= grid_->GetLastRow(); ++row)
-    rows.push_back(grid_->GetRow(row));
-  return rows;
-}
-
-std::vector<TRow> TMainCRM::MarkedRows() const {
-  std::vector<TRow> rows;
-  for (const TRow row : contacts_.Table.Rows())
-    if (row.GetFlag(RowFlag::Marked)) rows.push_back(row);
-  return rows;
-}
-
-void TMainCRM::InsertContact(bool copies) {
-  const TRow current = grid_->GetCurrentRow();
-  const TRow added = contacts_.Insert(current ? contacts_.Table.IndexOf(current) : -1, copies ? current : TRow());
-  if (!added) return workspace_.Ask.Tell(Loc("qsCRMAddContactError") + "\n" + crm_.LastError(), Picture::Error);
-  if (showsMarked_) added.SetFlag(RowFlag::Marked, true);
-  grid_->UpdateRows();
-  grid_->SetSelectedRow(grid_->getRowIndex(added));
-  if (const TCol *email = grid_->getColByField(EmailColumn)) grid_->SetSelectedCol(*email);
-  grid_->setFocus();
-  ShowContact();
-  UpdateStatusBar();
-}
-
-void TMainCRM::DeleteContacts(const std::vector<TRow> &rows, bool areMarked) {
-  if (rows.empty()) return;
-  const bool isOne = rows.size() == 1;
-  const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
-                    number = isOne ? "S" : "P";
-  const std::string count = NumberText(std::ssize(rows));
-  const TAnswer answer = workspace_.Ask.Ask({.text = isOne ? Loc(which + "MsgS") : LocFormat(which + "MsgP", count),
-                                             .caption = Loc(which + "Title" + number),
-                                             .buttons = Buttons::YesNo,
-                                             .picture = Picture::Question,
-                                             .buttonCaptions = ButtonTexts::Delete,
-                                             .destroys = true});
-  if (answer.button != Modal::Yes) return;
-  const int place = grid_->GetFirstRow();
-  panel_->Show({});
-  if (!contacts_.Delete(rows))
-    workspace_.Ask.Tell(Loc(which + "MsgError" + number) + "\n" + crm_.LastError(), Picture::Error);
-  grid_->UpdateRows();
-  grid_->SetSelectedRow(std::min(place, grid_->GetRowCount() - 1));
-  ShowContact();
-  UpdateStatusBar();
-}
-
-void TMainCRM::ChangeGroups(const std::vector<TRow> &rows) {
-  if (rows.empty()) return;
-  std::vector<int64_t> ids;
-  for (const TRow &row : rows) ids.push_back(TContactList::IdOf(row));
-  // OK without any change leaves everybody where they are.
-  const std::optional<TMembership> present = groups_.MembershipOfAll(ids);
-  TGroupTreeForm form(crm_, groups_, present.value_or(TMembership()), present ? GroupMode::Replace : GroupMode::Add);
-  const bool isConfirmed = form.Execute();
-  if (isConfirmed && !contacts_.SetGroups(rows, form.Chosen(), form.Mode()))
-    workspace_.Ask.Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
-  if (form.HasChangedGroups()) return GroupsChanged();
-  ShowContact(); // the rows stay where they are, also when they are sorted by group
-}
-
-void TMainCRM::SetGreetings(const std::vector<TRow> &rows) {
-  const TQuestion question{.text = LocFormat("qsCalculGreetingMsg", GetGreetingLabel(Greeting::Man),
-                                             GetGreetingLabel(Greeting::Woman), GetGreetingLabel(Greeting::ManOrWoman)),
-                           .caption = Loc("qsCalculGreetingTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsFillIn\r\nNoBut=qsCancel"};
-  if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
-  if (!contacts_.SetGreetings(rows))
-    workspace_.Ask.Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
-  ShowContact();
-}
-
-/// These alone among the shown ones.
-void TMainCRM::MarkSelection() {
-  contacts_.Table.BeginUpdate();
-  int place = 0;
-  for (const TRow row : grid_->ShownRows()) row.SetFlag(RowFlag::Marked, grid_->IsSelected(place++));
-  contacts_.Table.EndUpdate();
-}
-
-void TMainCRM::InvertMarks() {
-  contacts_.Table.BeginUpdate();
-  for (const TRow row : contacts_.Table.Rows()) row.SetFlag(RowFlag::Marked, !row.GetFlag(RowFlag::Marked));
-  contacts_.Table.EndUpdate();
-}
-
-void TMainCRM::EmptyCell() {
-  const TCol *col = grid_->GetSelectedCol();
-  if (!col || !grid_->GetCurrentRow() || grid_->FieldOf(*col) == ContactField::Group) return;
-  grid_->SetCellText(*col, grid_->GetSelectedRow(), "");
-}
-
-// Finding, importing, exporting
 
 void TMainCRM::ShowFilters() {
   if (!filterWindow_) {
@@ -607,72 +391,6 @@ void TMainCRM::ShowFilters() {
   filterWindow_->activateWindow();
 }
 
-void TMainCRM::Import(RecipientSource source) {
-  TContactImports(workspace_, crm_, groups_).Import(source);
-  GroupsChanged();
-}
-
-void TMainCRM::Export() {
-  if (!MayLeave()) return;
-  const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount();
-  const bool isSending = workspace_.Flags.GetAppFlag(AppFlag::Sending);
-  const bool takesPeople = workspace_.Campaign.IsOpen() && !isSending;
-  TDialogExportCRM form({all, static_cast<int>(SelectedRows().size()), marked, all - marked},
-                        takesPeople ? std::optional(workspace_.Campaign.Recipients.GetCount()) : std::nullopt);
-  if (!form.Execute()) return;
-  if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
-  std::vector<TRow> rows;
-  if (form.Choice() == ContactChoice::Selected) rows = SelectedRows();
-  else
-    for (const TRow row : contacts_.Table.Rows())
-      if (form.Choice() == ContactChoice::All ||
-          row.GetFlag(RowFlag::Marked) == (form.Choice() == ContactChoice::Marked))
-        rows.push_back(row);
-  TImportedList people;
-  {
-    const TWaitCursor wait;
-    people.List = RecipientsFromContacts(rows, form.Fields(), groups_);
-    people.Source = Loc("qsCRMModule");
-    people.NeedsAddress = true;
-  }
-  TRecipients &recipients = workspace_.Recipients;
-  int added = -1;
-  if (form.Target() == ExportTarget::NewCampaign) {
-    if (!workspace_.Campaigns.NewCampaignCommand(TCampaigns::CopiedPeople::Nobody)) return;
-    added = recipients.ReplaceWith(std::move(people));
-  } else if (workspace_.Campaigns.DirtyWork()) {
-    const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
-    if (mode == TRecipients::ImportMode::Complete) {
-      added = recipients.Complete(std::move(people));
-      if (added > 0)
-        workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());
-    } else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
-  }
-  if (added > 0) recipients.OfferToClean();
-  if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();
-}
-
-void TMainCRM::ExportFile(ContactChoice choice) {
-  if (showsMarked_ && (choice == ContactChoice::All || choice == ContactChoice::Unmarked)) {
-    showsMarked_ = false;
-    ShowRows();
-  }
-  std::vector<TExportColumn> columns;
-  for (int i = 0; i < grid_->GetColCount(); ++i)
-    if (const TCol &col = *grid_->GetCol(i); grid_->FieldOf(col) != ContactField::Id)
-      columns.push_back({col.Field, col.Caption});
-  TRememberedCriteria none;
-  MarkExportPlusExecute(workspace_,
-                        {.Mode = MarkExportMode::Contacts,
-                         .Scope = static_cast<ExportScope>(static_cast<int>(choice) + 1),
-                         .Grid = *grid_,
-                         .Remembered = none,
-                         .Columns = std::move(columns),
-                         .RegisterRules = [this](TDataFieldCalculatorLibrary &rules) {
-                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGroupeCRM>(crm_, groups_));
-                         }});
-}
-
 // Leaving
 
 bool TMainCRM::MayLeave() {
@@ -682,7 +400,7 @@ bool TMainCRM::MayLeave() {
                                              .caption = Loc("qsDialogCaptionAttention"),
                                              .buttons = Buttons::YesNo,
                                              .picture = Picture::Question,
-                                             .buttonCaptions = "YesBut=qsCRMCompleteThem\r\nNoBut=qsCRMDeleteThem",
+                                             .buttonCaptions = "YesBut=qsCRMCompleteThem\r\nNoBut=qsdestroy",
                                              .defaultButton = Modal::Yes});
   if (answer.button == Modal::No && !answer.closed) {
     panel_->Show({});
@@ -693,7 +411,7 @@ bool TMainCRM::MayLeave() {
     return isDeleted;
   }
   if (answer.closed) return false;
-  showsMarked_ = false;
+  commands_->ShowsMarked = false;
   ShowRows();
   grid_->SetSelectedRow(grid_->getRowIndex(rows.front()));
   grid_->SetSelectedCol(*grid_->getColByField(EmailColumn));

@@ -2,7 +2,6 @@
 #pragma once
 #include "crm/ContactList.h"
 #include "crm/Filters.h"
-#include "exchange/sheets/ListSources.h"
 #include "ui/TradForm.h"
 #include <QPointer>
 
@@ -12,6 +11,7 @@ class QMenu;
 class QSplitter;
 class QStackedWidget;
 class QToolButton;
+class TContactCommands;
 class TContactPanel;
 class TContactsGrid;
 class TSeekBar;
@@ -19,7 +19,6 @@ class TSortMenu;
 class TToolRow;
 class TViewFilter;
 class TWorkspace;
-enum class ContactChoice;
 
 class TMainCRM : public TTradForm {
   Q_OBJECT
@@ -36,14 +35,9 @@ protected:
 private:
   // The window
   void MakeWindow();
-  QAction *Command(const char *name, const char *icon, std::function<void()> run);
-  QMenu *MakeMenu(const char *name, const char *icon, const std::vector<const char *> &commands);
   void AddButton(TToolRow &row, const char *name, QMenu *menu);
   void AddButton(TToolRow &row, QAction *command);
-  void AddContactCommands();
-  void AddMarkCommands();
-  void AddGreetingCommands();
-  QMenu *MakeImportMenu();
+  void AddWindowCommands();
   QMenu *MakeColumnMenu();
   QWidget *MakeTools();
   void MakeGrid();
@@ -59,20 +53,7 @@ private:
   void UpdateStatusBar();
   void Update();
 
-  // Commands
-  std::vector<TRow> SelectedRows() const;
-  std::vector<TRow> MarkedRows() const;
-  void InsertContact(bool copies);
-  void DeleteContacts(const std::vector<TRow> &rows, bool areMarked);
-  void ChangeGroups(const std::vector<TRow> &rows);
-  void SetGreetings(const std::vector<TRow> &rows);
-  void MarkSelection();
-  void InvertMarks();
-  void EmptyCell();
   void ShowFilters();
-  void Import(RecipientSource source);
-  void Export();
-  void ExportFile(ContactChoice choice);
   /// False when the person wants to complete contacts without address first.
   bool MayLeave();
   bool MayClose();
@@ -84,6 +65,7 @@ private:
   TContactList contacts_{crm_, groups_};
   TContactsGrid *grid_ = nullptr;
   TContactPanel *panel_ = nullptr;
+  TContactCommands *commands_ = nullptr;
   QSplitter *splitter_ = nullptr;
   QStackedWidget *table_ = nullptr;
   TSeekBar *seekBar_ = nullptr;
@@ -91,7 +73,7 @@ private:
   QLabel *count_ = nullptr, *marked_ = nullptr;
   QPointer<TViewFilter> filterWindow_;
   QTimer *selected_ = nullptr;
-  bool showsMarked_ = false, isLoaded_ = false;
+  bool isLoaded_ = false;
 };
 
 /// Opens it before the main window and returns when it was closed.

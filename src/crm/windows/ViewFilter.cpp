@@ -10,6 +10,7 @@
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
+#include <QApplication>
 #include <QEvent>
 #include <QHeaderView>
 #include <QLabel>
@@ -19,6 +20,8 @@
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <QWindow>
+#include <algorithm>
 
 namespace {
 constexpr int JoinColumn = 0, TextColumn = 1;
@@ -59,8 +62,8 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   const auto buttons = new QHBoxLayout;
   buttons->addWidget(result_);
   buttons->addStretch();
-  buttons->addWidget(apply_);
   buttons->addWidget(close);
+  buttons->addWidget(apply_);
   right->addLayout(buttons);
   const auto both = new QHBoxLayout;
   both->setSpacing(Space::Group);
@@ -86,6 +89,7 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
           [] { ShowHelp("FViewFilter"); });
   TradControls();
   LanguageChanged();
+  tools->setMinimumWidth(tools->sizeHint().width()); // no command without its name
   kinds_->setCurrentRow(0);
   QWidget *before = kinds_;
   const auto next = [&before](QWidget *widget) {
@@ -95,9 +99,10 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   next(add);
   for (QToolButton *tool : tools->findChildren<QToolButton *>()) next(tool);
   next(list_);
-  next(apply_);
   next(close);
+  next(apply_);
   resize(760, 440);
+  if (parent && parent->window()->windowHandle()) parent->window()->windowHandle()->installEventFilter(this);
 }
 
 QWidget *TViewFilter::MakeTools() {
@@ -124,10 +129,12 @@ QWidget *TViewFilter::MakeTools() {
   return tools;
 }
 
-/// The manager is a modal window, which comes before this one whenever it or one of its questions is used.
-bool TViewFilter::event(QEvent *event) {
-  if (event->type() == QEvent::WindowActivate) raise();
-  return TTradForm::event(event);
+/// The manager is a modal window, which some desktops put before this one whenever it is used or its title is clicked.
+bool TViewFilter::eventFilter(QObject *watched, QEvent *event) {
+  constexpr QEvent::Type signs[] = {QEvent::MouseButtonPress, QEvent::FocusIn, QEvent::Expose, QEvent::Paint};
+  const bool isManagerInUse = QApplication::activeModalWidget() == parentWidget(); // and none of its dialogs
+  if (isVisible() && isManagerInUse && std::ranges::find(signs, event->type()) != std::end(signs)) raise();
+  return TTradForm::eventFilter(watched, event);
 }
 
 // What is shown
@@ -174,7 +181,7 @@ void TViewFilter::ResizeFiltreOptionColumn() {
 
 void TViewFilter::resizeEvent(QResizeEvent *event) {
   TTradForm::resizeEvent(event);
-  ResizeFiltreOptionColumn();
+  PostOnce(this, "columns", [this] { ResizeFiltreOptionColumn(); }); // once the list has its size
 }
 
 int TViewFilter::Selected() const {

@@ -25,7 +25,7 @@ signals:
   void ApplyWanted();
 
 protected:
-  bool event(QEvent *event) override;
+  bool eventFilter(QObject *watched, QEvent *event) override;
   void resizeEvent(QResizeEvent *event) override;
   void LanguageChanged() override;
 

@@ -165,9 +165,3 @@ void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &camp
     return changed;
   });
 }
-
-bool DeleteAllAbusesFromDTL(TDataList &abuses) {
-  abuses.SetFlagOfAll(RowFlag::ToDelete, true);
-  abuses.Rows().PackToDelete();
-  return true;
-}

@@ -38,5 +38,3 @@ int AddAbusesToList(const std::string &folder, const std::vector<std::string> &l
 int AddMailedAbuses(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source);
 /// Complaints that still name a routing id get their campaign where it has become known.
 void ConvertRoutingIds(const std::string &folder, const TCampaignOfRouting &campaignOf);
-/// Removes all complaints.
-bool DeleteAllAbusesFromDTL(TDataList &abuses);

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr const char *fileName = BesideLists::Unsettled, *workstationFile = "hfeml1.dat";
-constexpr std::ptrdiff_t mostDismissed = 2000; // the latest
+constexpr std::ptrdiff_t mostDismissed = 100'000; // the latest; reports would count others as unsubscribed
 constexpr size_t keyLength = 22;
 
 std::mutex changing;

@@ -74,7 +74,13 @@ QWidget *TBounceCausesPage::MakeCause(const TBounceCause &cause, TRoutingCauseSe
   connect(active, &QCheckBox::toggled, days, &QWidget::setEnabled);
   row->addWidget(active);
   row->addWidget(days);
-  row->addWidget(new QLabel(QString::fromStdString(Loc("qsDaysAfter"))));
+  const auto unit = new QLabel;
+  const auto nameUnit = [unit](int count) {
+    unit->setText(QString::fromStdString(Loc(count == 1 ? "qsDayAfter" : "qsDaysAfter")));
+  };
+  nameUnit(days->value());
+  connect(days, &TNumberEdit::valueChanged, unit, nameUnit);
+  row->addWidget(unit);
   fields_.push_back({&setting, active, days});
   return panel;
 }

@@ -1,4 +1,5 @@
 #include "deliverability/windows/ListGrid.h"
+#include "data/ColumnNames.h"
 #include "data/DataContents.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -26,7 +27,8 @@ TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list)
 void TListGrid::ShowField(TCol &col) {
   TDataView::ShowField(col);
   const ContentKind kind = Table().GetFieldContent(col.Field);
-  if (kind == ContentKind::Email || kind == ContentKind::Domain) col.Caption = TDataContents::NameFromContent(kind);
+  if (kind == ContentKind::Email) col.Caption = GetColCaption(Table(), col.Field, {});
+  if (kind == ContentKind::Domain) col.Caption = TDataContents::NameFromContent(kind);
   col.SetVisible(kind < ContentKind::Sent); // the others are the program's own
 }
 

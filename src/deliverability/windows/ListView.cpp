@@ -12,6 +12,7 @@
 #include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "ui/grids/MarkCommands.h"
 #include "ui/grids/SortMenu.h"
 #include <QActionGroup>
 #include <QApplication>
@@ -227,11 +228,11 @@ void TListView::AddCommands() {
     lists_.Refresh(list_);
     grid_->SetSelectedRow(grid_->getRowIndex(copy));
   })->setShortcut(Qt::CTRL | Qt::Key_D);
-  Add("aLineDelete", "trash", [this] { DeleteRows(SelectedRows()); })->setShortcut(Qt::Key_Delete);
+  Add("aLineDelete", "trash", [this] { DeleteRows(grid_->SelectedRows()); })->setShortcut(Qt::Key_Delete);
   Add("aLineDeleteAll", "trash", [this] { Delete(true); });
   Add("aEditCut", "scissors", [this] {
     Copy();
-    DeleteRows(SelectedRows());
+    DeleteRows(grid_->SelectedRows());
   })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
   Add("aEditCopy", "copy", [this] {
     Copy();
@@ -285,13 +286,6 @@ QMenu *TListView::SourceMenu() {
   return menu;
 }
 
-std::vector<TRow> TListView::SelectedRows() const {
-  std::vector<TRow> rows;
-  for (int row = grid_->GetFirstRow(); row >= 0 && row <= grid_->GetLastRow(); ++row)
-    rows.push_back(grid_->GetRow(row));
-  return rows;
-}
-
 void TListView::Insert() {
   const TRow row = list_.Edited.Insert(grid_->GetCurrentRow());
   lists_.Refresh(list_);
@@ -311,14 +305,14 @@ void TListView::Paste() {
 void TListView::Copy() const {
   std::string text;
   const bool wholeRow = !list_.Edited.HasSources();
-  for (const TRow &row : SelectedRows())
+  for (const TRow &row : grid_->SelectedRows())
     text += (text.empty() ? "" : "\r\n") +
             (wholeRow ? row.Getline() : std::string(row.GetField(list_.Edited.EntryColumn())));
   QApplication::clipboard()->setText(QString::fromStdString(text));
 }
 
 void TListView::DeleteRows(const std::vector<TRow> &rows) {
-  if (rows.empty()) return;
+  if (rows.empty() || !lists_.MayDelete(static_cast<int>(rows.size()))) return;
   const int place = grid_->GetFirstRow();
   list_.Edited.Delete(rows, list_.Shown.IsInPart());
   lists_.Refresh(list_);
@@ -334,22 +328,17 @@ void TListView::Delete(bool all) {
 }
 
 void TListView::AddMarkCommands() {
-  const auto all = [this](bool mark) { Mark(0, grid_->GetRowCount() - 1, [mark](const TRow &) { return mark; }); };
-  Add("aMarkAll", "check-square", [all] { all(true); });
-  Add("aMarkNone", "square", [all] { all(false); });
-  Add("aMarkSel", "selection",
-      [this] { Mark(grid_->GetFirstRow(), grid_->GetLastRow(), [](const TRow &) { return true; }); });
-  Add("aMarkInvert", "selection-inverse",
-      [this] { Mark(0, grid_->GetRowCount() - 1, [](const TRow &row) { return !row.GetFlag(RowFlag::Marked); }); });
+  const auto mark = [this](const char *name, const char *icon, std::function<void()> run) {
+    Add(name, icon, [this, run] {
+      run();
+      lists_.Refresh(list_);
+    });
+  };
+  mark("aMarkAll", "check-square", [this] { MarkAll(*grid_, true); });
+  mark("aMarkNone", "square", [this] { MarkAll(*grid_, false); });
+  mark("aMarkSel", "selection", [this] { MarkSelection(*grid_); });
+  mark("aMarkInvert", "selection-inverse", [this] { InvertMarks(*grid_); });
   Add("aMarkDeleteMarked", "trash", [this] { Delete(false); });
-}
-
-void TListView::Mark(int first, int last, const std::function<bool(const TRow &)> &mark) {
-  list_.Edited.Rows.BeginUpdate();
-  for (int i = first; i >= 0 && i <= last; ++i)
-    if (const TRow row = grid_->GetRow(i)) row.SetFlag(RowFlag::Marked, mark(row));
-  list_.Edited.Rows.EndUpdate();
-  lists_.Refresh(list_);
 }
 
 void TListView::AddGroupCommands() {
@@ -407,10 +396,11 @@ void TListView::Enter() {
 
 void TListView::Leave() {
   grid_->EndEdit(true);
-  chosen_ = SelectedRows();
+  chosen_ = grid_->SelectedRows();
 }
 
 void TListView::Changed() {
+  list_.Shown.FollowCampaign();
   groups_->ShowKeys();
   groupsPanel_->setVisible(list_.Shown.Grouped() != GroupedBy::Nothing);
   if (causes_) causes_->Refresh();
@@ -438,6 +428,8 @@ void TListView::ShowTitle() {
                           ? ""
                           : Loc(areDomains                   ? "qsEmptyDomains"
                                 : part_ == ListPart::Routing ? "qsEmptyRouting"
+                                : list_.Name == "Bounces"    ? "qsEmptyBounces"
+                                : list_.Name == "Abuses"     ? "qsEmptyAbuses"
                                                              : "qsEmptyList"));
 }
 

@@ -61,10 +61,8 @@ private:
   void Delete(bool all);
   void DeleteMarked();
   void DeleteRows(const std::vector<TRow> &rows);
-  void Mark(int first, int last, const std::function<bool(const TRow &)> &mark);
   void GroupBy(GroupedBy by);
   void ShowSeek(bool show);
-  std::vector<TRow> SelectedRows() const;
 
   void Changed();
   void ShowHint();

@@ -271,7 +271,8 @@ void TListsPage::HelpDNLKDW() {
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
                                               .picture = Picture::Question,
-                                              .buttonCaptions = ButtonTexts::Download});
+                                              .buttonCaptions = "YesBut=FormOutlookSelFolder.BtnOK.Caption\r\n"
+                                                                "NoBut=qsNotNow"});
   if (answer.button == Modal::Yes) Collect("aBouncesRouting");
 }
 

@@ -33,10 +33,10 @@ TFormOutlookSelFolder::TFormOutlookSelFolder(TCollections &collections, std::uni
   add("BtnCheckAll", [this] { CheckAll(Qt::Checked); });
   add("BtnCheckNone", [this] { CheckAll(Qt::Unchecked); });
   buttons->addStretch();
+  add("BtnCancel", [this] { reject(); });
   ok_ = add("BtnOK", [this] { Collect(); });
   ok_->setDefault(true);
   ok_->setEnabled(false);
-  add("BtnCancel", [this] { reject(); });
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
   column->setSpacing(Space::Page);

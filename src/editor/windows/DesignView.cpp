@@ -1,4 +1,5 @@
 #include "editor/windows/DesignView.h"
+#include "campaign/ForeignFiles.h"
 #include "editor/FontSizes.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/windows/EditorCommands.h"
@@ -38,9 +39,9 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);
-  connect(editor_, &Editor::PasteWanted, this, [this](bool asText) { asText ? PasteTextOnly() : Paste(); });
-  connect(editor_, &Editor::Dropped, this,
-          [this](const std::shared_ptr<QMimeData> &data) { PasteInto(*editor_, *data, Pictures(), false); });
+  connect(editor_, &Editor::PasteWanted, this,
+          [this](Pasted what) { what == Pasted::ClipboardText ? PasteTextOnly() : Paste(what); });
+  connect(editor_, &Editor::Dropped, this, [this](const std::shared_ptr<QMimeData> &data) { PasteData(*data, false); });
   connect(fonts_, &QComboBox::activated, this, [this] {
     editor_->SetFontName(fonts_->currentText().toStdString());
     editor_->setFocus();
@@ -146,7 +147,7 @@ void TDesignView::DoEditAction(EditItem item) {
   case EditItem::Undo: return editor_->Undo();
   case EditItem::Cut: return editor_->CutToClipboard();
   case EditItem::Copy: return editor_->CopyToClipboard();
-  case EditItem::Paste: return Paste();
+  case EditItem::Paste: return Paste(Pasted::Clipboard);
   case EditItem::Delete: return editor_->ClearSelection();
   case EditItem::SelectAll: return editor_->SelectAll();
   }
@@ -168,11 +169,17 @@ bool TDesignView::CanDo(EditItem item) const {
   return false;
 }
 
-void TDesignView::Paste() {
+void TDesignView::Paste(Pasted what) {
   const QClipboard &clipboard = *QApplication::clipboard();
-  const QMimeData *data = clipboard.mimeData();
+  const bool isMarked = what == Pasted::Marked;
+  const QMimeData *data = clipboard.mimeData(isMarked ? QClipboard::Selection : QClipboard::Clipboard);
   if (data && MayPasteText(data->text().toStdString(), workspace_))
-    PasteInto(*editor_, *data, Pictures(), clipboard.ownsClipboard());
+    PasteData(*data, isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
+}
+
+void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
+  const std::vector<std::string> leftOut = PasteInto(*editor_, data, Pictures(), isOwn);
+  PostOnce(this, "left out", [this, leftOut] { TellLeftOut(workspace_.Ask, leftOut, "qsPicturesNotPasted"); });
 }
 
 void TDesignView::PasteTextOnly() {

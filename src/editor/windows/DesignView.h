@@ -8,6 +8,7 @@
 #include <memory>
 
 class QComboBox;
+class QMimeData;
 class TEditorCommands;
 class TFontBox;
 class TWorkspace;
@@ -48,7 +49,8 @@ private:
   void ConnectTables(TEditorCommands &commands);
   void ChooseColor(void (::Editor::*set)(const std::string &));
   void EditorDisplayChanged();
-  void Paste();
+  void Paste(Pasted what);
+  void PasteData(const QMimeData &data, bool isOwn);
   void Take(const std::string &html);
   void WaitForPage(const std::function<bool()> &isThere);
 

@@ -235,7 +235,9 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (kind == "dblclick") {
     emit DoubleClicked(ReadElement(value));
   } else if (kind == "paste") {
-    emit PasteWanted(value.toBool());
+    emit PasteWanted(value == "Marked"          ? Pasted::Marked
+                     : value == "ClipboardText" ? Pasted::ClipboardText
+                                                : Pasted::Clipboard);
   } else if (const auto told = told_.find(kind); told != told_.end()) {
     told->second(value);
   }
@@ -280,7 +282,7 @@ bool Editor::KeepEarly(const QEvent &event) {
     const auto &key = static_cast<const QKeyEvent &>(event);
     const QString name = NameOf(key), text = Written(key);
     const bool isCommand = key.modifiers().testFlag(Qt::ControlModifier);
-    if (key.matches(QKeySequence::Paste)) emit PasteWanted(false);
+    if (key.matches(QKeySequence::Paste)) emit PasteWanted(Pasted::Clipboard);
     else if (key.matches(QKeySequence::SelectAll)) SelectAll();
     else if (isCommand || !name.isEmpty() || !text.isEmpty())
       Run("Key", {name, key.modifiers().testFlag(Qt::ShiftModifier), isCommand, text});

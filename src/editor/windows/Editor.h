@@ -27,6 +27,9 @@
 class QMimeData;
 class TEditorPage;
 
+/// What a person wants to paste: the clipboard, its plain text (Ctrl+Shift+V), or what is marked somewhere (middle button).
+enum class Pasted { Clipboard, ClipboardText, Marked };
+
 /// An element of the page. Its number holds until another source is shown.
 struct TEditorElement {
   int Id = 0;
@@ -204,8 +207,8 @@ signals:
   /// The address of the link under the mouse; empty when there is none.
   void LinkHovered(const QString &address);
   void DoubleClicked(const TEditorElement &element);
-  /// A key or a menu of the desktop asks for the clipboard, or (Ctrl+Shift+V) for its plain text.
-  void PasteWanted(bool asText);
+  /// By a key, a menu of the desktop or the middle button of the mouse.
+  void PasteWanted(Pasted what);
   /// Something from outside was dropped; the caret stands there.
   void Dropped(const std::shared_ptr<QMimeData> &data);
   void ContextMenuWanted(const QPoint &place);

@@ -1,6 +1,8 @@
 #include "editor/windows/EditorPaste.h"
+#include "base/Files.h"
 #include "editor/PastedHtml.h"
 #include "editor/windows/Editor.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <QApplication>
 #include <QBuffer>
@@ -52,12 +54,21 @@ std::string PictureTag(const std::string &address) {
                          : "<img src=\"" + address + "\" alt=\"\" border=\"0\" style=\"max-width:100%;height:auto;\">";
 }
 
-void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &pictures, bool isOwn) {
+std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &pictures,
+                                   bool isOwn) {
+  std::vector<std::string> leftOut;
   if (data.hasHtml()) {
-    const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(),
-                                               [&](const std::string &reference) { return pictures.Take(reference); });
+    const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(), [&](const std::string &reference) {
+      const std::string taken = pictures.TakeNamed(reference);
+      if (const auto path = PathOfReference(reference); taken.empty() && path && FileExists(*path))
+        leftOut.push_back(*path);
+      return taken;
+    });
     // A picture copied alone may be named by an address that only its program knows.
-    if (!TrimView(pasted.Html).empty()) return editor.InsertFragment(pasted.Html, pasted.Styles, isOwn);
+    if (!TrimView(pasted.Html).empty()) {
+      editor.InsertFragment(pasted.Html, pasted.Styles, isOwn);
+      return leftOut;
+    }
   }
   std::string html = PicturesOfFiles(data, pictures);
   if (html.empty() && data.hasImage()) html = PictureOfMemory(data, pictures);
@@ -66,4 +77,5 @@ void PasteInto(Editor &editor, const QMimeData &data, const TIncludedPictures &p
   if (!html.empty()) editor.InsertHTML(html);
   else if (areFiles) QApplication::beep(); // their text is where they are on this computer: nothing for a mail
   else if (!data.text().isEmpty()) editor.SetSelText(data.text().toStdString());
+  return html.empty() ? leftOut : std::vector<std::string>();
 }

@@ -43,10 +43,7 @@ void KnownContentUpdateFieldsDef(TCustomDataList &list, bool keepSpaces) {
   list.BeginUpdate();
   for (int field = 0; field < list.GetfieldCount(); ++field) {
     TFieldDef &column = list.Fields()[field];
-    if (column.InContent({ContentKind::Sent, ContentKind::TrackedLink, ContentKind::Md5, ContentKind::FirstHitDate,
-                          ContentKind::LastHitDate}) ||
-        field >= static_cast<int>(std::size(Kinds)))
-      continue;
+    if (column.IsOwn() || field >= static_cast<int>(std::size(Kinds))) continue;
     const std::string name = TDataContents::NameFromContent(Kinds[field]);
     setFieldDef(column, FieldType::Str, Kinds[field], keepSpaces ? name : Replace(name, " ", "_"));
   }

@@ -12,6 +12,11 @@ constexpr int RowsOfStep = 1 << 8;
 /// A value with a quote in front would be taken for a quoted one.
 void AppendCell(std::string &line, std::string_view value, bool keepsBreaks = false) {
   const bool isQuoted = value.starts_with('"');
+  const auto isPlain = [](char c) { return static_cast<unsigned char>(c) >= ' '; };
+  if (!isQuoted && std::ranges::all_of(value, isPlain)) { // nearly all of a million
+    line += value;
+    return;
+  }
   if (isQuoted) line += '"';
   for (size_t i = 0; i < value.size(); ++i) {
     const char c = value[i];
@@ -89,6 +94,10 @@ std::string TSheetRows::FilledColumns(std::string_view lines) const {
   while (!lines.empty()) {
     std::string_view line = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(line.size() + 1);
+    if (columns == hasValue_.size() && static_cast<size_t>(std::ranges::count(line, '\t')) + 1 == columns) {
+      filled.append(line) += '\n'; // it has them all
+      continue;
+    }
     size_t written = 0;
     for (size_t column = 0; column < hasValue_.size() && !line.empty(); ++column) {
       const std::string_view field = line.substr(0, line.find('\t'));

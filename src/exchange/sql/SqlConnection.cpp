@@ -111,9 +111,8 @@ public:
       Fail(SQL_HANDLE_DBC, connection.connection_);
     running_.emplace(connection, handle_);
     for (const std::string &parameter : parameters) {
-      const std::vector<SQLWCHAR> &text = parameters_.emplace_back(Wide(parameter));
+      parameters_.push_back(Wide(parameter));
       lengths_.push_back(SQL_NTS);
-      (void)text;
     }
     for (size_t i = 0; i < parameters_.size(); ++i)
       Check(SQLBindParameter(handle_, static_cast<SQLUSMALLINT>(i + 1), SQL_PARAM_INPUT, SQL_C_WCHAR, SQL_WVARCHAR,

@@ -5,7 +5,7 @@
 #include "editor/windows/MessagePage.h"
 #include "exchange/MessageExport.h"
 #include "exchange/MessageImport.h"
-#include "exchange/Previews.h"
+#include "exchange/ProgramPreviews.h"
 #include "exchange/windows/ContentSrcForm.h"
 #include "online/InternetContext.h"
 #include "online/TrackingActions.h"
@@ -160,21 +160,21 @@ private:
   void Show(const char *tab) { emit page_.PageWanted("nbpMessage", tab); }
 
   void ConnectPreviews() {
-    const auto connectPreview = [this](const char *name, void (TPreviews::*show)(const TRow &, bool) const,
+    const auto connectPreview = [this](const char *name, void (TProgramPreviews::*show)(const TRow &, bool) const,
                                        const QKeySequence &keys) {
       page_.Commands().Connect(
           name, [this, show] { Preview(show); }, [this] { return IsOpen(); });
       page_.Commands().Action(name)->setShortcut(keys);
     };
-    connectPreview("TBXIEPreview", &TPreviews::InBrowser, QKeySequence(Qt::CTRL | Qt::Key_F9));
-    connectPreview("TBXOEPreview", &TPreviews::InMailProgram, QKeySequence(Qt::Key_F9));
-    connectPreview("Afficherlesource1", &TPreviews::Source, {});
+    connectPreview("TBXIEPreview", &TProgramPreviews::InBrowser, QKeySequence(Qt::CTRL | Qt::Key_F9));
+    connectPreview("TBXOEPreview", &TProgramPreviews::InMailProgram, QKeySequence(Qt::Key_F9));
+    connectPreview("Afficherlesource1", &TProgramPreviews::Source, {});
     for (QMenu *menu : {&page_.Previews(), page_.Menus().front()})
       connect(menu, &QMenu::aboutToShow, this, &TExchange::PreviewInOnPopup);
     PreviewInOnPopup();
   }
 
-  void Preview(void (TPreviews::*show)(const TRow &, bool) const) {
+  void Preview(void (TProgramPreviews::*show)(const TRow &, bool) const) {
     TRow row = w_.Recipients.GetCurrent();
     if (!row && w_.Campaign.Recipients.GetCount() > 0) row = w_.Campaign.Recipients.Get(0);
     try {
@@ -197,7 +197,7 @@ private:
   TMessageImport import_{w_, w_.Internet};
   TMessageExport export_{w_};
   TOnlineTemplates templates_{w_, w_.Internet, [this] { return w_.Tracking.Secret(); }};
-  TPreviews previews_{w_};
+  TProgramPreviews previews_{w_};
 };
 
 } // namespace

@@ -24,6 +24,15 @@ constexpr int ColumnCharacters = 30; // of a larger type
 /// Line breaks of comments, which a list holds in one line.
 constexpr QChar StoredBreak = '|';
 
+/// Two lines in the place of one, which begin where the text of other fields does.
+class TMemo : public QPlainTextEdit {
+public:
+  TMemo() {
+    document()->setDocumentMargin(1);
+    setViewportMargins(Space::Tight + 1, 0, 0, 0);
+  }
+};
+
 } // namespace
 
 TFieldPanel::TFieldPanel(int field, ContentKind kind, const std::string &caption)
@@ -62,8 +71,7 @@ QWidget *TFieldPanel::MakeControl() {
     return greetings_;
   }
   if (Kind == ContentKind::Comments) {
-    memo_ = new QPlainTextEdit;
-    memo_->document()->setDocumentMargin(1);
+    memo_ = new TMemo;
     connect(memo_, &QPlainTextEdit::textChanged, this, &TFieldPanel::Changed);
     return memo_;
   }

@@ -114,6 +114,12 @@ void TFieldPanels::changeEvent(QEvent *event) {
   Arrange();
 }
 
+QSize TFieldPanels::LeastSize() const {
+  const QMargins margins = viewportMargins();
+  const int bar = verticalScrollBar()->sizeHint().width();
+  return cell_.grownBy(margins) + QSize(bar, bar);
+}
+
 // The focus
 
 bool TFieldPanels::IsLast(const TFieldPanel &panel) const {

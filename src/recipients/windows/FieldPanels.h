@@ -30,6 +30,8 @@ public:
   /// Into their cells, after fields came, went or moved.
   void Arrange();
   QSize Cell() const { return cell_; }
+  /// In which one field is seen whole, also beside scroll bars.
+  QSize LeastSize() const;
 
   /// To the next field that can be changed, or the one before; behind the last one comes the first.
   void Step(const TFieldPanel &from, int step);

@@ -14,7 +14,6 @@
 #include "workspace/Workspace.h"
 #include <QHideEvent>
 #include <QMenu>
-#include <QScrollBar>
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -88,8 +87,7 @@ void TPersonForm::AddBar(QWidget &bar) { column_->insertWidget(1, &bar); }
 
 QSize TPersonForm::minimumSizeHint() const {
   const int bars = QFrame::minimumSizeHint().height() - fields_->minimumSizeHint().height();
-  const int scrollBar = fields_->verticalScrollBar()->sizeHint().width();
-  return fields_->Cell() + QSize(scrollBar, bars + scrollBar);
+  return fields_->LeastSize() + QSize(0, bars);
 }
 
 void TPersonForm::showEvent(QShowEvent *event) {
@@ -134,7 +132,7 @@ bool TPersonForm::CanChange(ContentKind kind) const {
 
 TFieldPanel *TPersonForm::MakePanel(int field) {
   const ContentKind kind = recipients_.List().GetFieldContent(field);
-  const auto panel = new TFieldPanel(field, kind, recipients_.List().getFieldCaption(field));
+  const auto panel = new TFieldPanel(field, kind, GetColCaption(recipients_.List(), field, {}));
   panel->SetEditable(CanChange(kind));
   panel->SetHasMenu(!forResults_ && kind != ContentKind::Email);
   connect(panel, &TFieldPanel::Edited, this, [this, panel] {
@@ -164,7 +162,7 @@ void TPersonForm::TakeColumns() {
   for (const int field : fields) {
     TFieldPanel *&panel = present[field];
     if (panel) {
-      panel->SetCaption(list.getFieldCaption(field));
+      panel->SetCaption(GetColCaption(list, field, {}));
     } else {
       panel = MakePanel(field);
       panel->ShowValue(row_.GetField(field), false);

@@ -14,6 +14,7 @@
 #include "ui/Icons.h"
 #include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
+#include "ui/grids/MarkCommands.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Campaigns.h"
@@ -31,15 +32,24 @@
 #include <algorithm>
 
 namespace {
-/// Beside the text of copied rows: a line with the folder of their campaign, and one with the captions of their columns.
+/// Copied rows with all that the campaign knows of them, for the program itself: a line with the folder of their campaign,
+/// one with the captions of their columns, then the rows. Other programs get the text that the list shows.
 constexpr const char *RowsFormat = "application/x-tovarelle-recipients";
+
+/// Takes the first line away.
+std::string TakeLine(std::string &text) {
+  const size_t end = text.find('\n');
+  std::string line = text.substr(0, end);
+  text.erase(0, end == std::string::npos ? end : end + 1);
+  return line;
+}
 } // namespace
 
 TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRecipientsView &view)
     : QObject(&page), page_(page), workspace_(workspace), recipients_(workspace.Recipients),
       columns_(workspace.Campaign, workspace.Recipients, workspace.Ask), own_(view), view_(&view),
       sortMenu_(new TSortMenu(view.Grid(), &page)) {
-  sortMenu_->IsCoded = [this](const TCol &col) { return IsOwnColumn(Grid().Table().Fields()[col.Field]); };
+  sortMenu_->IsCoded = [this](const TCol &col) { return Grid().Table().Fields()[col.Field].IsOwn(); };
   AddRowCommands();
   AddPlaceCommands();
   AddMarkCommands();
@@ -141,13 +151,6 @@ void TRecipientCommands::AddEmailTest() {
   workspace_.Ask.Tell(LocFormat("qsTestAddressKnown", address));
 }
 
-std::vector<TRow> TRecipientCommands::SelectedRows() const {
-  std::vector<TRow> rows;
-  for (int row = Grid().GetFirstRow(); row >= 0 && row <= Grid().GetLastRow(); ++row)
-    rows.push_back(Grid().GetRow(row));
-  return rows;
-}
-
 void TRecipientCommands::InsertRecipient() {
   if (!workspace_.Campaign.IsOpen()) return;
   columns_.CreateDataField(ContentKind::Email);
@@ -181,7 +184,7 @@ void TRecipientCommands::DeleteChosenRows() {
   const int place = Grid().GetFirstRow();
   const bool areRows = Grid().GetSelectMode() == SelectMode::Rows;
   const auto asking = areRows ? TRecipients::Asking::WhenItMatters : TRecipients::Asking::Always;
-  if (!recipients_.DeleteRows(SelectedRows(), asking)) return;
+  if (!recipients_.DeleteRows(Grid().SelectedRows(), asking)) return;
   const int next = std::min(place, Grid().GetRowCount() - 1);
   // A cell would be emptied by the next press of the same key.
   areRows &&next >= 0 ? Grid().SelectRows(next, next) : Grid().SetSelectedRow(next);
@@ -211,11 +214,12 @@ void TRecipientCommands::EmptyCell() {
 void TRecipientCommands::DVDoCopy() {
   const auto data = new QMimeData;
   if (Grid().GetSelectMode() == SelectMode::Rows) {
-    std::string text, source = workspace_.Campaign.Folder + "\n";
-    for (const TRow &row : SelectedRows()) text += (text.empty() ? "" : "\r\n") + row.Getline();
-    for (const std::string &caption : workspace_.Campaign.Captions()) source += caption + "\t";
-    data->setText(QString::fromStdString(text));
-    data->setData(RowsFormat, QByteArray::fromStdString(source));
+    const std::vector<TRow> chosen = Grid().SelectedRows();
+    std::string rows = workspace_.Campaign.Folder + "\n";
+    for (const std::string &caption : workspace_.Campaign.Captions()) rows += caption + "\t";
+    for (const TRow &row : chosen) rows += "\n" + row.Getline();
+    data->setText(QString::fromStdString(TextForSpreadsheet(chosen, Grid().ShownFields())));
+    data->setData(RowsFormat, QByteArray::fromStdString(rows));
   } else if (const TCol *col = Grid().GetSelectedCol()) {
     data->setText(QString::fromStdString(std::string(Grid().GetCurrentRow().GetField(col->Field))));
   }
@@ -230,11 +234,12 @@ void TRecipientCommands::DVDoCut() {
 void TRecipientCommands::DVDoPaste() {
   if (!workspace_.Campaign.IsOpen()) return;
   const QMimeData *data = QApplication::clipboard()->mimeData();
-  std::string text = data ? data->text().toStdString() : "";
+  if (!data) return;
+  if (data->hasFormat(RowsFormat)) return PasteRecipients(data->data(RowsFormat).toStdString());
+  std::string text = data->text().toStdString();
   if (!QApplication::clipboard()->ownsClipboard()) text = TextOfSpreadsheet(std::move(text));
   if (TrimView(text).empty()) return;
-  const bool areRecipients = data->hasFormat(RowsFormat);
-  const bool mayBeMailboxes = !areRecipients && std::count(text.begin(), text.end(), '@') > 1;
+  const bool mayBeMailboxes = std::count(text.begin(), text.end(), '@') > 1;
   try {
     if (std::string people = mayBeMailboxes ? RowsOfMailboxes(text) : ""; !people.empty()) text = std::move(people);
   } catch (const ETovarelle &error) {
@@ -243,19 +248,33 @@ void TRecipientCommands::DVDoPaste() {
   const bool areCells = TrimView(text).find_first_of("\n\t") != std::string_view::npos;
   const TRow row = Grid().GetCurrentRow();
   const TCol *col = Grid().GetSelectedCol();
-  const bool onCell = Grid().GetSelectMode() == SelectMode::Cell && row && col && !areRecipients;
-  if (!recipients_.List().GetCount() && !areRecipients) {
+  const bool onCell = Grid().GetSelectMode() == SelectMode::Cell && row && col;
+  if (!recipients_.List().GetCount()) {
     recipients_.ImportText(text);
   } else if (onCell && !areCells) {
     if (!col->ReadOnly) recipients_.SetCell(row, col->Field, text);
   } else if (onCell && !HoldPeople(text)) {
     PasteCells(text);
-  } else if (Grid().GetSelectMode() != SelectMode::Column) {
-    const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1,
-                                              PastedRows(text, data->data(RowsFormat).toStdString()));
-    Grid().SetSelectedRow(Grid().getRowIndex(last));
+  } else {
+    InsertRows(RowsOfSpreadsheet(text, Grid().ShownFields(), recipients_.List()));
   }
   emit Edited();
+}
+
+/// Who received another campaign is still to receive this one.
+void TRecipientCommands::PasteRecipients(std::string rows) {
+  const bool isSameCampaign = TakeLine(rows) == workspace_.Campaign.Folder;
+  std::vector<std::string> captions = StringToList(TakeLine(rows), '\t');
+  captions.pop_back();
+  InsertRows(RowsOfCampaign(rows, captions, isSameCampaign, recipients_.List()));
+  emit Edited();
+}
+
+/// Before the current row.
+void TRecipientCommands::InsertRows(const TPastedRows &rows) {
+  const TRow row = Grid().GetCurrentRow();
+  const TRow last = recipients_.InsertLines(row ? recipients_.List().IndexOf(row) : -1, rows);
+  if (last) Grid().SetSelectedRow(Grid().getRowIndex(last));
 }
 
 /// From the current cell on, down and to the right, as in a spreadsheet.
@@ -267,16 +286,6 @@ void TRecipientCommands::PasteCells(const std::string &cells) {
   for (int row = Grid().GetSelectedRow(); row < Grid().GetRowCount() && std::ssize(rows) < lines; ++row)
     rows.push_back(Grid().GetRow(row));
   recipients_.SetCells(rows, std::move(fields), cells);
-}
-
-/// Who received another campaign is still to receive this one.
-TPastedRows TRecipientCommands::PastedRows(const std::string &text, const std::string &source) const {
-  TDataList &list = recipients_.List();
-  if (source.empty()) return RowsOfSpreadsheet(text, Grid().ShownFields(), list);
-  const size_t line = source.find('\n');
-  std::vector<std::string> captions = StringToList(source.substr(line + 1), '\t');
-  captions.pop_back();
-  return RowsOfCampaign(text, captions, source.substr(0, line) == workspace_.Campaign.Folder, list);
 }
 
 // Marks
@@ -294,29 +303,14 @@ void TRecipientCommands::AddMarkCommands() {
   rule("aCorrectEmails", "magic-wand", MarkRule::Correct);
   Add("TBXCreateFromMark", "file-plus", [this] { workspace_.Campaigns.CreateFromMark(Grid().View()); });
   Add("aCheckEncoding", "translate", [this] { recipients_.MarkLostLetters(Grid().View()); });
-  Add("TBXMarkAll", "check-square", [this] { MarkShown(0, Grid().GetRowCount() - 1, true); });
-  Add("TBXMarkNone", "square", [this] { MarkShown(0, Grid().GetRowCount() - 1, false); });
-  Add("Marquerlaslection1", "selection", [this] { MarkShown(Grid().GetFirstRow(), Grid().GetLastRow(), true); });
-  Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(); });
+  Add("TBXMarkAll", "check-square", [this] { MarkAll(Grid(), true); });
+  Add("TBXMarkNone", "square", [this] { MarkAll(Grid(), false); });
+  Add("Marquerlaslection1", "selection", [this] { MarkSelection(Grid()); });
+  Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(Grid(), RowsToMark::All); });
   Add("Supprimerleslignesmarques1", "trash", [this] {
     if (recipients_.DeleteMarked(Grid().View())) emit Edited();
     emit Grid().RowStateChanged();
   });
-}
-
-void TRecipientCommands::MarkShown(int first, int last, bool mark) {
-  recipients_.List().BeginUpdate();
-  for (int row = first; row >= 0 && row <= last; ++row) Grid().View().Mark(Grid().GetRow(row), mark);
-  recipients_.List().EndUpdate();
-  emit Grid().RowStateChanged();
-}
-
-void TRecipientCommands::InvertMarks() {
-  recipients_.List().BeginUpdate();
-  const TRowView &view = Grid().View();
-  for (const TRow row : recipients_.List().Rows()) view.Mark(row, !view.IsMarked(row));
-  recipients_.List().EndUpdate();
-  emit Grid().RowStateChanged();
 }
 
 // Columns
@@ -333,7 +327,7 @@ void TRecipientCommands::AddColumnCommands() {
   });
   Add("AcGreetingSelected", "selection", [this] {
     TRowList rows(recipients_.List());
-    for (const TRow &row : SelectedRows()) rows.Append(row);
+    for (const TRow &row : Grid().SelectedRows()) rows.Append(row);
     FillGreetings(rows);
   });
 }
@@ -427,7 +421,7 @@ void TRecipientCommands::Update() {
   enable(hasRows && place > 0, {"aFirstRecipient", "aPreviousRecipient"});
   enable(hasRows && place < Grid().GetRowCount() - 1, {"aNextRecipient", "aLastRecipient"});
   enable(hasRows && canEdit && Grid().View().MarkedCount() > 0, {"AcGreetingMarked", "Supprimerleslignesmarques1"});
-  enable(canEdit && hasColumn && !IsOwnColumn(column), {"Supprimerlacolonne1", "TBXColPropBtn"});
+  enable(canEdit && hasColumn && !column.IsOwn(), {"Supprimerlacolonne1", "TBXColPropBtn"});
 
   enable(hasRows && isOpen && Grid().View().MarkedCount() > 0, {"TBXCreateFromMark"});
 

@@ -59,12 +59,10 @@ private:
   void AddColumnCommands();
   void AddIndexCommands();
 
-  std::vector<TRow> SelectedRows() const;
   void DeleteChosenRows();
-  TPastedRows PastedRows(const std::string &text, const std::string &source) const;
+  void PasteRecipients(std::string rows);
+  void InsertRows(const TPastedRows &rows);
   void PasteCells(const std::string &cells);
-  void MarkShown(int first, int last, bool mark);
-  void InvertMarks();
   void EmptyCell();
   void InsertColumn();
   void DeleteColumn();

@@ -9,7 +9,6 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
-#include <QDateTime>
 #include <QHeaderView>
 #include <QPainter>
 
@@ -20,11 +19,7 @@ constexpr int PictureSize = Size::Icon;
 /// Hits are stored in UTC. The offset is that of the day itself: a hit of January keeps its hour in July.
 QString LocalHitTime(const std::string &stamp) {
   const TDateTime utc = ReadStamp(stamp);
-  if (!utc) return QString::fromStdString(stamp);
-  const QDateTime local = QDateTime::fromMSecsSinceEpoch(utc.Milliseconds());
-  return local.toString(InterfaceLanguage() == "de" ? "dd.MM.yyyy hh:mm"
-                        : IsDayFirstLanguage()      ? "dd/MM/yyyy hh:mm"
-                                                    : "M/dd/yyyy h:mm AP");
+  return QString::fromStdString(utc ? InterfaceDateTime(UTCToLocal(utc)) : stamp);
 }
 
 bool IsHit(std::string_view value) { return value == "1" || EqualNoCase(value, "True") || EqualNoCase(value, "Oui"); }
@@ -76,7 +71,7 @@ const TTrackedLink *TRecipientsGrid::LinkOf(int field) const {
 
 /// The page shows the column now, or once dates or hits are chosen.
 bool TRecipientsGrid::IsOfPage(const TFieldDef &field) const {
-  if (!IsOwnColumn(field)) return true;
+  if (!field.IsOwn()) return true;
   if (!forResults_ || field.Content == ContentKind::Md5) return false;
   if (field.Content == ContentKind::Sent) return true;
   const TMessageContent &content = workspace_.Campaign.Content;
@@ -89,7 +84,7 @@ bool TRecipientsGrid::IsOfPage(const TFieldDef &field) const {
 
 bool TRecipientsGrid::IsShown(const TFieldDef &field) const {
   if (!IsOfPage(field)) return false;
-  if (!IsOwnColumn(field) || field.Content == ContentKind::Sent) return true;
+  if (!field.IsOwn() || field.Content == ContentKind::Sent) return true;
   const TrackingView view = field.Content == ContentKind::TrackedLink    ? TrackingView::Hits
                             : field.Content == ContentKind::FirstHitDate ? TrackingView::FirstDate
                                                                          : TrackingView::LastDate;
@@ -108,7 +103,7 @@ std::string TRecipientsGrid::CaptionOf(int field) const {
 void TRecipientsGrid::ShowField(TCol &col) {
   TDataView::ShowField(col);
   const TFieldDef &field = Table().Fields()[col.Field];
-  const bool isOwn = IsOwnColumn(field);
+  const bool isOwn = field.IsOwn();
   col.Caption = CaptionOf(col.Field);
   col.ReadOnly = isOwn;
   col.Sizable = !isOwn;
@@ -126,8 +121,7 @@ void TRecipientsGrid::RefreshCols() {
 void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {
   tracking_ = view;
   for (const TCol *col : GetSortList())
-    if (col->Field >= 0 && Table().Fields()[col->Field].InContent(
-                               {ContentKind::TrackedLink, ContentKind::FirstHitDate, ContentKind::LastHitDate})) {
+    if (col->Field >= 0 && Table().Fields()[col->Field].InContent(ResultKinds)) {
       SetSortCol(nullptr);
       break;
     }
@@ -137,7 +131,7 @@ void TRecipientsGrid::SetTrackedLinksColVisible(TrackingView view) {
 std::vector<int> TRecipientsGrid::ShownFields() const {
   std::vector<int> fields;
   for (int i = 0; i < GetColCount(); ++i)
-    if (const TCol &col = *GetCol(i); col.GetVisible() && !IsOwnColumn(Table().Fields()[col.Field]))
+    if (const TCol &col = *GetCol(i); col.GetVisible() && !Table().Fields()[col.Field].IsOwn())
       fields.push_back(col.Field);
   return fields;
 }
@@ -163,7 +157,7 @@ void TRecipientsGrid::PaintHeader(QPainter &painter, QString &text, bool &drawTe
   } else if (kind == ContentKind::Sent) {
     picture = "paper-plane-tilt";
     drawText = false;
-  } else if (IsOwnColumn(Table().Fields()[col.Field])) {
+  } else if (Table().Fields()[col.Field].IsOwn()) {
     const TTrackedLink *link = LinkOf(col.Field);
     if (!link) return;
     picture = link->LinkId == TTrackedLinks::OpeningId ? "envelope-open"

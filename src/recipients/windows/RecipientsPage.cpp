@@ -288,14 +288,20 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   if (!workspace.Campaign.IsOpen()) return;
   emit PageWanted("nbpDestinataires", "tsDestinataires");
   TRecipients &recipients = workspace.Recipients;
-  const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
+  // Who chooses among the account's lists may find none, or lack its password.
+  const bool asksLater = source == RecipientSource::MailingLists;
+  TRecipients::ImportMode mode = asksLater ? TRecipients::ImportMode::Replace : recipients.AddorReplaceDests();
   if (mode == TRecipients::ImportMode::Cancel) return;
   const TFlagged importing(workspace.Flags, AppFlag::Importing);
-  const bool replaces = mode == TRecipients::ImportMode::Replace;
-  std::optional<TImportedList> list = workspace.Sources.Read(
-      source, {.File = path, .Start = workspace.Campaign.Preferences.LastImportFile, .Replaces = replaces});
+  std::optional<TImportedList> list =
+      workspace.Sources.Read(source, {.File = path,
+                                      .Start = workspace.Campaign.Preferences.LastImportFile,
+                                      .Replaces = mode == TRecipients::ImportMode::Replace});
   if (!list) return;
-  if ((replaces ? recipients.ReplaceWith(std::move(*list)) : recipients.Complete(std::move(*list))) > 0) {
+  if (asksLater) mode = recipients.AddorReplaceDests();
+  if (mode == TRecipients::ImportMode::Cancel) return;
+  if ((mode == TRecipients::ImportMode::Replace ? recipients.ReplaceWith(std::move(*list))
+                                                : recipients.Complete(std::move(*list))) > 0) {
     recipients.OfferToClean();
     workspace.Campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number
   }

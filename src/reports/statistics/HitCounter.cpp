@@ -46,8 +46,8 @@ void THitCounter::Add(const THit &hit) {
   if (place.Hour >= 0) {
     ++counters.HitsInPeriod;
     current_.IsSeen = true;
-  } else if (period_.IsOver(hit.Minute)) {
-    ++counters.LaterHits;
+  } else {
+    ++(period_.IsOver(hit.Minute) ? counters.LaterHits : counters.EarlierHits);
   }
 
   if (hit.IsClick()) clicks_.push_back({hit.Minute, hit.Link});

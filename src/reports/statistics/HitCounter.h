@@ -1,13 +1,12 @@
 // What the hits of a campaign come to: for each link by the hour, and people by what they did. The hits are read once,
 // in the order of "Results.txt" (see Hits.h), where those of one person stand together.
 #pragma once
-#include "message/UnsubscribeClicks.h"
 #include "reports/Hits.h"
 #include "reports/LinkResults.h"
+#include "reports/ProgramClicks.h"
 #include "reports/statistics/ReportPeriod.h"
 #include "shared/Ask.h"
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -40,6 +39,7 @@ struct TReportCounters {
   int64_t Unsubscribers = 0;       //
   int64_t EstimatedOpeners = 0;    // with those whose mail program hides it; 0 when there are too few to tell
   int64_t LaterHits = 0;           // after the period
+  int64_t EarlierHits = 0;         // before it: on tests
 
   int64_t Opens() const { return RealOpens + VirtualOpens; }
   bool operator==(const TReportCounters &) const = default;
@@ -60,13 +60,6 @@ struct TReportCounts {
 
   int32_t CellPassed(int hour, size_t link) const { return Passed[static_cast<size_t>(hour) * Links.size() + link]; }
   int32_t Cell(int hour, size_t link) const { return Cells[static_cast<size_t>(hour) * Links.size() + link]; }
-};
-
-/// Mail servers click all links of a message, also that to unsubscribe. Such clicks don't count, unless the person at the
-/// screen has said that they were meant.
-struct TUnsubscribeJudge {
-  TUnsubscribeClicks Clicks{{}, {}, false};
-  std::function<std::vector<TRecipientKey>()> Unconfirmed = {}; // in their order; asked once at most
 };
 
 class THitCounter {

@@ -38,10 +38,12 @@ std::string IfKnown(bool isKnown, int64_t count) { return isKnown ? NumberText(c
 /// "25.4 % of recipients"
 std::string Share(const TReport &r, int64_t people) { return OfSent(r, people) + " " + Loc("qsReportOfSent"); }
 
-/// What the figures count, and what came too late for them.
+/// What the figures count, and what came too early or too late for them.
 std::string PeriodNote(const TReportCounters &c) {
-  const std::string note = LocFormat("qsReportPeriodNote", TReportPeriod::LongestDayRange);
-  return c.LaterHits == 0 ? note : note + " " + LocFormat("qsReportLaterHits", NumberText(c.LaterHits));
+  std::string note = LocFormat("qsReportPeriodNote", TReportPeriod::LongestDayRange);
+  if (c.EarlierHits > 0) note += " " + LocFormat("qsReportEarlierHits", NumberText(c.EarlierHits));
+  if (c.LaterHits > 0) note += " " + LocFormat("qsReportLaterHits", NumberText(c.LaterHits));
+  return note;
 }
 
 /// "(5.0 %)", or nothing when it isn't known.
@@ -117,7 +119,7 @@ struct TVariable {
   []([[maybe_unused]] const TReport &r, [[maybe_unused]] const TReportCounters &c) -> std::string { return expression; }
 
 const TVariable Variables[] = {
-    {"LANGUAGE", VALUE(InterfaceLanguage() == "us" ? "en" : InterfaceLanguage())}, // as pages name it
+    {"LANGUAGE", VALUE(std::string(CommonLanguageCode(InterfaceLanguage())))},
     // The campaign
     {"CAMPAIGN_NAME", VALUE(r.Setup().CampaignName)},
     {"APPLICATION_NAME", VALUE(ProductTitle() + " - " + ProductVersion())},

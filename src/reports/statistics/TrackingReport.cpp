@@ -88,10 +88,7 @@ TReportSetup SetupOf(TSession &session) {
           .Links = ActiveHits(links, campaign.Content.Links),
           .FirstDate = FirstSending(campaign.Preferences),
           .CampaignEmailCount = campaign.ReachedCount(),
-          .Unsubscribing = {UnsubscribeClicksOf(campaign.Folder, campaign.Content.Links.Items()),
-                            [message = campaign.Preferences.Tracking.Id, blacklists = session.Folders.Blacklists] {
-                              return UnconfirmedPeople(message, blacklists);
-                            }},
+          .Unsubscribing = UnsubscribeJudgeOf(session),
           .IsRouted = campaign.Preferences.Routing.Use};
 }
 

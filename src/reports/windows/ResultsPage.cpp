@@ -370,8 +370,13 @@ void TResultsPage::Outdated() {
 void TResultsPage::ReadResults() {
   isOutdated_ = hasDates_ = false;
   distinct_->setChecked(false);
+  TCampaign &campaign = Workspace().Campaign;
   try {
-    results_.Load(Workspace().Campaign.Folder);
+    const TUnsubscribeJudge judge = UnsubscribeJudgeOf(Workspace());
+    results_.Load(campaign.Folder, judge);
+    const bool wasDirty = campaign.IsDirty();
+    if (judge.Clicks.MayBeServer()) MarkUnsubscribed(campaign, results_.Hits());
+    if (!wasDirty) campaign.SetDirty(false);
   } catch (const ETovarelle &error) {
     Workspace().Ask.Tell(error.what(), Picture::Error);
   }
@@ -415,6 +420,7 @@ void TResultsPage::ShowColumns(TrackingView view) {
 void TResultsPage::LanguageChanged() {
   mapButton_->setVisible(ArePlacesShown(Workspace().Settings));
   Tabs().ReCreateTabs();
+  view_->Grid().SetEmptyText(Loc("qsNobodyInResults"));
   ShowLinks();
 }
 

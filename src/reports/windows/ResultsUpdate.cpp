@@ -62,7 +62,7 @@ void DownloadResults(TWorkspace &workspace) {
     if (mayHaveMerged && !ReadMergedResults(workspace)) return;
   }
   Tell(workspace, ReportOf(result));
-  workspace.Blacklists.SettleDoubts();
+  if (workspace.Blacklists.SettleDoubts()) emit workspace.Watch.ResultsChanged(); // of who is meant
 }
 
 void RebuildResults(TWorkspace &workspace, const std::string *simulated) {

@@ -57,7 +57,6 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
 
   const auto buttons = new QHBoxLayout;
   buttons->setContentsMargins(Space::Group, 0, Space::Group, Space::Group);
-  buttons->addStretch();
   const auto add = [&](const char *name, auto run) {
     const auto button = new QPushButton;
     button->setObjectName(name);
@@ -66,6 +65,7 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
     return button;
   };
   add("PrintBtn", [this] { PostOnce(this, "print", [this] { PrintBtnClick(); }); })->setAutoDefault(false);
+  buttons->addStretch();
   add(onlyShows ? "CloseBut" : "CancelBut", [this] { done(Rejected); })->setAutoDefault(false);
   if (!onlyShows) add("OkBut", [this] { done(Accepted); })->setDefault(true);
   const auto column = new QVBoxLayout(this);

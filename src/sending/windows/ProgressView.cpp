@@ -1,6 +1,7 @@
 #include "sending/windows/ProgressView.h"
 #include "online/InternetContext.h"
 #include "routing/SessionTexts.h"
+#include "shared/Numbers.h"
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/HintZones.h"
@@ -202,7 +203,7 @@ void TProgressView::ShowProgress() {
   const TSendCounts &counts = view.Mail.Counts;
   SetSuiviValue("stEmail", view.Mail.Address);
   SetSuiviValue("stSessionCount", LocFormat("qsSuiviOf", counts.Processed, counts.Maximum));
-  SetSuiviValue("stSessionFiltered", std::to_string(view.Faults.All()));
+  SetSuiviValue("stSessionFiltered", NumberText(view.Faults.All()));
   const int percent = view.Mail.Percent; // of what travels as a whole
   gauge_->SetRange(0, percent >= 0 ? 100 : std::max(counts.Maximum, 1));
   gauge_->SetPosition(percent >= 0 ? percent : counts.Processed);

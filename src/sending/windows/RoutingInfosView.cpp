@@ -33,9 +33,10 @@ QString Number(std::optional<int> value) {
 
 /// Sessions keep "31/12/2024 18:05", or what the platform wrote itself.
 std::string ShownDate(const std::string &date) {
-  const size_t blank = std::min(date.find(' '), date.size());
-  const TDateTime day = ReadDate(std::string_view(date).substr(0, blank), true);
-  return day ? InterfaceDate(day) + date.substr(blank) : date;
+  if (date.size() != std::string_view("dd/mm/yyyy hh:nn").size()) return date;
+  const TDateTime time =
+      ReadStamp(date.substr(6, 4) + date.substr(3, 2) + date.substr(0, 2) + date.substr(11, 2) + date.substr(14));
+  return time ? InterfaceDateTime(time) : date;
 }
 
 /// What a session is at, with a gauge and a link where there is one.

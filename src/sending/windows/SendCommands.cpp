@@ -50,7 +50,7 @@ void TSendCommands::SendScheduled() {
 }
 
 void TSendCommands::SmtpSetupButClick() {
-  if (w_.Account.CanRout && PromoteKDWOnAction()) return; // without its page an offer is none
+  if (PromoteKDWOnAction()) return;
   const TSmtpSetup &smtp = w_.Campaign.Preferences.Smtp;
   const TSmtpSetup usual;
   TSmtpSetupForm form({.port = smtp.Port ? smtp.Port : usual.Port,
@@ -195,9 +195,9 @@ void TSendCommands::UnsubscribePreview() {
 
 bool TSendCommands::PromoteKDWOnAction() {
   const int account = w_.Account.AccountType;
-  const std::string address = LocUrl("~ActionSMTPPromoteKDZ");
-  if (!w_.Questions.IsWanted(NoMore::RoutingSwitchedOff) || (account >= 3 && account <= 8) || address.empty() ||
-      !w_.Internet.CanReach(address))
+  const std::string address = LocUrl("~ActionSMTPPromoteKDZ"); // without its page an offer is none
+  if (!w_.Account.CanRout || !w_.Questions.IsWanted(NoMore::RoutingSwitchedOff) || (account >= 3 && account <= 8) ||
+      address.empty() || !w_.Internet.CanReach(address))
     return false;
   if (ShowTrackingForm(w_, static_cast<int>(ServicePage::RoutingSwitchedOff), "") != 1) return false;
   settings_.Check("CheckUseRouting", true);

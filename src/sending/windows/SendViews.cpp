@@ -122,12 +122,6 @@ void TSendViews::ShowTests(TPageChanges &page) const {
   page.Text("LaterHint", Loc(isRouted ? "qsSendRadioLaterHintRouting" : "qsSendRadioLaterHint"));
 }
 
-void TSendViews::ChangeSendBtn() {
-  TPageChanges page;
-  ShowSendBtn(page);
-  Sendwb2->Change(page);
-}
-
 void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();

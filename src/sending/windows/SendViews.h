@@ -14,8 +14,6 @@ public:
 
   /// Writes all settings into both pages.
   void UpdateSendPage();
-  /// Whether the buttons of the test-or-send page can be used, after the list or the test addresses have changed.
-  void ChangeSendBtn();
   TSendCommands &Commands() { return commands_; }
 
 signals:

@@ -3,6 +3,7 @@
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
+#include "sending/UnsubscribeLine.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"
@@ -85,7 +86,7 @@ void TSendWindows::ShowChecklist() {
 
 bool TSendWindows::DoCheck(bool html, const TRowFaults &faults, const TSendNumbers *numbers) {
   const TChecklist checklist(workspace_, workspace_.Recipients, html, faults);
-  std::vector<TSendRefusal> missing = CampaignFaults(workspace_, workspace_.Snapshot(BuildPurpose::Send));
+  std::vector<TSendRefusal> missing = CampaignFaults(workspace_, MessageToSend(workspace_));
   if (workspace_.Campaign.Content.TrackingActive)
     if (const std::string warning = LinksWarning(workspace_.Account); !warning.empty())
       missing.push_back({warning, SendPlace::ServiceAddress});

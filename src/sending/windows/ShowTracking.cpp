@@ -1,6 +1,7 @@
 #include "sending/windows/ShowTracking.h"
 #include "sending/SendDialogs.h"
 #include "session/TrackingSettings.h"
+#include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
@@ -66,7 +67,7 @@ TfShowTracking::TfShowTracking(const TServicePageMode &mode)
   connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QDialog::reject);
   // The service speaks the language of the program.
   const std::string language = InterfaceLanguage();
-  browser_->page()->profile()->setHttpAcceptLanguage(QString::fromStdString(language == "us" ? "en" : language));
+  browser_->page()->profile()->setHttpAcceptLanguage(QString::fromStdString(std::string(CommonLanguageCode(language))));
   if (IsWebAddress(mode.Address)) browser_->Navigate2(mode.Address);
   else browser_->ShowHtml("");
 }

@@ -1,16 +1,14 @@
 #include "templates/files/Catalogue.h"
 #include "shared/Charsets.h"
+#include "shared/Loc.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <array>
 #include <iterator>
 #include <pugixml.hpp>
 #include <sstream>
 
 namespace {
-
-constexpr std::array<std::string_view, 4> catalogueLanguages = {"fr", "us", "de", "es"};
 
 template <class TItem> TItem *FindById(std::vector<TItem> &items, std::string_view id) {
   const auto found = std::ranges::find(items, id, &TItem::Id);
@@ -81,14 +79,14 @@ void AddElement(pugi::xml_node parent, const char *element,
 
 void AddNames(pugi::xml_node parent, const TCoolNames &names) {
   for (const auto &[language, name] : names)
-    AddElement(parent, "coolname", {{"lng", catalogueLanguages.at(static_cast<size_t>(language))}, {"value", name}});
+    AddElement(parent, "coolname", {{"lng", Languages.at(static_cast<size_t>(language))}, {"value", name}});
 }
 
 } // namespace
 
 int ConvertLng(std::string_view language) {
-  const auto found = std::ranges::find(catalogueLanguages, LowerText(language));
-  return found == catalogueLanguages.end() ? 0 : static_cast<int>(found - catalogueLanguages.begin());
+  const auto found = std::ranges::find(Languages, LowerText(language));
+  return found == Languages.end() ? 0 : static_cast<int>(found - Languages.begin());
 }
 
 std::string GetCoolname(const TCoolNames &names, std::string_view language) {

@@ -27,7 +27,7 @@
 
 namespace {
 
-constexpr int CategoryHeight = 34, CategoryIcon = 24, NewsDelay = 1000;
+constexpr int CategoriesWidth = 220, CategoryHeight = 34, CategoryIcon = 24, NewsDelay = 1000;
 
 /// Pictures may come from anybody.
 QImage ReadImage(std::string_view bytes) {
@@ -124,7 +124,7 @@ QWidget *TFormSelectTemplate::MakeCategories() {
     ShowCategories(!showsOld_);
   });
   const auto area = new QWidget;
-  area->setFixedWidth(220);
+  area->setFixedWidth(CategoriesWidth);
   const auto column = new QVBoxLayout(area);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(Space::Near);
@@ -188,9 +188,11 @@ QWidget *TFormSelectTemplate::MakePreview() {
   const auto column = new QVBoxLayout(area);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(Space::Near);
-  column->addWidget(preview_, 1);
+  constexpr int most = 100; // the picture comes first, what it doesn't need stays free above the buttons
+  column->addWidget(preview_, most);
   column->addWidget(title_);
   column->addWidget(author_);
+  column->addStretch(1);
   column->addLayout(tools);
   return area;
 }
@@ -389,6 +391,7 @@ void TFormSelectTemplate::ShowSelected() {
 void TFormSelectTemplate::CatalogueCame() {
   const bool isThere = online_.State() == TOnlineTemplates::TState::There;
   state_->setText(isThere ? QString() : QString::fromStdString(Loc("qsTemplateConnectionError")));
+  state_->setMinimumHeight(state_->heightForWidth(CategoriesWidth)); // the list above it leaves room for each line
   state_->setVisible(!isThere);
   news_->setVisible(isThere);
   if (!newsTimer_.isActive()) news_->setChecked(online_.Catalogue().InfoMail);

@@ -3,13 +3,26 @@
 #include "ui/Look.h"
 #include <QMouseEvent>
 #include <QPainter>
+#include <algorithm>
+
+namespace {
+constexpr int Frame = 1;
+}
 
 void TTemplatePreview::Show(const QImage &picture, const QImage &banner, bool waits) {
   picture_ = picture;
   banner_ = banner;
   waits_ = waits;
+  FitHeight();
   update();
 }
+
+void TTemplatePreview::FitHeight() {
+  const int height = picture_.isNull() ? 0 : (width() - 2 * Frame) * picture_.height() / picture_.width() + 2 * Frame;
+  setMaximumHeight(std::max(height, minimumHeight()));
+}
+
+void TTemplatePreview::resizeEvent(QResizeEvent *) { FitHeight(); }
 
 void TTemplatePreview::paintEvent(QPaintEvent *) {
   QPainter painter(this);
@@ -20,10 +33,9 @@ void TTemplatePreview::paintEvent(QPaintEvent *) {
     painter.drawPixmap(QPointF((width() - size.width()) / 2, (height() - size.height()) / 2), waits);
     return;
   }
-  constexpr int frame = 1;
-  const QSize room = size() - QSize(2 * frame, 2 * frame);
+  const QSize room = size() - QSize(2 * Frame, 2 * Frame);
   const QSize shown = picture_.size().scaled(room, Qt::KeepAspectRatio);
-  const QRect area(QPoint((width() - shown.width()) / 2, frame), shown);
+  const QRect area(QPoint((width() - shown.width()) / 2, Frame), shown);
   const double pixels = devicePixelRatioF();
   QImage scaled = picture_.convertToFormat(QImage::Format_ARGB32_Premultiplied)
                       .scaled((QSizeF(shown) * pixels).toSize(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
@@ -31,7 +43,7 @@ void TTemplatePreview::paintEvent(QPaintEvent *) {
   painter.drawImage(area.topLeft(), scaled);
   painter.setPen(Colors().border);
   painter.drawRect(QRectF(area).adjusted(-.5, -.5, .5, .5));
-  if (!banner_.isNull()) painter.drawImage(QPoint(area.right() + frame + 1 - banner_.width(), area.top()), banner_);
+  if (!banner_.isNull()) painter.drawImage(QPoint(area.right() + Frame + 1 - banner_.width(), area.top()), banner_);
 }
 
 void TTemplatePreview::mousePressEvent(QMouseEvent *event) {

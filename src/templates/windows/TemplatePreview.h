@@ -1,4 +1,5 @@
-// One picture as large as there is room, with a thin frame, and a banner over its corner.
+// One picture as large as there is room, with a thin frame, and a banner over its corner. What stands below it in a
+// layout comes close to the picture, however low that is.
 #pragma once
 #include <QImage>
 #include <QWidget>
@@ -16,9 +17,12 @@ signals:
 
 protected:
   void paintEvent(QPaintEvent *event) override;
+  void resizeEvent(QResizeEvent *event) override;
   void mousePressEvent(QMouseEvent *event) override;
 
 private:
+  void FitHeight();
+
   QImage picture_, banner_;
   bool waits_ = false;
 };

@@ -67,14 +67,18 @@ void TCellDelegate::PaintCheck(QPainter &painter, const QStyleOptionViewItem &op
 }
 
 QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &, const QModelIndex &index) const {
-  const std::vector<std::string> values = grid_.ValuesOf(*grid_.ColOfSection(index.column()));
+  const TCol &col = *grid_.ColOfSection(index.column());
+  const QString caption = QString::fromStdString(col.Caption);
+  const std::vector<std::string> values = grid_.ValuesOf(col);
   if (values.empty()) {
     auto *line = new QLineEdit(parent);
     line->setFrame(false);
+    line->setAccessibleName(caption);
     editor_ = line;
     return line;
   }
   auto *box = new QComboBox(parent);
+  box->setAccessibleName(caption);
   for (const std::string &value : values) box->addItem(QString::fromStdString(value));
   connect(box, &QComboBox::activated, this, [this, box] {
     auto *self = const_cast<TCellDelegate *>(this);

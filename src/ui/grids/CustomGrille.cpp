@@ -222,8 +222,9 @@ void TCustomGrille::HeaderDoubleClicked(int section) {
 }
 
 void TCustomGrille::RowHeaderPressed(int row) {
-  const bool extends =
-      (QGuiApplication::keyboardModifiers() & Qt::ShiftModifier) && (options_ & goMultiSelect) && anchorRow_ >= 0;
+  const Qt::KeyboardModifiers keys = QGuiApplication::keyboardModifiers();
+  if ((keys & Qt::ControlModifier) && takesGaps_ && (options_ & goMultiSelect)) return ToggleRow(row);
+  const bool extends = (keys & Qt::ShiftModifier) && (options_ & goMultiSelect) && anchorRow_ >= 0;
   if (!extends) anchorRow_ = row;
   const int anchor = anchorRow_;
   if (!extends) selectionModel()->setCurrentIndex(CellIndex(row, GetSelectedCol()), QItemSelectionModel::NoUpdate);
@@ -235,7 +236,8 @@ void TCustomGrille::RowHeaderPressed(int row) {
 
 void TCustomGrille::SetRowCount(int count) {
   model_->SetRows(count);
-  if (lastRow_ >= count) SetSelectedRow(std::min(std::max(GetSelectedRow(), firstRow_), count - 1));
+  if (!chosen_.empty() && chosen_.back().Last >= count)
+    SetSelectedRow(std::min(std::max(GetSelectedRow(), chosen_.front().First), count - 1));
   const int digits = QString::fromStdString(NumberText(count)).size() + 1;
   verticalHeader()->setFixedWidth(verticalHeader()->fontMetrics().horizontalAdvance('0') * std::max(digits, 3) +
                                   Space::Group);
@@ -278,7 +280,7 @@ void TCustomGrille::SetSelectedRow(int row) {
   row = std::min(row, GetRowCount() - 1);
   if (row < 0) {
     selectionModel()->clear();
-    firstRow_ = lastRow_ = -1;
+    chosen_.clear();
     return;
   }
   const auto whole = options_ & goCellSelect ? QItemSelectionModel::NoUpdate : QItemSelectionModel::Rows;
@@ -302,7 +304,7 @@ void TCustomGrille::SelectCol(int position) {
   choosing_ = true;
   chosenCol_ = col;
   mode_ = SelectMode::Column;
-  firstRow_ = lastRow_ = -1;
+  chosen_.clear();
   if (const int rows = GetRowCount()) {
     const int section = SectionOf(*col), row = std::max({0, GetSelectedRow(), rowAt(0)});
     selectionModel()->setCurrentIndex(model_->index(row, section), QItemSelectionModel::NoUpdate);
@@ -318,23 +320,57 @@ void TCustomGrille::SelectRows(int first, int last) {
   first = std::max(first, 0);
   last = std::min(last, GetRowCount() - 1);
   if (first > last) return;
+  const int current = GetSelectedRow();
+  ChooseSpans({{first, last}}, current >= first && current <= last ? current : first);
+}
+
+void TCustomGrille::ChooseSpans(std::vector<TRowSpan> spans, int current) {
   choosing_ = true;
   chosenCol_ = nullptr;
   mode_ = SelectMode::Rows;
-  firstRow_ = first;
-  lastRow_ = last;
-  if (!IsSelected(GetSelectedRow()))
-    selectionModel()->setCurrentIndex(CellIndex(first, GetSelectedCol()), QItemSelectionModel::NoUpdate);
-  const QItemSelection rows(model_->index(first, 0), model_->index(last, model_->columnCount() - 1));
+  chosen_ = std::move(spans);
+  if (current != GetSelectedRow())
+    selectionModel()->setCurrentIndex(CellIndex(current, GetSelectedCol()), QItemSelectionModel::NoUpdate);
+  QItemSelection rows;
+  for (const auto [first, last] : chosen_)
+    rows.select(model_->index(first, 0), model_->index(last, model_->columnCount() - 1));
   selectionModel()->select(rows, QItemSelectionModel::ClearAndSelect);
   choosing_ = false;
   horizontalHeader()->viewport()->update();
   TellSelected();
 }
 
+/// One more row, or one less; the last one stays.
+void TCustomGrille::ToggleRow(int row) {
+  const bool wasChosen = IsSelected(row);
+  std::vector<TRowSpan> spans;
+  for (const auto [first, last] : chosen_) {
+    if (const int end = std::min(last, wasChosen ? row - 1 : last); first <= end) spans.push_back({first, end});
+    if (wasChosen && last > row) spans.push_back({std::max(first, row + 1), last});
+  }
+  if (!wasChosen || spans.empty())
+    spans.insert(std::ranges::upper_bound(spans, row, {}, &TRowSpan::First), TRowSpan(row, row));
+  const int current = wasChosen ? spans.front().First : row;
+  ChooseSpans(std::move(spans), current);
+  anchorRow_ = row;
+}
+
+bool TCustomGrille::IsSelected(int row) const {
+  Sync();
+  return std::ranges::any_of(chosen_, [row](const TRowSpan &span) { return row >= span.First && row <= span.Last; });
+}
+
+std::vector<int> TCustomGrille::ChosenRows() const {
+  Sync();
+  std::vector<int> rows;
+  for (const auto [first, last] : chosen_)
+    for (int row = first; row <= last; ++row) rows.push_back(row);
+  return rows;
+}
+
 /// Qt asks for the cells of a rectangle, drawn with the mouse or by moving with Shift. Cells of several rows become whole rows.
 void TCustomGrille::setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) {
-  if (command == QItemSelectionModel::NoUpdate) return; // a menu is wanted for what is chosen
+  if (command == QItemSelectionModel::NoUpdate || toggling_) return; // a menu is wanted for what is chosen
   const auto rowOf = [this](int y) {
     const int row = verticalHeader()->logicalIndexAt(y);
     return row >= 0 ? row : y < 0 ? 0 : GetRowCount() - 1;
@@ -352,9 +388,9 @@ void TCustomGrille::selectionChanged(const QItemSelection &selected, const QItem
   const QItemSelection chosen = selectionModel()->selection();
   const bool wasColumn = std::exchange(chosenCol_, nullptr);
   mode_ = options_ & goCellSelect ? SelectMode::Cell : SelectMode::Rows;
-  firstRow_ = chosen.isEmpty() ? -1 : chosen.first().top();
-  lastRow_ = chosen.isEmpty() ? -1 : chosen.first().bottom();
-  anchorRow_ = firstRow_;
+  chosen_.clear();
+  if (!chosen.isEmpty()) chosen_.push_back({chosen.first().top(), chosen.first().bottom()});
+  anchorRow_ = chosen_.empty() ? -1 : chosen_.front().First;
   if (wasColumn) horizontalHeader()->viewport()->update();
   TellSelected();
 }
@@ -461,6 +497,15 @@ void TCustomGrille::inputMethodEvent(QInputMethodEvent *event) {
   if (auto *line = qobject_cast<QLineEdit *>(editor)) line->setText(event->commitString());
 }
 
+void TCustomGrille::mousePressEvent(QMouseEvent *event) {
+  const bool isToggle = event->button() == Qt::LeftButton && event->modifiers() == Qt::ControlModifier;
+  const QModelIndex index = indexAt(event->pos());
+  toggling_ = isToggle && takesGaps_ && (options_ & goMultiSelect) && index.isValid() &&
+              ColOfSection(index.column()) != &markCol_;
+  QTableView::mousePressEvent(event);
+  if (toggling_) ToggleRow(index.row());
+}
+
 void TCustomGrille::mouseMoveEvent(QMouseEvent *event) {
   QTableView::mouseMoveEvent(event);
   const QModelIndex index = indexAt(event->pos());
@@ -469,6 +514,7 @@ void TCustomGrille::mouseMoveEvent(QMouseEvent *event) {
 
 void TCustomGrille::mouseReleaseEvent(QMouseEvent *event) {
   QTableView::mouseReleaseEvent(event);
+  toggling_ = false;
   const QModelIndex index = indexAt(event->pos());
   if (event->button() == Qt::LeftButton && index.isValid())
     emit CellClicked(ColOfSection(index.column()), index.row(), event->modifiers(), false);

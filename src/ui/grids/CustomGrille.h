@@ -3,6 +3,8 @@
 //
 // A plain grid gets its texts from OnGetStringCell. TDataView shows a row table.
 //
+// Clicks choose a cell; with Shift all rows up to there, with Ctrl one more row, or one less, in tables of people.
+//
 // Keys: arrows move, with Shift they choose rows; Shift+Space chooses the row, Ctrl+Space the column, Ctrl+A all rows;
 // F2 or typing edits; Space ticks a check cell, or the marks of the chosen rows; Return sorts by the chosen column,
 // with Shift after those that the rows are sorted by already.
@@ -79,14 +81,16 @@ public:
   void SetSelectedCol(const TCol &col);
   /// Chooses a whole column.
   void SelectCol(int position);
-  /// The chosen rows; -1 when there are none.
-  int GetFirstRow() const { return Sync(), firstRow_; }
-  int GetLastRow() const { return Sync(), lastRow_; }
+  /// The first and the last chosen row; -1 when there are none. Rows between them may be left out.
+  int GetFirstRow() const { return Sync(), chosen_.empty() ? -1 : chosen_.front().First; }
+  int GetLastRow() const { return Sync(), chosen_.empty() ? -1 : chosen_.back().Last; }
   void SetFirstRow(int row) { SelectRows(row, std::max(row, GetLastRow())); }
-  void SetLastRow(int row) { SelectRows(GetFirstRow() < 0 ? row : std::min(row, firstRow_), row); }
+  void SetLastRow(int row) { SelectRows(GetFirstRow() < 0 ? row : std::min(row, GetFirstRow()), row); }
   void SelectRows(int first, int last);
   void SelectAll() { SelectRows(0, GetRowCount() - 1); }
-  bool IsSelected(int row) const { return row >= GetFirstRow() && row <= lastRow_; }
+  bool IsSelected(int row) const;
+  /// All chosen rows in their order.
+  std::vector<int> ChosenRows() const;
 
   void Edit();
   void EndEdit(bool accept);
@@ -124,6 +128,15 @@ signals:
   void ColsChanged();
 
 protected:
+  struct TRowSpan {
+    int First, Last;
+  };
+  /// Rows that others stand between can be chosen: for grids whose commands take every chosen row by itself.
+  bool takesGaps_ = false;
+  /// The chosen rows as stretches without a gap, in their order.
+  const std::vector<TRowSpan> &ChosenSpans() const { return chosen_; }
+  void ChooseSpans(std::vector<TRowSpan> spans, int current);
+
   /// A header was clicked in a way that sorts; `add` keeps the columns sorted by before.
   virtual void SortByHeader(TCol &, bool add) { (void)add; }
   virtual void ToggleMarks() {}
@@ -135,6 +148,7 @@ protected:
   virtual int ContentWidth(const TCol &col) const;
 
   void paintEvent(QPaintEvent *event) override;
+  void mousePressEvent(QMouseEvent *event) override;
   void keyPressEvent(QKeyEvent *event) override;
   void inputMethodEvent(QInputMethodEvent *event) override;
   void mouseMoveEvent(QMouseEvent *event) override;
@@ -163,6 +177,7 @@ private:
   void HeaderPressed(int section);
   void HeaderDoubleClicked(int section);
   void RowHeaderPressed(int row);
+  void ToggleRow(int row);
   void TellSelected();
   QModelIndex CellIndex(int row, const TCol *col) const;
 
@@ -173,8 +188,10 @@ private:
   Qt::KeyboardModifier sortKey_ = Qt::NoModifier;
   SelectMode mode_ = SelectMode::Cell;
   TCol *chosenCol_ = nullptr; // in column mode
-  int firstRow_ = -1, lastRow_ = -1, anchorRow_ = -1;
+  std::vector<TRowSpan> chosen_;
+  int anchorRow_ = -1;
   int updating_ = 0;
   bool choosing_ = false, told_ = false;
+  bool toggling_ = false; // since a press with Ctrl: moving the mouse chooses nothing
   QString emptyText_;
 };

@@ -24,6 +24,7 @@ public:
 TDataView::TDataView(QWidget *parent)
     : TCustomGrille(parent), ownTable_(std::make_unique<TDataList>()), ownView_(std::make_unique<TRowView>(*ownTable_)),
       view_(ownView_.get()), shown_(std::make_unique<TRowList>(*ownTable_)) {
+  takesGaps_ = true;
   Table().AddListener(*this);
   connect(this, &TCustomGrille::Selected, this, [this] { view_->Chosen = GetCurrentRow(); });
   connect(this, &TCustomGrille::ColsChanged, this, [this] {
@@ -187,8 +188,10 @@ void TDataView::Sync() const {
 
 void TDataView::UpdateRows() {
   stale_ = false; // what follows still sees the rows as they were
-  const TRow current = GetCurrentRow(), first = GetRow(GetFirstRow()), last = GetRow(GetLastRow());
-  const int chosen = GetLastRow() - GetFirstRow(), row = GetSelectedRow();
+  const TRow current = GetCurrentRow();
+  const int row = GetSelectedRow();
+  std::vector<std::pair<TRow, TRow>> ends; // of what is chosen
+  for (const auto [first, last] : ChosenSpans()) ends.emplace_back(GetRow(first), GetRow(last));
   const SelectMode mode = GetSelectMode();
   shown_->AssignFlagged(view_->Order(), view_->Shown);
   SetRowCount(shown_->GetCount());
@@ -204,9 +207,22 @@ void TDataView::UpdateRows() {
   }
   const int now = getRowIndex(current);
   if (now == row && mode != SelectMode::Rows) return;
-  const int nowFirst = getRowIndex(first), nowLast = getRowIndex(last);
-  if (mode == SelectMode::Rows && nowFirst >= 0 && nowLast - nowFirst == chosen) SelectRows(nowFirst, nowLast);
+  std::vector<TRowSpan> chosen = ChosenSpans();
+  bool isWhole = mode == SelectMode::Rows && now >= 0 && chosen.size() == ends.size();
+  for (size_t i = 0; isWhole && i < chosen.size(); ++i) {
+    const int length = chosen[i].Last - chosen[i].First;
+    chosen[i] = {getRowIndex(ends[i].first), getRowIndex(ends[i].second)};
+    isWhole = chosen[i].First >= 0 && chosen[i].Last - chosen[i].First == length;
+  }
+  std::ranges::sort(chosen, {}, &TRowSpan::First);
+  if (isWhole) ChooseSpans(std::move(chosen), now);
   else if (mode != SelectMode::Column) choose(now >= 0 ? now : std::min(row, GetRowCount() - 1));
+}
+
+std::vector<TRow> TDataView::SelectedRows() const {
+  std::vector<TRow> rows;
+  for (const int place : ChosenRows()) rows.push_back(GetRow(place));
+  return rows;
 }
 
 void TDataView::refreshRow(const TRow &row) {
@@ -328,7 +344,7 @@ std::vector<std::string> TDataView::ValuesOf(const TCol &col) const {
 void TDataView::ToggleMarks() {
   const bool mark = !view_->IsMarked(GetRow(GetFirstRow()));
   Table().BeginUpdate();
-  for (int row = GetFirstRow(); row >= 0 && row <= GetLastRow(); ++row) view_->Mark(GetRow(row), mark);
+  for (const TRow &row : SelectedRows()) view_->Mark(row, mark);
   Table().EndUpdate();
   emit RowStateChanged();
 }

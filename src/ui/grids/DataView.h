@@ -28,6 +28,7 @@ public:
   int getRowIndex(const TRow &row) const { return ShownRows().IndexOf(row); }
   TRow GetRow(int index) const { return ShownRows().Get(index); }
   TRow GetCurrentRow() const { return GetRow(GetSelectedRow()); }
+  std::vector<TRow> SelectedRows() const;
   const TRowList &ShownRows() const { return Sync(), *shown_; }
 
   TCol *getColByCaption(std::string_view caption) const;

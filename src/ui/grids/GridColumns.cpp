@@ -49,11 +49,6 @@ TCol *getColByContent(const TDataView &grid, ContentKind kind) {
   return nullptr;
 }
 
-int GetFieldByName(const TDataView &grid, std::string_view caption) {
-  const TCol *col = grid.getColByCaption(caption);
-  return col ? col->Position() : -1;
-}
-
 void DeleteThenSelectNearestVisibleCol(TDataView &grid) {
   TCol *col = grid.GetSelectedCol();
   if (!col) return;

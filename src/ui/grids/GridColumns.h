@@ -10,8 +10,6 @@ TCol *getColByContent(const TDataView &grid, ContentKind kind);
 inline TCol *GetColByName(const TDataView &grid, std::string_view caption) { return grid.getColByCaption(caption); }
 /// The field of the table.
 inline int GetFieldByContent(const TDataView &grid, ContentKind kind) { return grid.Table().GetFieldByContent(kind); }
-/// The column's place in the grid, -1 when there is none.
-int GetFieldByName(const TDataView &grid, std::string_view caption);
 
 /// Deletes the current column with its field.
 void DeleteThenSelectNearestVisibleCol(TDataView &grid);

@@ -9,8 +9,8 @@ QVariant TGridModel::data(const QModelIndex &index, int role) const {
   if (!col || index.row() >= filled_) return {};
   if (role == Qt::CheckStateRole && grid_.IsCheckCol(*col))
     return grid_.IsChecked(*col, index.row()) ? Qt::Checked : Qt::Unchecked;
-  if ((role == Qt::DisplayRole || role == Qt::EditRole) && !grid_.IsCheckCol(*col))
-    return QString::fromStdString(grid_.GetCellText(*col, index.row()));
+  const bool isText = role == Qt::EditRole || (role == Qt::DisplayRole && col->GetVisible()); // else it would be spoken
+  if (isText && !grid_.IsCheckCol(*col)) return QString::fromStdString(grid_.GetCellText(*col, index.row()));
   return {};
 }
 
@@ -27,6 +27,7 @@ QVariant TGridModel::headerData(int section, Qt::Orientation orientation, int ro
   if (role != Qt::DisplayRole && role != Qt::AccessibleTextRole) return {};
   if (orientation == Qt::Vertical) return section + 1;
   const TCol *col = grid_.ColOfSection(section);
+  if (col && !col->GetVisible()) return {};
   if (role == Qt::AccessibleTextRole && col && col->Caption.empty() && grid_.IsCheckCol(*col))
     return QString::fromStdString(Loc("qsDTL_Marked"));
   return col ? QString::fromStdString(col->Caption) : QString();

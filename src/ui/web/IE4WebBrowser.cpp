@@ -324,11 +324,14 @@ void TIE4WebBrowser::contextMenuEvent(QContextMenuEvent *event) {
   });
 }
 
-// Light and dark: the page takes its style sheet again.
+// Light and dark: the page takes its style sheet again, one that is still loading as soon as it is there.
 void TIE4WebBrowser::changeEvent(QEvent *event) {
   QWebEngineView::changeEvent(event);
-  if (event->type() != QEvent::PaletteChange || state_ != Loaded || page_->url().scheme() != "app") return;
-  page_->setBackgroundColor(Colors().window);
-  page_->runJavaScript("for (const l of document.querySelectorAll('link[rel=stylesheet]'))"
-                       " l.href = l.href.split('?')[0] + '?' + Date.now()");
+  if (event->type() != QEvent::PaletteChange) return;
+  WhenReady([this](bool loaded) {
+    if (!loaded || page_->url().scheme() != "app") return;
+    page_->setBackgroundColor(Colors().window);
+    page_->runJavaScript("for (const l of document.querySelectorAll('link[rel=stylesheet]'))"
+                         " l.href = l.href.split('?')[0] + '?' + Date.now()");
+  });
 }

@@ -12,6 +12,11 @@
 #include "workspace/windows/CampaignWindows.h"
 #include <QDir>
 
+/// Another process draws the web pages, slowly on a busy machine.
+static void LetDraw() {
+  WaitUntil([] { return false; }, 3000);
+}
+
 int main(int argc, char **argv) {
   if (argc < 2) return 1;
   const TOffscreenProgram program(argc, argv);
@@ -40,12 +45,12 @@ int main(int argc, char **argv) {
       QDir().mkpath(folder);
       for (const auto &page : Pages()) {
         window.ShowPage(page.name);
-        WaitUntil([] { return false; }, 300);
+        LetDraw();
         window.grab().save(folder + page.name + ".png");
       }
       for (const auto tab : {"tsTestOrSend", "tsSuivi"}) {
         window.ShowPage("nbpEnvoi", tab);
-        WaitUntil([] { return false; }, 300);
+        LetDraw();
         window.grab().save(folder + tab + ".png");
       }
       window.ShowPage("nbpEnvoi", "tsSendProperties");
@@ -53,7 +58,7 @@ int main(int argc, char **argv) {
       TCheckForm form(checklist);
       form.TellNumbers({.TotalDest = 60, .ScheduledSendDate = TDateTime(2027, 3, 15, 9)});
       form.show();
-      WaitUntil([] { return false; }, 600);
+      LetDraw();
       form.grab().save(folder + "CheckForm.png");
     }
   }

@@ -86,6 +86,17 @@ TEST(QDB, WalksDeletesAndIsWrittenAgain) {
   store.PrevItem();
   store.PrevItem();
   EXPECT_EQ(store.CurrentKey(), "a1");
+  store.NextItem();
+  EXPECT_EQ(store.CurrentKey(), "a2");
+  store.FirstItem();
+  EXPECT_EQ(store.CurrentKey(), "a1");
+  std::string controls; // what can be done in them
+  store.QDBStateChanged = [&](const TQDBState &state) { controls += state.CanEdit ? 'e' : state.CanPost ? 'p' : '-'; };
+  store.DoEdit();
+  store.DoCancel();
+  store.DoInsert();
+  store.DoPost();
+  EXPECT_EQ(controls, "pepe");
   store.DoDelete();
   WriteFile(path, "another program's");
   store.CloseQDB();

@@ -175,6 +175,34 @@ TEST(Pictures, ReducedDrawingsKeepTheirSoftEdges) {
   for (const int x : {0, 40, 80, 159}) EXPECT_NEAR(result.pixelColor(x, 60).alpha(), x * 255 / 159, 20) << x;
 }
 
+/// Each pixel of the smaller ring is as opaque as the part of it that the large ring covers.
+TEST(Pictures, LogosKeepSmoothEdgesInASmallerSize) {
+  constexpr int large = 800, small = 50, step = large / small;
+  QImage ring(large, large, QImage::Format_ARGB32);
+  const auto isInside = [](int x, int y) {
+    const double radius = std::hypot(x - large / 2 + 0.5, y - large / 2 + 0.5);
+    return radius < 380 && radius > 352;
+  };
+  for (int y = 0; y < large; y++)
+    for (int x = 0; x < large; x++) ring.setPixel(x, y, isInside(x, y) ? Red : Clear);
+  QImage soft = ring;
+  soft.setPixel(0, 0, qRgba(255, 0, 0, 128));
+  for (const std::string &file :
+       {FileOf(soft, "png"), FileOf(*ExactPalette(ring), "png"), WriteGif(*ExactPalette(ring))})
+    for (const TPictureKind kind : {itPng, ItNone}) {
+      const TOptimizedPicture made = OptimizeImage(ReadPicture(file), {.Width = small, .Height = small}, kind, true);
+      const QImage result = ReadPicture(made.Bytes).Pixels;
+      int farthest = 0;
+      for (int y = 1; y < small; y++)
+        for (int x = 0; x < small; x++) {
+          int covered = 0;
+          for (int i = 0; i < step * step; i++) covered += isInside(x * step + i % step, y * step + i / step);
+          farthest = std::max(farthest, std::abs(result.pixelColor(x, y).alpha() - covered * 255 / (step * step)));
+        }
+      EXPECT_LT(farthest, 24) << PictureExtension(made.Kind);
+    }
+}
+
 TEST(Pictures, NotesInAFileStayThere) {
   QImage photo = Photo(40, 30);
   photo.setText("Location", "at home");

@@ -165,8 +165,8 @@ TEST_F(Contents, AreMadeStepByStepWithMouseAndKeyboard) {
   Run("AcInvertContent");
   const TContenu &content = *workspace->Contents.Content("Shop", "South");
   EXPECT_TRUE(content.Inverted);
-  EXPECT_EQ(content.Rules, (std::vector<TRegle>{{false, "Name", SeekKind::Contains, "Bob"},
-                                                {false, "City", SeekKind::Contains, "Salem"}}));
+  EXPECT_EQ(content.Rules,
+            (std::vector<TRegle>{{false, "Name", SeekKind::Equal, "Bob"}, {false, "City", SeekKind::Equal, "Salem"}}));
   EXPECT_EQ(rules.SelectedRule(), 0);
 
   rules.SelectAll();

@@ -104,6 +104,21 @@ TEST_F(ListsPage, RowsAreSortedAndMarked) {
   EXPECT_THAT(Shown(), ElementsAre("c@y.example", "b@y.example"));
 }
 
+TEST_F(ListsPage, ManyEntriesAreDeletedAfterAQuestionWithTheirNumber) {
+  std::vector<std::string> entries;
+  for (int i = 0; i < 30; ++i) entries.push_back("person" + std::to_string(i) + "@x.example");
+  AddToBlacklist(folder + ListName::DefaultEmails, entries);
+  Show();
+  ask.Answer(Modal::No);
+  Run("aEditSelectAll");
+  Run("aLineDelete");
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("33"));
+  EXPECT_EQ(Shown().size(), 33u);
+  ask.Answer(Modal::Yes);
+  Run("aLineDelete");
+  EXPECT_EQ(Shown().size(), 0u);
+}
+
 TEST_F(ListsPage, UnsavedChangesAreAskedAboutAndThenThePersonStays) {
   Show();
   View().Grid().SetSelectedRow(0);

@@ -200,6 +200,8 @@ TEST_F(TEditorTest, WhatFollowsStaysWhenAParagraphIsReplaced) {
       {"<h1>old<br>next</h1>", "<h1>New<br>next</h1>"},
       {"<p><b style=\"color:red\">old</b> one</p><ul><li>next</li></ul>",
        "<p><b style=\"color:red\">New</b></p><ul><li>next</li></ul>"},
+      {"<p><b>old</b> with more words</p><p>next</p>", "<p>New</p><p>next</p>"}, // as most of it looked
+      {"<p><b>old</b> and a <a href=\"https://e.org/\">link</a></p><p>next</p>", "<p>New</p><p>next</p>"},
   };
   editor.SourceOptions.IndentSource = false;
   for (const auto &[source, replaced] : cases)
@@ -633,6 +635,23 @@ TEST_F(TEditorTest, IsShutIn) {
   EXPECT_EQ(Eval("document.getElementById('file').naturalWidth").toInt(), 0);
   EXPECT_FALSE(pasted);
   EXPECT_EQ(Eval("document.body.textContent.trim()").toString(), "text");
+}
+
+/// What was copied may be a password.
+TEST_F(TEditorTest, TheMiddleButtonInsertsWhatIsMarked) {
+  Show("<p>text");
+  std::vector<Pasted> pasted;
+  QObject::connect(&editor, &Editor::PasteWanted, [&](Pasted what) { pasted.push_back(what); });
+  const auto paste = [](const QString &before) {
+    return "document.body.dispatchEvent(" + before + "); document.body.dispatchEvent(new ClipboardEvent('paste'));";
+  };
+  Eval(paste("new MouseEvent('mousedown', {button: 1, bubbles: true})") +
+       paste("new MouseEvent('mousedown', {button: 2, bubbles: true})") +
+       paste("new KeyboardEvent('keydown', {key: 'V', ctrlKey: true, shiftKey: true, bubbles: true})") +
+       paste("new KeyboardEvent('keydown', {key: 'v', ctrlKey: true, bubbles: true})"));
+  ASSERT_TRUE(WaitUntil([&] { return pasted.size() == 4; }));
+  EXPECT_THAT(pasted,
+              testing::ElementsAre(Pasted::Marked, Pasted::Clipboard, Pasted::ClipboardText, Pasted::Clipboard));
 }
 
 TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {

@@ -1,4 +1,5 @@
 #include "engine/blocks/BlockMatch.h"
+#include <cstring>
 #include <gtest/gtest.h>
 
 TEST(BlockMatch, Wildcards) {
@@ -11,6 +12,7 @@ TEST(BlockMatch, Wildcards) {
                {"abc", "", false, false},    {"", "", false, true}};
   for (const auto &test : tests) {
     EXPECT_EQ(BlockMatch(test.text, test.pattern), test.ends) << test.text << " " << test.pattern;
+    EXPECT_EQ(BlockMatchBuf(test.text, test.pattern, static_cast<int32_t>(std::strlen(test.pattern))), test.ends);
     EXPECT_EQ(BlockMatchPattern(test.text, test.pattern), test.inside) << test.text << " " << test.pattern;
   }
   TBlock item;

@@ -61,6 +61,10 @@ TEST(BlockSearch, CutsBeforeACharacterOrText) {
   EXPECT_EQ(source.View(), " b");
   EXPECT_FALSE(BlockBeforeStr(source, before, "<br>"));
   EXPECT_FALSE(source.Ptr);
+  source = "a -> b";
+  BlockBeforeBlock(source, TBlock("->"), true, before, false);
+  EXPECT_EQ(before.View(), "a");
+  EXPECT_EQ(source.View(), "b");
 }
 
 TEST(BlockSearch, PartsAroundTheFirstAndLast) {

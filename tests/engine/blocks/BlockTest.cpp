@@ -78,6 +78,16 @@ TEST(Block, BuffersRefuseWhatDoesNotFit) {
   EXPECT_FALSE(addBlockBeforeBlock(buffer, "x", -1));
   EXPECT_TRUE(addBlockBeforeBlock(buffer, "xy", 5));
   EXPECT_EQ(buffer.View(), "xyabc");
+  EXPECT_FALSE(addBlockToBlock(buffer, "12", 6));
+  EXPECT_TRUE(addBlockToBlock(buffer, "1", 6));
+  EXPECT_EQ(buffer.View(), "xyabc1");
+
+  const std::string stream("a\0b", 3);
+  TBlock whole;
+  EXPECT_EQ(StreamToBlock(stream, whole), 3);
+  BlockToBuf(whole, memory);
+  BlockToBuf(TBlock(), memory);
+  EXPECT_EQ(std::string(memory, 4), stream + "y");
 }
 
 TEST(Block, ComparesFolded) {

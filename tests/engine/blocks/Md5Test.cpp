@@ -5,6 +5,7 @@
 TEST(Md5, TextForms) {
   EXPECT_EQ(MD5DigestToStr(MD5String("abc")), "900150983CD24FB0D6963F7D28E17F72");
   EXPECT_EQ(StringToMD5("abc"), "kAFQmDzST7DWlj99KOF/cg");
+  EXPECT_EQ(BlockToMD5(TBlock("abcd", 3)), StringToMD5("abc"));
   EXPECT_EQ(MD5DigestToStr(MD5String("")), "D41D8CD98F00B204E9800998ECF8427E");
   EXPECT_NE(StringToMD5("ABC"), StringToMD5("abc"));
   EXPECT_EQ(MD5StringLower("ABC"), MD5String("abc"));

@@ -59,6 +59,17 @@ TEST_F(XlsxFile, CellsEndWhereTheFormatEndsThem) {
   EXPECT_EQ(Read().back(), text.substr(0, 32'767) + "\ta@x.example");
 }
 
+/// A file that really holds so much would take the memory of the machine that tests.
+TEST_F(XlsxFile, MoreTextThanAListCanHaveIsRefusedInWords) {
+  EXPECT_NO_THROW(TSheetRows::CheckSize(400 << 20));
+  try {
+    TSheetRows::CheckSize(600 << 20);
+    FAIL();
+  } catch (const ETovarelle &error) {
+    EXPECT_EQ(error.what(), Loc("qsSheetTooLarge"));
+  }
+}
+
 TEST_F(XlsxFile, AStrayValueFarToTheRightCostsOnlyItsRow) {
   std::string rows = "<row><c r=\"XFD1\" t=\"str\"><v>stray</v></c></row>";
   for (int i = 0; i < 100'000; ++i) rows += "<row><c t=\"str\"><v>a@x.example</v></c></row>";

@@ -74,8 +74,5 @@ int main(int argc, char **argv) {
         while (progress.Step(40, 100)) std::this_thread::sleep_for(std::chrono::milliseconds(20));
       });
     });
-    for (const char *text : {"qsWebCopySendWarning", "qsWebCopyTestWarning"})
-      SaveBoxes(folder + text, 1,
-                [&] { ask.Ask({.text = Loc(text), .buttons = Buttons::YesNo, .picture = Picture::Question}); });
   });
 }

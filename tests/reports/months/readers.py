@@ -150,7 +150,7 @@ def count(folder):
         start = sent(folder, name).astimezone(HERE)
         in_time = lambda at: (at.astimezone(HERE).date() - start.date()).days <= 62
         requests.sort(key=lambda request: request[0])
-        opens, clicks, left = [], defaultdict(int), False
+        opens, clicks, left, meant = [], defaultdict(int), False, []
         for at, link, unsubscribe, others in requests:
             if link == -1:
                 opens.append(at)
@@ -162,10 +162,11 @@ def count(folder):
                 if others <= at_once:
                     continue  # a program
                 left |= in_time(at)
+            meant.append(link)
             if in_time(at):
                 clicks[link] += 1
-        for link in [-1] * len(opens) + [link for _, link, _, _ in requests if link != -1]:
-            figures[name, f"{person} {link}"] += 1  # whatever it means, and whenever
+        for link in [-1] * len(opens) + meant:
+            figures[name, f"{person} {link}"] += 1  # whenever
             figures[name, f"ever {link}"] += 1
         unsubscribe = requests[0][2]
         figures[name, "All opens"] += sum(map(in_time, opens))

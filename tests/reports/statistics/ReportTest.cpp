@@ -105,7 +105,8 @@ TEST_F(Report, PeopleAreCountedByWhatTheyDidInThePeriod) {
                                                 .Clickers = 2,
                                                 .Clicks = 3,
                                                 .Unsubscribers = 1,
-                                                .LaterHits = 2}));
+                                                .LaterHits = 2,
+                                                .EarlierHits = 1}));
   const TReportCounts &counts = report.Figures().Counts;
   EXPECT_EQ(counts.Links[1].People, 2);
   EXPECT_EQ(counts.Links[0].PeopleEver, 3) << "one of them after the period";

@@ -92,6 +92,8 @@ TEST_F(PreviewQueue, GoesOnAfterARestart) {
     EXPECT_TRUE(Comes([&] { return atOnce == 1; }));
   }
   isHeld = false;
+  ForcePath(disk / "Previews/1-1 (copy)/"); // by a person who looked at it
+  WriteFile(disk / "Previews/1-1 (copy)/Message.eml", "x");
   const TPreviewQueue queue(disk.Path(), programs);
   for (const char *id : {"1-1", "1-2"}) {
     EXPECT_TRUE(Comes([&] { return queue.State(id) == PreviewState::Running; }));

@@ -2,6 +2,7 @@
 #include "support/TemporaryFolder.h"
 #include "ui/grids/GridColumns.h"
 #include "ui/grids/KeyView.h"
+#include "ui/grids/MarkCommands.h"
 #include "ui/grids/PropertyEditLink.h"
 #include <QApplication>
 #include <QComboBox>
@@ -137,6 +138,32 @@ TEST_F(TGridTest, TheTabKeyGoesToTheNextCellThatTakesAText) {
   EXPECT_EQ(grid.Table().Get(0).GetField(1), "Rome");
   EXPECT_EQ(grid.Table().Get(1).GetField(0), "Eva");
   EXPECT_EQ(grid.GetSelectedRow(), 0);
+}
+
+TEST_F(TGridTest, RowsWithOthersBetweenThemAreChosenAndMarked) {
+  Show(People);
+  const auto chosen = [this] {
+    std::string names;
+    for (const TRow &row : grid.SelectedRows()) names += std::string(row.GetField(0)) + ' ';
+    return names;
+  };
+  Click(0, "Ville");
+  Click(2, "Nom", Qt::ControlModifier);
+  Click(3, "Nom", Qt::ControlModifier);
+  EXPECT_EQ(chosen(), "Zoé Anne Carl ");
+  EXPECT_FALSE(grid.IsSelected(1));
+  Click(3, "Ville", Qt::ControlModifier);
+  EXPECT_EQ(chosen(), "Zoé Anne ");
+  MarkSelection(grid);
+  EXPECT_EQ(grid.View().MarkedCount(), 2);
+  InvertMarks(grid);
+  EXPECT_TRUE(grid.View().IsMarked(grid.GetRow(1)));
+  grid.Table().Rows()[1].SetFlag(RowFlag::ToDelete, true); // somebody else's change
+  grid.Table().Rows().PackToDelete();
+  EXPECT_EQ(chosen(), "Zoé Anne ");
+  Click(0, "Nom", Qt::ControlModifier);
+  Click(1, "Nom", Qt::ControlModifier);
+  EXPECT_EQ(chosen(), "Anne ") << "the last one stays";
 }
 
 TEST_F(TGridTest, AMenuIsForAllChosenRows) {

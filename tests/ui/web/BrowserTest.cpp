@@ -107,6 +107,25 @@ TEST_F(TBrowserTest, APageOfTheProgramCallsAndGetsItsAnswersAtOnce) {
   EXPECT_EQ(Read(browser, "document.title").Text(), "Cancel") << "places are filled in the language of the program";
 }
 
+TEST_F(TBrowserTest, APageTurnsDarkWithTheProgramAlsoWhileItLoads) {
+  const auto external = std::make_shared<TIEExternalAutoObject>();
+  external->AddMethod("Nothing", [](TPageCall &) { // called once the page has its style sheet, before it is complete
+    SetScheme(Scheme::Dark);
+    return TPageValue();
+  });
+  TIE4WebBrowser browser(PageKind::Program);
+  browser.SetExternal(external);
+  const auto turns = [&](const std::string &wanted) {
+    return WaitUntil(
+        [&] { return Read(browser, "getComputedStyle(document.documentElement).colorScheme").Text() == wanted; });
+  };
+  browser.Navigate2("calls.html");
+  ASSERT_TRUE(Loads(browser));
+  EXPECT_TRUE(turns("dark"));
+  SetScheme(Scheme::Light);
+  EXPECT_TRUE(turns("light"));
+}
+
 TEST_F(TBrowserTest, ChangesArriveAsGivenAlsoBeforeThePageIsThere) {
   TIE4WebBrowser browser(PageKind::Program);
   browser.Change(TPageChanges().Value("name", "it's \"me\" </script>"));

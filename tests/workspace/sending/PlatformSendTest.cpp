@@ -9,6 +9,8 @@
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
 #include "sending/SendSession.h"
+#include "shared/Archive.h"
+#include "shared/OptionsFile.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <atomic>
@@ -133,6 +135,16 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
   }
 }
 
+TEST_F(PlatformSend, NobodyIsAskedToSaveWhatOnlyTheServiceHasTold) {
+  services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
+  services.ApplyCheatsHosts();
+  MakeList(1);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(WaitUntil([&] { return !campaign().Preferences.StatId.empty(); })) << "it comes after the send";
+  EXPECT_FALSE(campaign().IsDirty());
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::Preferences), HasSubstr("StatID=" + campaign().Preferences.StatId));
+}
+
 TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToAgain) {
   MakeList(4);
   std::atomic<int> tries = 0;
@@ -244,6 +256,18 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
   });
   ASSERT_TRUE(WaitUntil([&] { return std::filesystem::is_empty(lists + "Sessions/"); }, 30'000)) << "it is over";
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
+TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {
+  MakeList(2);
+  UseRouting(true);
+  const std::string data = workspace->Folders.ApplicationData();
+  TOptionsFile(data).Change([](TIni &options) { options.WriteInteger("HOT", "MemNbSessions", 1); });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::vector<std::string> records = GetFiles(data + "DBG/Sessions/", "*.zip");
+  ASSERT_THAT(records, SizeIs(1));
+  ExtractArchive(records.front(), disk / "record");
+  EXPECT_THAT(ReadFile(disk / "record/streamrecipients.txt"), AllOf(HasSubstr(Address(0)), HasSubstr(Address(1))));
 }
 
 TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {

@@ -367,6 +367,31 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
 }
 
+TEST_F(SendSession, NobodyIsLedToTheSampleAddressesOfATemplateUnasked) {
+  MakeList(1);
+  campaign().Content.SetBoth("<a href=\"https://www.example.com/new\">Our wines</a>", "Our wines");
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = Address(0); });
+  EXPECT_EQ(Send(true), "OK") << "who tries it out isn't asked";
+  EXPECT_THAT(ask.Asked, testing::Each(Not(HasSubstr("www.example.com"))));
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("https://www.example.com/new")));
+  EXPECT_THAT(windows.Places, Contains(SendPlace::Html));
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK");
+}
+
+TEST_F(SendSession, ARefusedSendAddsNothingToTheMessage) {
+  Track(campaign(), 1, false);
+  campaign().Content.SetText("Hello");
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.Smtp = {}; });
+  const std::string html = campaign().Content.GetSource();
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsSMTPErroneous"))) << "and there is nothing to ask about the line";
+  EXPECT_EQ(campaign().Content.GetSource(), html);
+  EXPECT_EQ(campaign().Content.GetText(), "Hello");
+}
+
 TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {
   const std::string text = ReadFile(AssetsFolder() + "Demo/us/Text/Content.txt");
   campaign().Content.SetBoth("<p>Our wines</p>", text);
@@ -540,7 +565,11 @@ TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   EXPECT_LT(reached, people);
   EXPECT_FALSE(FileExists(Folder() + CampaignFile::Announced)) << "the machine may be started anew";
   EXPECT_EQ(campaign().SentCount(), static_cast<int>(reached));
-  EXPECT_EQ(Send(), "OK");
+  ask.Answer(Modal::Yes); // the next start asks whether the others shall get it
+  workspace->Campaigns.RecallPlannedSend();
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(std::to_string(people - reached) + " recipients are still waiting")));
+  EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
+  EXPECT_FALSE(FindPlannedSend(workspace->Settings));
   const std::vector<std::string> all = server.Reached();
   EXPECT_EQ(all.size(), people);
   EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);

@@ -3,7 +3,7 @@
 (editor => {
   const tell = (kind, value) => console.log('\u0001' + JSON.stringify([kind, value === undefined ? null : value, editor.document]));
   const elements = new Map(), numbers = new WeakMap();
-  let last = 0, picture = null, moved = false, asText = false;
+  let last = 0, picture = null, moved = false, pasted = 'Clipboard';
   editor.tell = tell;
 
   // The program knows elements by numbers, which hold as long as the page is shown.
@@ -59,19 +59,18 @@
     const s = selection(), at = caretElement();
     if (!at || !at.isConnected) return '';
     const style = getComputedStyle(at), path = [];
-    let underline = false, strike = false;
+    let underline = false;
     for (let e = at; e && e !== document.documentElement; e = e.parentElement) {
       if (path.length < 40) path.push(describe(e));
       const line = e.style.textDecorationLine || e.style.textDecoration;
       underline ||= e.localName === 'u' || e.localName === 'ins' || /underline/.test(line) ||
         (e.localName === 'a' && e.hasAttribute('href') && /underline/.test(getComputedStyle(e).textDecorationLine));
-      strike ||= /^(s|strike|del)$/.test(e.localName) || /line-through/.test(line);
     }
     const first = editor.firstLetter?.(); // of a message that is still empty
     const list = at.closest('ul,ol');
     const table = at.closest('table');
     return JSON.stringify({
-      bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline, strike,
+      bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline,
       numbering: list?.localName === 'ol', bullets: list?.localName === 'ul',
       justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
       font: first?.font || style.fontFamily, size: fontSize(at), px: first?.px || parseFloat(style.fontSize) || 0,
@@ -341,7 +340,8 @@
     }
     writeAt(first, from, text);
   }
-  // Over text of one paragraph. The engine would take along the elements around it, and write their looks in a way of its own.
+  // Over text of one paragraph, in the looks that most of it has. The engine would take along the elements around it, and write
+  // their looks in a way of its own.
   function writeOverChosen(text) {
     const s = selection();
     if (!s.rangeCount || s.isCollapsed || isTiny()) return false;
@@ -351,22 +351,22 @@
       const from = n === startContainer ? startOffset : 0, to = n === endContainer ? endOffset : n.length;
       if (range.intersectsNode(n) && to > from && (parts.length || n.data.slice(from, to).trim())) parts.push({node: n, from, to});
     }
-    const around = ({node}) => [editor.blockOf(node), node.parentElement.closest('a')];
-    if (!parts.length || range.cloneContents().querySelector('img,hr,input') ||
-        parts.some(part => around(part).some((e, i) => e !== around(parts[0])[i]))) return false;
+    const linkOf = ({node}) => node.parentElement.closest('a'), isOneLink = parts.every(part => linkOf(part) === linkOf(parts[0]));
+    const keepable = isOneLink ? parts : parts.filter(part => !linkOf(part)); // a link goes with its text
+    if (!keepable.length || range.cloneContents().querySelector('img,hr,input') ||
+        parts.some(({node}) => editor.blockOf(node) !== editor.blockOf(parts[0].node))) return false;
     for (const line of [...editor.blockOf(parts[0].node).querySelectorAll('br')]) if (range.intersectsNode(line)) line.remove();
-    const [{node: first, from, to}, ...others] = parts;
-    first.deleteData(from, to - from);
-    for (const other of others) {
-      let {node} = other;
-      node.deleteData(other.from, other.to - other.from);
-      while (!node.textContent && !node.contains(first) && node !== commonAncestorContainer) {
+    const letters = ({node, from, to}) => node.data.slice(from, to).trim().length;
+    const main = keepable.reduce((most, part) => letters(part) > letters(most) ? part : most);
+    for (let {node, from, to} of parts) {
+      node.deleteData(from, to - from);
+      while (!node.textContent && !node.contains(main.node) && node !== commonAncestorContainer) {
         const up = node.parentNode;
         node.remove();
         node = up;
       }
     }
-    writeAt(first, from, text);
+    writeAt(main.node, main.from, text);
     return true;
   }
   // At an end of a link that is written in.
@@ -583,7 +583,6 @@
     SetFontName: name => run('fontName', name),
     SetFontHTMLSize: size => run('fontSize', size),
     SetForeColor: color => run('foreColor', color), SetBackColor: color => run('hiliteColor', color),
-    RemoveFormat: style('removeFormat'),
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
@@ -692,7 +691,6 @@
     if (fromStart) s.setPosition(document.body, 0);
     return window.find(wanted, false, backward, false, false, false, false);
   };
-  editor.links = () => [...document.links].map(describe);
 
   // What the program hears
 
@@ -723,12 +721,14 @@
   document.addEventListener('click', event => event.target.closest?.('a') && event.preventDefault(), true);
   addEventListener('resize', showHandles);
   document.addEventListener('load', event => event.target === picture && showHandles(), true);
-  // The program reads the clipboard itself: what comes in has to be cleaned first.
-  document.addEventListener('paste', event => { event.preventDefault(); tell('paste', asText); }, true);
+  // The program reads the clipboard itself: what comes in has to be cleaned first. The middle button inserts what is marked
+  // somewhere, and never what was copied: that may be a password.
+  document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
+  document.addEventListener('paste', event => { event.preventDefault(); tell('paste', pasted); }, true);
   document.addEventListener('keydown', event => {
     if (event.key === 'F24') return tell('mark', event.shiftKey); // it came behind all that was typed
     const key = event.key.toLowerCase();
-    asText = event.ctrlKey && event.shiftKey && key === 'v';
+    pasted = event.ctrlKey && event.shiftKey && key === 'v' ? 'ClipboardText' : 'Clipboard';
     if (event.ctrlKey && key === 'k') event.preventDefault(); // for links; the engine would delete the rest of the line
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
     event.preventDefault();

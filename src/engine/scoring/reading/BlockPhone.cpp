@@ -164,11 +164,6 @@ private:
 
 } // namespace
 
-void TBlockPhoneList::Clear() {
-  phones_.clear();
-  known_.clear();
-}
-
 void TBlockPhoneList::AddPhone(TBlock text) {
   TBlockPhone phone{text, {}, 0};
   for (char c : text.View()) {

@@ -18,7 +18,6 @@ class TBlockPhoneList {
 public:
   int32_t Count() const { return static_cast<int32_t>(phones_.size()); }
   const TBlockPhone &operator[](int32_t index) const { return phones_[static_cast<size_t>(index)]; }
-  void Clear();
   void AddPhone(TBlock text);
   /// The digits; without such a number the block stays as it was.
   void getPhone(int32_t index, TBlock &digits) const;

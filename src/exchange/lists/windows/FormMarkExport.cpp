@@ -183,7 +183,7 @@ void TFormMarkExport::DoMark() {
   const TRowView &view = grid.View();
   std::vector<TRow> rows = ShownRows();
   try {
-    const THitIndex hits(workspace_.Campaign.Folder);
+    const THitIndex hits(workspace_.Campaign.Folder, UnsubscribeJudgeOf(workspace_));
     TCriteriaCheck check(grid.Table(), hits, criteria_->Criteria(), SentTime(workspace_.Campaign));
     if (!marks) {
       std::erase_if(rows, [&](const TRow &row) { return !check.CheckThisRow(row); });
@@ -203,12 +203,12 @@ void TFormMarkExport::DoMark() {
 std::vector<TRowId> TFormMarkExport::ChosenRows() const {
   const TDataView &grid = request_.Grid;
   const TRowList &shown = grid.ShownRows();
-  const bool isSelection = request_.Scope == ExportScope::Selection;
-  const int first = isSelection ? std::max(grid.GetFirstRow(), 0) : 0,
-            last = isSelection ? grid.GetLastRow() : shown.GetCount() - 1;
   std::vector<TRowId> rows;
-  for (int place = first; place <= last; ++place) {
-    const TRow row = shown[place];
+  if (request_.Scope == ExportScope::Selection) {
+    for (const TRow &row : grid.SelectedRows()) rows.push_back(row.Id());
+    return rows;
+  }
+  for (const TRow row : shown) {
     const bool isMarked = grid.View().IsMarked(row);
     if (request_.Scope == ExportScope::Marked ? isMarked : request_.Scope != ExportScope::Unmarked || !isMarked)
       rows.push_back(row.Id());
@@ -219,42 +219,42 @@ std::vector<TRowId> TFormMarkExport::ChosenRows() const {
 std::function<void(TJob &, TFormMarkExport::TResult &)>
 TFormMarkExport::Work(std::optional<TExportOptions> options) const {
   const bool hasCriteria = request_.Scope == ExportScope::Criteria;
-  return
-      [table = std::make_shared<TDataList>(request_.Grid.Table()), rows = ChosenRows(), columns = request_.Columns,
-       registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
-       criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
-       folder = workspace_.Campaign.Folder, sent = SentTime(workspace_.Campaign), options](TJob &job, TResult &result) {
-        try {
-          std::optional<THitIndex> hits;
-          if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder);
-          std::optional<TCriteriaCheck> check;
-          TDataExportEngine engine(*table, columns);
-          if (criteria) {
-            check.emplace(*table, *hits, *criteria, sent);
-            engine.OnCriteria = [&](const TRow &row) { return check->CheckThisRow(row); };
-          }
-          if (events.Mode != EventMode::Cells)
-            engine.Rules.RegisterCalculator(std::make_unique<TDataRuleExportEvt>(*hits, events));
-          if (registerRules) registerRules(engine.Rules);
-          engine.OnProgress = [&](int percent) { return job.Step(std::max(percent, 0), 100); };
-          engine.OnLosses = [&](const TExportLosses &losses) {
-            return job.Ask({.text = LossText(losses),
-                            .caption = Loc("qsDialogCaptionAttention"),
-                            .buttons = Buttons::YesNo,
-                            .picture = Picture::Question,
-                            .buttonCaptions = "YesBut=qsCreate\r\nNoBut=qsCancel",
-                            .destroys = true})
-                       .button == Modal::Yes;
-          };
-          if (!options) result.Table = engine.ExportedTable(rows);
-          result.IsDone =
-              options ? engine.Exportation(rows, *MakeExportPlugin(*format, *options)) : result.Table.has_value();
-        } catch (const EAbort &) {
-          throw;
-        } catch (const ETovarelle &error) {
-          job.Fail(error.what());
-        }
+  return [table = std::make_shared<TDataList>(request_.Grid.Table()), rows = ChosenRows(), columns = request_.Columns,
+          registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
+          criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
+          folder = workspace_.Campaign.Folder, judge = UnsubscribeJudgeOf(workspace_),
+          sent = SentTime(workspace_.Campaign), options](TJob &job, TResult &result) {
+    try {
+      std::optional<THitIndex> hits;
+      if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder, judge);
+      std::optional<TCriteriaCheck> check;
+      TDataExportEngine engine(*table, columns);
+      if (criteria) {
+        check.emplace(*table, *hits, *criteria, sent);
+        engine.OnCriteria = [&](const TRow &row) { return check->CheckThisRow(row); };
+      }
+      if (events.Mode != EventMode::Cells)
+        engine.Rules.RegisterCalculator(std::make_unique<TDataRuleExportEvt>(*hits, events));
+      if (registerRules) registerRules(engine.Rules);
+      engine.OnProgress = [&](int percent) { return job.Step(std::max(percent, 0), 100); };
+      engine.OnLosses = [&](const TExportLosses &losses) {
+        return job.Ask({.text = LossText(losses),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .buttons = Buttons::YesNo,
+                        .picture = Picture::Question,
+                        .buttonCaptions = "YesBut=qsCreate\r\nNoBut=qsCancel",
+                        .destroys = true})
+                   .button == Modal::Yes;
       };
+      if (!options) result.Table = engine.ExportedTable(rows);
+      result.IsDone =
+          options ? engine.Exportation(rows, *MakeExportPlugin(*format, *options)) : result.Table.has_value();
+    } catch (const EAbort &) {
+      throw;
+    } catch (const ETovarelle &error) {
+      job.Fail(error.what());
+    }
+  };
 }
 
 void TFormMarkExport::Start() {

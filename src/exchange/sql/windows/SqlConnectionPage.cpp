@@ -6,6 +6,7 @@
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
+#include "ui/BoxAsk.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
@@ -180,9 +181,7 @@ void TSqlConnectionPage::Add() {
 }
 
 void TSqlConnectionPage::Delete() {
-  if (ModalMessage(LocFormat("qsDeleteConnection", shown_), Loc("qsDialogCaptionAttention"), Buttons::YesNo,
-                   ButtonTexts::Delete) != Modal::Yes)
-    return;
+  if (!TBoxAsk().Confirm(LocFormat("qsDeleteConnection", shown_), ButtonTexts::Delete, true)) return;
   connections_.Delete(shown_);
   ShowNames("");
 }

@@ -291,10 +291,8 @@ void TFormMapFrance::AddResults2Map(Places places, int32_t link) {
   if (places == Places::Link) choice.Link = link;
   if (places == Places::Marked) choice.People = KeysOf(list, grid_.View().MarkedRows());
   if (places == Places::Selection) {
-    std::vector<TRow> rows;
-    const int first = grid_.GetFirstRow() >= 0 ? grid_.GetFirstRow() : grid_.GetSelectedRow();
-    for (int row = first; row >= 0 && row <= std::max(first, grid_.GetLastRow()); ++row)
-      rows.push_back(grid_.GetRow(row));
+    std::vector<TRow> rows = grid_.SelectedRows();
+    if (const TRow current = grid_.GetCurrentRow(); rows.empty() && current) rows.push_back(current);
     choice.People = KeysOf(list, rows);
   }
   // Nobody is marked, or chosen.

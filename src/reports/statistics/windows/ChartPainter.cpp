@@ -167,6 +167,13 @@ std::vector<TSliceText> SlicesOf(const TPieChart &pie) {
   return slices;
 }
 
+/// "(6%) Link 3 · Disc…sandals": the number stays whole, and what tells links apart often stands at the end.
+QString Fitted(const QString &text, int width, const QFontMetrics &metrics) {
+  const qsizetype name = text.indexOf(" \u00B7 ") + 1;
+  const QString number = text.left(name);
+  return number + metrics.elidedText(text.mid(name), Qt::ElideMiddle, width - metrics.horizontalAdvance(number));
+}
+
 int PieLine() { return QFontMetrics(Points(16)).height(); }
 QSize SizeOf(const TPieChart &pie) {
   return {PieWidth, std::max(PieLine() * (static_cast<int>(pie.Slices.size()) + 1), LowestPie)};
@@ -201,7 +208,7 @@ void DrawPie(const TPieChart &pie, QPainter &p) {
     p.fillRect(QRectF(left, y + line / 2.0 - 7, 14, 14), slice.Colour);
     p.setPen(Text);
     const QRect place(left + 24, y, size.width() - left - 24, line);
-    p.drawText(place, Qt::AlignVCenter, p.fontMetrics().elidedText(slice.Text, Qt::ElideRight, place.width()));
+    p.drawText(place, Qt::AlignVCenter, Fitted(slice.Text, place.width(), p.fontMetrics()));
     y += line;
   }
 }

@@ -1,12 +1,12 @@
 #include "reports/statistics/windows/StatisticsPrint.h"
-#include "ui/ImagePrintJob.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "reports/statistics/windows/PdfParts.h"
+#include "shared/Loc.h"
 #include <QBuffer>
 #include <QPageLayout>
-#include <QPainter>
 #include <QPdfDocument>
-#include <QPdfSelection>
 #include <QTimer>
-#include <algorithm>
 
 namespace {
 
@@ -15,52 +15,11 @@ constexpr double Left = 6.35, Top = 6.35, Right = 6.94, Bottom = 5.38, FooterHei
 constexpr QSizeF Sheet(209.97 - Left - Right, 296.93 - Top - Bottom - FooterHeight), Foot(Sheet.width(), FooterHeight);
 constexpr double PaintedDpi = 300;
 
-/// The text of a sheet, at its places below its picture: so the document can be searched, and copied from.
-class TTextBelow {
-public:
-  TTextBelow(QPainter &painter, QPdfDocument &document, int sheet, const QRectF &place)
-      : painter_(painter), document_(document), sheet_(sheet), place_(place),
-        scale_(place.width() / document.pagePointSize(sheet).width()), text_(document.getAllText(sheet).text()) {}
-  void Draw() {
-    painter_.save();
-    painter_.setPen(Qt::black);
-    DrawParts(0, text_.size(), '\n', true);
-    painter_.restore();
-  }
-
-private:
-  void DrawParts(qsizetype from, qsizetype to, QChar separator, bool areLines) {
-    for (qsizetype end = 0; from < to; from = end + 1) {
-      end = text_.indexOf(separator, from);
-      if (end < 0 || end > to) end = to;
-      if (!QStringView(text_).sliced(from, end - from).trimmed().isEmpty()) DrawPart(from, end, areLines);
-    }
-  }
-  /// A line of a table has gaps: its words are drawn one by one.
-  void DrawPart(qsizetype from, qsizetype to, bool isLine) {
-    constexpr double Loose = 1.2;
-    const QString part = text_.sliced(from, to - from).trimmed();
-    const QRectF box =
-        document_.getSelectionAtIndex(sheet_, static_cast<int>(from), static_cast<int>(to - from)).boundingRectangle();
-    QFont font = painter_.font();
-    font.setPixelSize(std::max(1, qRound(box.height() * scale_)));
-    const QFontMetricsF metrics(font, painter_.device());
-    const double stretch = box.width() * scale_ / std::max(1.0, metrics.horizontalAdvance(part));
-    if (isLine && stretch > Loose) return DrawParts(from, to, ' ', false);
-    painter_.setFont(font);
-    painter_.setTransform(
-        QTransform::fromTranslate(place_.left() + box.left() * scale_, place_.top() + box.top() * scale_));
-    painter_.scale(stretch, 1);
-    painter_.drawText(QPointF(0, metrics.ascent()), part);
-  }
-
-  QPainter &painter_;
-  QPdfDocument &document_;
-  int sheet_;
-  QRectF place_;
-  double scale_;
-  QString text_;
-};
+/// As large as the area allows, at its top.
+QRectF PlaceIn(const QRectF &area, const QSizeF &sheet) {
+  const QSizeF shown = sheet.scaled(area.size(), Qt::KeepAspectRatio);
+  return {QPointF(area.left() + (area.width() - shown.width()) / 2, area.top()), shown};
+}
 
 } // namespace
 
@@ -85,7 +44,7 @@ void TStatisticsPrint::LayOut(const std::string &address, const QSizeF &millimet
   browser_->WhenReady([this, millimetres, then = std::move(then)](bool loaded) {
     if (!loaded) {
       deleteLater();
-      return emit Failed();
+      return emit Failed(QString::fromStdString(Loc("qsReportNotPrinted")));
     }
     const QPageLayout layout(QPageSize(millimetres, QPageSize::Millimeter, {}, QPageSize::ExactMatch),
                              QPageLayout::Portrait, {});
@@ -112,19 +71,36 @@ void TStatisticsPrint::Print() {
   job.SetPageCount(laidOut_.back().Sheets->pageCount());
   if (!pdf_.empty()) job.SetOutputFile(pdf_);
   job.OnDraw = [this](QPainter &painter, int page, TImagePrintJob::TArea part, const QRect &area) {
-    Draw(painter, page - 1, part == TImagePrintJob::Footer, area);
+    Draw(painter, part == TImagePrintJob::Footer ? TSheet{&laidOut_.back(), page - 1} : SheetOf(page - 1), area);
   };
+  job.OnPdf = [this](const std::string &file, const TImagePrintJob::TPlaces &places) { WritePdf(file, places); };
   job.Print(owner_);
   deleteLater();
 }
 
-void TStatisticsPrint::Draw(QPainter &painter, int sheet, bool isFooter, const QRect &area) const {
-  size_t page = isFooter ? laidOut_.size() - 1 : 0;
+TStatisticsPrint::TSheet TStatisticsPrint::SheetOf(int sheet) const {
+  size_t page = 0;
   while (sheet >= laidOut_[page].Sheets->pageCount()) sheet -= laidOut_[page++].Sheets->pageCount();
-  QPdfDocument &document = *laidOut_[page].Sheets;
-  const QSizeF size = document.pagePointSize(sheet), shown = size.scaled(area.size(), Qt::KeepAspectRatio);
-  const QRectF place(QPointF(area.left() + (area.width() - shown.width()) / 2, area.top()), shown);
-  TTextBelow(painter, document, sheet, place).Draw();
-  QImage picture(document.render(sheet, (size / 72 * PaintedDpi).toSize()));
+  return {&laidOut_[page], sheet};
+}
+
+void TStatisticsPrint::Draw(QPainter &painter, const TSheet &sheet, const QRect &area) {
+  const QSizeF size = sheet.Page->Sheets->pagePointSize(sheet.Number);
+  const QImage picture = sheet.Page->Sheets->render(sheet.Number, (size / 72 * PaintedDpi).toSize());
   TImagePrintJob::StretchBitmap(painter, area, Qt::AlignHCenter | Qt::AlignTop, picture);
+}
+
+void TStatisticsPrint::WritePdf(const std::string &file, const TImagePrintJob::TPlaces &places) {
+  const auto part = [](const TSheet &sheet, const QRectF &area) {
+    return TPdfPart{&sheet.Page->File->data(), sheet.Number,
+                    PlaceIn(area, sheet.Page->Sheets->pagePointSize(sheet.Number))};
+  };
+  std::vector<std::vector<TPdfPart>> sheets;
+  for (int sheet = 0; sheet < laidOut_.back().Sheets->pageCount(); ++sheet)
+    sheets.push_back({part(SheetOf(sheet), places.Body), part({&laidOut_.back(), sheet}, places.Footer)});
+  try {
+    WriteFile(file, JoinPdf(title_, places.Paper, sheets));
+  } catch (const ETovarelle &error) {
+    emit Failed(error.what());
+  }
 }

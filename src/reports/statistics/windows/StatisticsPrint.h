@@ -1,7 +1,8 @@
-// Prints pages of the program one after the other, each sheet with a footer. The web engine lays them out for paper; what
-// the printer gets is drawn from that.
+// Prints pages of the program one after the other, each sheet with a footer. The web engine lays them out for paper. A
+// printer gets pictures of that, a PDF file the pages themselves.
 #pragma once
 #include "reports/statistics/TrackingReport.h"
+#include "ui/ImagePrintJob.h"
 #include "ui/Windows.h"
 #include "ui/web/IE4WebBrowser.h"
 #include <functional>
@@ -11,7 +12,6 @@
 
 class QBuffer;
 class QPdfDocument;
-class TImagePrintJob;
 
 class TStatisticsPrint : public QObject {
   Q_OBJECT
@@ -23,8 +23,8 @@ public:
   ~TStatisticsPrint() override;
 
 signals:
-  /// A page could not be shown: nothing is printed.
-  void Failed();
+  /// Nothing is printed, and why.
+  void Failed(const QString &problem);
 
 private:
   struct TLaidOut {
@@ -34,7 +34,13 @@ private:
   void Next();
   void LayOut(const std::string &address, const QSizeF &millimetres, std::function<void()> then);
   void Print();
-  void Draw(QPainter &painter, int sheet, bool isFooter, const QRect &area) const;
+  struct TSheet {
+    const TLaidOut *Page;
+    int Number; // within the page
+  };
+  TSheet SheetOf(int sheet) const;
+  static void Draw(QPainter &painter, const TSheet &sheet, const QRect &area);
+  void WritePdf(const std::string &file, const TImagePrintJob::TPlaces &places);
 
   QWidget *owner_;
   std::string title_, pdf_;

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/lists/ListFiles.h"
 #include "exchange/PersonalMessage.h"
 #include "message/HtmlReferences.h"
 #include "reports/statistics/windows/FormPrintMoreStats.h"
@@ -239,7 +240,8 @@ std::string TStatisticsView::State() const {
   const std::string results = campaign.Folder + CampaignFile::TrackingResults;
   std::string state = campaign.Folder + "\n" + std::to_string(FileTime(results)) + "\n" + InterfaceLanguage() + "\n" +
                       campaign.Preferences.StartSendCmp + "\n" + std::to_string(campaign.ReachedCount()) + "\n" +
-                      std::to_string(campaign.Preferences.Routing.Use);
+                      std::to_string(campaign.Preferences.Routing.Use) + "\n" +
+                      std::to_string(FileTime(workspace_.Folders.Blacklists + BesideLists::Unsettled)); // who is meant
   for (const int64_t count : {CountReturned(), CountComplaints().value_or(-1)}) state += "\n" + std::to_string(count);
   for (const TMapHitRec &link : ActiveHits(LinksOf(workspace_), campaign.Content.Links))
     state += "\n" + std::to_string(link.LinkId) + std::to_string(static_cast<int>(link.Kind)) + link.Address;
@@ -372,8 +374,8 @@ void TStatisticsView::Print(const std::vector<TDocumentPage> &pages, const std::
   const auto print = new TStatisticsPrint(
       this, workspace_.Campaign.Name(), addresses,
       [this](int sheets) { return Served("footers-" + std::to_string(sheets)); }, pdf);
-  connect(print, &TStatisticsPrint::Failed, this, [this] {
-    PostOnce(this, "tell", [this] { workspace_.Ask.Tell(Loc("qsReportNotPrinted"), Picture::Error); });
+  connect(print, &TStatisticsPrint::Failed, this, [this](const QString &problem) {
+    PostOnce(this, "tell", [this, problem] { workspace_.Ask.Tell(problem.toStdString(), Picture::Error); });
   });
 }
 

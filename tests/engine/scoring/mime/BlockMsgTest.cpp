@@ -65,6 +65,7 @@ TEST(BlockMsg, PartsAreFlatAndInOrder) {
             Encoded("GIF89a\x40\x01\xF0" + std::string(20, '\0')) + "\n--in--\n\n--out\n\nplain\n--outer\n--out--\n");
   EXPECT_THAT(p.Types(), ElementsAre("text/html", "image/gif", ""));
   EXPECT_EQ(p.message.GetHtmlBlock().View(), "<p>caf\xE9</p>");
+  EXPECT_EQ(p.message.GetPart(0)->BodyPos("caf"), 3);
   EXPECT_EQ(p.message.GetTextBlock().View(), "plain\r\n--outer");
   const TBlockPart &picture = *p.message.GetPart(1);
   EXPECT_EQ(picture.FileName, "x.gif");

@@ -91,4 +91,7 @@ TEST(HtmlStyle, FindsBackgrounds) {
   EXPECT_EQ(color, 0x000080);
   EXPECT_TRUE(GetTagBackgroundColor("<td bgcolor=navy background=a.gif>", color));
   EXPECT_EQ(color, ImageBackground);
+  EXPECT_TRUE(GetTagColor("<font color=navy>", color));
+  EXPECT_EQ(color, 0x000080);
+  EXPECT_FALSE(GetTagColor("<font size=2>", color));
 }

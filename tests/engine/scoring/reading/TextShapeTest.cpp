@@ -46,6 +46,9 @@ TEST(TextShape, NamesWordsByTheirBytes) {
 TEST(TextShape, KeepsListedWords) {
   EXPECT_EQ(Shape("NextPart_000", soRepeat, "nextpart,boundary"), "nextpart_ddd");
   std::string shape;
+  AdnFromWord(shape, "zz12", 0, nullptr);
+  EXPECT_EQ(shape, Shape("zz12", 0));
+  shape.clear();
   TBlockList prefixes;
   prefixes.AddStr("--joe", false, false);
   AdnFromBlock("joe12 ann", {}, 0, nullptr, &prefixes, shape);

@@ -162,6 +162,13 @@ TEST(LsDico, LooksValuesUp) {
   EXPECT_EQ(TextOf(dico, dico.HashFindList("h", values.List, 3, false)), "b@c.example");
   EXPECT_EQ(TextOf(dico, dico.HashFindList("h", values.List, 3, true)), "\xC9t\xE9.example");
   EXPECT_EQ(dico.HashFindList("h", values.List, 1, true), nullptr);
+
+  TBlockList lines;
+  dico.SectionToBlockList("v", lines);
+  ASSERT_EQ(lines.Count(), 1);
+  EXPECT_EQ(lines[0].View(), "*.example");
+  EXPECT_FALSE(IsEmptyBlock(dico.SectionNameBlock(dico.SectionByName("h"))));
+  EXPECT_TRUE(IsEmptyBlock(dico.SectionNameBlock(nullptr)));
 }
 
 TEST(LsDico, FindsNothingWithoutADatabase) {

@@ -1,3 +1,4 @@
+#include "engine/blocks/BlockMatch.h"
 #include "engine/scoring/words/RuleExpression.h"
 #include "tools/keywords/KeywordCompiler.h"
 #include <gmock/gmock.h>
@@ -51,6 +52,30 @@ TEST(LumaExpr, TakesACriterionApart) {
   EXPECT_EQ(expression.Operator, TLumaExpr::None);
   EXPECT_EQ(expression.Pattern.View(), " a=b");
   EXPECT_EQ(GetVariableId("AdnSize"), 124);
+}
+
+TEST(LumaExpr, CountsTheValuesThatPass) {
+  const std::string values = "ann@a.example bob@b.example carl@a.example";
+  const struct {
+    const char *Criterion;
+    int32_t Count;
+    std::vector<std::string> Matched;
+  } table[] = {{"aftat(Emails)=a.example", 2, {"carl@a.example", "ann@a.example"}},
+               {"aftat(Emails)<>a.example", 1, {"bob@b.example"}},
+               {"aftat(Emails)==a.example", 0, {}},
+               {"Emails==example", 3, {"ann@a.example", "bob@b.example", "carl@a.example"}},
+               {"2<Emails=a.example", 0, {"carl@a.example", "ann@a.example"}},
+               {"Emails[1,1]=example", 1, {"bob@b.example"}}};
+  for (const auto &row : table) {
+    TLumaExpr expression;
+    ASSERT_TRUE(expression.ParseCriterion(row.Criterion));
+    TBlockList list, matched;
+    GetBlockWordList(values, list, cbBlank);
+    EXPECT_EQ(expression.EvalValues(list, matched, nullptr), row.Count) << row.Criterion;
+    std::vector<std::string> found;
+    for (const TBlock value : matched) found.push_back(value.Str());
+    EXPECT_EQ(found, row.Matched) << row.Criterion;
+  }
 }
 
 TEST(Rules, DeepParenthesesAreRefused) {

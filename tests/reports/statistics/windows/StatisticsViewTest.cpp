@@ -7,6 +7,7 @@
 #include "support/WindowWorkspace.h"
 #include <QLabel>
 #include <QPdfDocument>
+#include <QPdfSelection>
 #include <QToolButton>
 #include <gmock/gmock.h>
 
@@ -107,7 +108,10 @@ TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {
   ASSERT_TRUE(WaitUntil([&] { return !view->findChild<TStatisticsPrint *>(); }, 20000));
   QPdfDocument sheets;
   sheets.load(QString::fromStdString(pdf));
-  EXPECT_EQ(sheets.pageCount(), 3);
+  ASSERT_EQ(sheets.pageCount(), 3);
+  EXPECT_THAT(sheets.getAllText(0).text().toStdString(), HasSubstr("Messages sent"));
+  EXPECT_THAT(sheets.getAllText(1).text().toStdString(), HasSubstr("2 / 3"));
+  EXPECT_THAT(ReadFile(pdf), HasSubstr("LiberationSans")) << "its texts are no drawings";
 }
 
 TEST_F(StatisticsView, MailThatCameBackCountsWhereverItWasCollected) {

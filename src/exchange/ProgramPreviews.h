@@ -5,9 +5,9 @@
 
 class TSession;
 
-class TPreviews {
+class TProgramPreviews {
 public:
-  explicit TPreviews(TSession &session) : session_(session) {}
+  explicit TProgramPreviews(TSession &session) : session_(session) {}
 
   // `html` false: the text version. Each throws what building the message throws, and EFileError.
 

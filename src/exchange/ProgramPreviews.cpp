@@ -1,4 +1,4 @@
-#include "exchange/Previews.h"
+#include "exchange/ProgramPreviews.h"
 #include "base/Files.h"
 #include "exchange/PersonalMessage.h"
 #include "session/Session.h"
@@ -15,7 +15,7 @@ void Open(const std::string &file, TAsk &ask) {
 
 } // namespace
 
-void TPreviews::InBrowser(const TRow &row, bool html) const {
+void TProgramPreviews::InBrowser(const TRow &row, bool html) const {
   const std::string &folder = session_.Folders.ApplicationData();
   const TPersonalMessage message(session_, row);
   if (!html || !FindDesktopProgram(WebArchiveType))
@@ -24,13 +24,13 @@ void TPreviews::InBrowser(const TRow &row, bool html) const {
   Open(folder + "preview.mhtml", session_.Ask);
 }
 
-void TPreviews::InMailProgram(const TRow &row, bool html) const {
+void TProgramPreviews::InMailProgram(const TRow &row, bool html) const {
   const std::string file = session_.Folders.ApplicationData() + "preview.eml";
   WriteFile(file, TPersonalMessage(session_, row).Mail(html));
   Open(file, session_.Ask);
 }
 
-void TPreviews::Source(const TRow &row, bool html) const {
+void TProgramPreviews::Source(const TRow &row, bool html) const {
   const std::string file = session_.Folders.ApplicationData() + "preview.txt";
   WriteFile(file, TPersonalMessage(session_, row).Source(html));
   Open(file, session_.Ask);

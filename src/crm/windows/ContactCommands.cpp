@@ -1,0 +1,301 @@
+#include "crm/windows/ContactCommands.h"
+#include "crm/ContactExport.h"
+#include "crm/GreetingCodes.h"
+#include "crm/GroupRule.h"
+#include "crm/windows/ContactImports.h"
+#include "crm/windows/ContactPanel.h"
+#include "crm/windows/ContactsGrid.h"
+#include "crm/windows/ExportForm.h"
+#include "crm/windows/GroupTreeForm.h"
+#include "exchange/lists/windows/MarkExport.h"
+#include "recipients/Recipients.h"
+#include "shared/ButtonTexts.h"
+#include "shared/Loc.h"
+#include "shared/Numbers.h"
+#include "ui/Icons.h"
+#include "ui/Language.h"
+#include "ui/PostOnce.h"
+#include "ui/Windows.h"
+#include "ui/grids/MarkCommands.h"
+#include "workspace/Campaigns.h"
+#include "workspace/Workspace.h"
+#include <QAction>
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+
+TContactCommands::TContactCommands(QWidget &window, TWorkspace &workspace, TCRM &crm, TCrmGroups &groups,
+                                   TContactList &contacts, TContactsGrid &grid, TContactPanel &panel)
+    : QObject(&window), window_(window), workspace_(workspace), crm_(crm), groups_(groups), contacts_(contacts),
+      grid_(grid), panel_(panel) {
+  AddContactCommands();
+  AddMarkCommands();
+  AddGreetingCommands();
+}
+
+/// With what the store says.
+void TContactCommands::TellError(const std::string &key) const {
+  workspace_.Ask.Tell(Loc(key) + "\n" + crm_.LastError(), Picture::Error);
+}
+
+QAction *TContactCommands::Add(const char *name, const char *icon, std::function<void()> run) {
+  const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", &window_);
+  action->setObjectName(name);
+  window_.addAction(action);
+  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
+    grid_.EndEdit(true);
+    PostOnce(this, "command", [this, run] {
+      if (!grid_.IsRefused() && panel_.Save()) run();
+      emit Done();
+    });
+  });
+  return action;
+}
+
+QAction *TContactCommands::Action(const char *name) const { return window_.findChild<QAction *>(name); }
+
+QMenu *TContactCommands::Menu(const char *name, const char *icon, const std::vector<const char *> &commands) {
+  const auto menu = new QMenu(&window_);
+  menu->setObjectName(name);
+  menu->setIcon(Icon(icon));
+  for (const char *command : commands)
+    if (command) menu->addAction(Action(command));
+    else menu->addSeparator();
+  return menu;
+}
+
+void TContactCommands::AddContactCommands() {
+  Add("AcInsert", "user-plus", [this] { Insert(false); })->setShortcut(Qt::Key_Insert);
+  Add("AcDuplicateContact", "copy-simple", [this] { Insert(true); })->setShortcut(Qt::CTRL | Qt::Key_D);
+  Add("AcRemoveSelected", "trash", [this] { Delete(grid_.SelectedRows(), false); });
+  Add("AcChangeGroupSelectedContact", "users-three", [this] { ChangeGroups(grid_.SelectedRows()); });
+  Add("AcCopy", "copy", [this] {
+    if (const TCol *col = grid_.GetSelectedCol())
+      QApplication::clipboard()->setText(
+          QString::fromStdString(std::string(grid_.GetCurrentRow().GetField(col->Field))));
+  });
+  Add("AcPaste", "clipboard", [this] {
+    if (const TCol *col = grid_.GetSelectedCol(); col && grid_.FieldOf(*col) != ContactField::Group)
+      grid_.SetCellText(*col, grid_.GetSelectedRow(), QApplication::clipboard()->text().toStdString());
+    emit ContactChanged();
+  });
+  for (const auto &[name, key] : {std::pair("AcCopy", QKeySequence::Copy), {"AcPaste", QKeySequence::Paste}}) {
+    QAction *action = Action(name);
+    window_.removeAction(action); // the keys are the fields' own outside the grid
+    action->setShortcut(key);
+    action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
+    grid_.addAction(action);
+  }
+  const auto go = [this](const char *name, const char *icon, std::function<int()> place) {
+    Add(name, icon, [this, place] { grid_.SetSelectedRow(place()); });
+  };
+  go("AcFirst", "arrow-line-up", [] { return 0; });
+  go("AcPrevious", "arrow-up", [this] { return grid_.GetSelectedRow() - 1; });
+  go("AcNext", "arrow-down", [this] { return grid_.GetSelectedRow() + 1; });
+  go("AcLast", "arrow-line-down", [this] { return grid_.GetRowCount() - 1; });
+}
+
+void TContactCommands::AddMarkCommands() {
+  const auto mark = [this](const char *name, const char *icon, std::function<void()> run) {
+    Add(name, icon, [this, run] {
+      run();
+      emit RowsChanged();
+    });
+  };
+  mark("AcMarkAll", "check-square", [this] { MarkAll(grid_, true, RowsToMark::All); });
+  mark("AcMarkNone", "square", [this] { MarkAll(grid_, false, RowsToMark::All); });
+  mark("AcMarkSelection", "selection", [this] { MarkSelection(grid_, OtherMarks::Go); });
+  mark("AcInvertMarks", "selection-inverse", [this] { InvertMarks(grid_, RowsToMark::All); });
+  Add("AcRemoveMarked", "trash", [this] { Delete(grid_.View().MarkedRows(), true); });
+  Add("AcChangeGroupMarkedContact", "users-three", [this] { ChangeGroups(grid_.View().MarkedRows()); });
+  const auto show = [this](const char *name, bool marked) {
+    Add(name, marked ? "eye" : "users", [this, marked] {
+      ShowsMarked = marked;
+      emit RowsChanged();
+    });
+  };
+  show("AcShowMarkedContact", true);
+  show("AcShowAllContact", false);
+}
+
+void TContactCommands::AddGreetingCommands() {
+  Add("AcGreetingSelected", "selection", [this] { SetGreetings(grid_.SelectedRows()); });
+  Add("AcGreetingMarked", "check-square", [this] { SetGreetings(grid_.View().MarkedRows()); });
+  Add("AcGreetingAll", "users", [this] {
+    std::vector<TRow> rows;
+    for (const TRow row : grid_.ShownRows()) rows.push_back(row);
+    SetGreetings(rows);
+  });
+}
+
+QMenu *TContactCommands::ImportMenu() {
+  QMenu *menu = Menu("AcImportMenu", "download-simple", {});
+  for (const auto &[name, icon, source] : {std::tuple("AcSrcCampaign", "paper-plane-tilt", RecipientSource::Campaign),
+                                           {"AcSrcText", "file-csv", RecipientSource::Text},
+                                           {"AcSrcDb", "database", RecipientSource::Database},
+                                           {"AcSrcContacts", "address-book", RecipientSource::WindowsContacts},
+                                           {"AcSrcSQL", "file-sql", RecipientSource::Sql},
+                                           {"AcSrcArchive", "archive", RecipientSource::Archive},
+                                           {"AcSrcMailingLists", "cloud-arrow-down", RecipientSource::MailingLists}}) {
+    QAction *action = Add(name, icon, [this, source = source] { Import(source); });
+    action->setEnabled(TContactImports(workspace_, crm_, groups_).CanChoose(source));
+    menu->addAction(action);
+  }
+  return menu;
+}
+
+void TContactCommands::Update() const {
+  const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount(),
+            place = grid_.GetSelectedRow(), shown = grid_.GetRowCount();
+  const bool isOne = place >= 0 && grid_.GetFirstRow() == grid_.GetLastRow();
+  const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
+    for (const char *name : names) Action(name)->setEnabled(enabled);
+  };
+  enable(place >= 0, {"AcRemoveSelected", "AcChangeGroupSelectedContact", "AcMarkSelection", "AcGreetingSelected"});
+  enable(isOne, {"AcDuplicateContact"});
+  enable(marked > 0,
+         {"AcRemoveMarked", "AcChangeGroupMarkedContact", "AcShowMarkedContact", "AcMarkNone", "AcGreetingMarked"});
+  enable(all > 0, {"AcInvertMarks", "AcShowAllContact", "AcExportMenu"});
+  enable(marked < all, {"AcMarkAll"});
+  enable(shown > 0, {"AcGreetingAll", "AcShowSeekBar"});
+  enable(isOne && place > 0, {"AcFirst", "AcPrevious"});
+  enable(isOne && place < shown - 1, {"AcNext", "AcLast"});
+  enable(grid_.GetSelectMode() == SelectMode::Cell && place >= 0, {"AcCopy", "AcPaste"});
+}
+
+// On contacts
+
+void TContactCommands::Insert(bool copies) {
+  const TRow current = grid_.GetCurrentRow();
+  const TRow added = contacts_.Insert(current ? contacts_.Table.IndexOf(current) : -1, copies ? current : TRow());
+  if (!added) return TellError("qsCRMAddContactError");
+  if (ShowsMarked) added.SetFlag(RowFlag::Marked, true);
+  grid_.UpdateRows();
+  grid_.SetSelectedRow(grid_.getRowIndex(added));
+  if (const TCol *email = grid_.getColByField(static_cast<int>(ContactField::Email))) grid_.SetSelectedCol(*email);
+  grid_.setFocus();
+  emit ContactChanged();
+  emit RowsChanged();
+}
+
+void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
+  if (rows.empty()) return;
+  const bool isOne = rows.size() == 1;
+  const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
+                    number = isOne ? "S" : "P";
+  const std::string count = NumberText(std::ssize(rows));
+  const TAnswer answer = workspace_.Ask.Ask({.text = isOne ? Loc(which + "MsgS") : LocFormat(which + "MsgP", count),
+                                             .caption = Loc(which + "Title" + number),
+                                             .buttons = Buttons::YesNo,
+                                             .picture = Picture::Question,
+                                             .buttonCaptions = ButtonTexts::Delete,
+                                             .destroys = true});
+  if (answer.button != Modal::Yes) return;
+  const int place = grid_.GetFirstRow();
+  panel_.Show({});
+  if (!contacts_.Delete(rows)) TellError(which + "MsgError" + number);
+  grid_.UpdateRows();
+  grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
+  emit ContactChanged();
+  emit RowsChanged();
+}
+
+void TContactCommands::ChangeGroups(const std::vector<TRow> &rows) {
+  if (rows.empty()) return;
+  std::vector<int64_t> ids;
+  for (const TRow &row : rows) ids.push_back(TContactList::IdOf(row));
+  // OK without any change leaves everybody where they are.
+  const std::optional<TMembership> present = groups_.MembershipOfAll(ids);
+  TGroupTreeForm form(crm_, groups_, present.value_or(TMembership()), present ? GroupMode::Replace : GroupMode::Add);
+  const bool isConfirmed = form.Execute();
+  if (isConfirmed && !contacts_.SetGroups(rows, form.Chosen(), form.Mode())) TellError("qsCRMUpdateContactError");
+  if (form.HasChangedGroups()) return emit GroupsChanged();
+  emit ContactChanged(); // the rows stay where they are, also when they are sorted by group
+}
+
+void TContactCommands::SetGreetings(const std::vector<TRow> &rows) {
+  const TQuestion question{.text = LocFormat("qsCalculGreetingMsg", GetGreetingLabel(Greeting::Man),
+                                             GetGreetingLabel(Greeting::Woman), GetGreetingLabel(Greeting::ManOrWoman)),
+                           .caption = Loc("qsCalculGreetingTitle"),
+                           .buttons = Buttons::YesNo,
+                           .picture = Picture::Question,
+                           .buttonCaptions = "YesBut=qsFillIn\r\nNoBut=qsCancel"};
+  if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
+  if (!contacts_.SetGreetings(rows)) TellError("qsCRMUpdateContactError");
+  emit ContactChanged();
+}
+
+void TContactCommands::EmptyCell() {
+  const TCol *col = grid_.GetSelectedCol();
+  if (!col || !grid_.GetCurrentRow() || grid_.FieldOf(*col) == ContactField::Group) return;
+  grid_.SetCellText(*col, grid_.GetSelectedRow(), "");
+}
+
+// In and out
+
+void TContactCommands::Import(RecipientSource source) {
+  TContactImports(workspace_, crm_, groups_).Import(source);
+  emit GroupsChanged();
+}
+
+std::vector<TRow> TContactCommands::Chosen(ContactChoice choice) const {
+  if (choice == ContactChoice::Selected) return grid_.SelectedRows();
+  std::vector<TRow> rows;
+  for (const TRow row : contacts_.Table.Rows())
+    if (choice == ContactChoice::All || row.GetFlag(RowFlag::Marked) == (choice == ContactChoice::Marked))
+      rows.push_back(row);
+  return rows;
+}
+
+void TContactCommands::Export() {
+  const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount();
+  const bool isSending = workspace_.Flags.GetAppFlag(AppFlag::Sending);
+  const bool takesPeople = workspace_.Campaign.IsOpen() && !isSending;
+  TDialogExportCRM form({all, static_cast<int>(grid_.SelectedRows().size()), marked, all - marked},
+                        takesPeople ? std::optional(workspace_.Campaign.Recipients.GetCount()) : std::nullopt);
+  if (!form.Execute()) return;
+  if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
+  TImportedList people;
+  {
+    const TWaitCursor wait;
+    people.List = RecipientsFromContacts(Chosen(form.Choice()), form.Fields(), groups_);
+    people.Source = Loc("qsCRMModule");
+    people.NeedsAddress = true;
+  }
+  TRecipients &recipients = workspace_.Recipients;
+  int added = -1;
+  if (form.Target() == ExportTarget::NewCampaign) {
+    if (!workspace_.Campaigns.NewCampaignCommand(TCampaigns::CopiedPeople::Nobody)) return;
+    added = recipients.ReplaceWith(std::move(people));
+  } else if (workspace_.Campaigns.DirtyWork()) {
+    const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
+    if (mode == TRecipients::ImportMode::Complete) {
+      added = recipients.Complete(std::move(people));
+      if (added > 0)
+        workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());
+    } else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
+  }
+  if (added > 0) recipients.OfferToClean();
+  if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();
+}
+
+void TContactCommands::ExportFile(ContactChoice choice) {
+  if (ShowsMarked && (choice == ContactChoice::All || choice == ContactChoice::Unmarked)) {
+    ShowsMarked = false;
+    emit RowsChanged();
+  }
+  std::vector<TExportColumn> columns;
+  for (int i = 0; i < grid_.GetColCount(); ++i)
+    if (const TCol &col = *grid_.GetCol(i); grid_.FieldOf(col) != ContactField::Id)
+      columns.push_back({col.Field, col.Caption});
+  TRememberedCriteria none;
+  MarkExportPlusExecute(workspace_,
+                        {.Mode = MarkExportMode::Contacts,
+                         .Scope = static_cast<ExportScope>(static_cast<int>(choice) + 1),
+                         .Grid = grid_,
+                         .Remembered = none,
+                         .Columns = std::move(columns),
+                         .RegisterRules = [this](TDataFieldCalculatorLibrary &rules) {
+                           rules.RegisterCalculator(std::make_unique<TDataRuleExportGroupeCRM>(crm_, groups_));
+                         }});
+}

@@ -1,0 +1,33 @@
+#include "session/CampaignFolders.h"
+#include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/EachAtOnce.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "shared/StoredPaths.h"
+#include <fcntl.h>
+#include <sys/stat.h>
+
+std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder) {
+  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
+  std::vector<TCampaignFolder> campaigns;
+  for (TSubFolder &folder : GetFolders(campaignsFolder)) campaigns.push_back({.Name = std::move(folder.name)});
+  EachAtOnce(campaigns.size(), threads, [&](size_t i) {
+    TCampaignFolder &campaign = campaigns[i];
+    try {
+      const TIni settings =
+          TIni::FromFile(FindWhateverCase(campaignsFolder + campaign.Name + "/" + CampaignFile::Preferences));
+      campaign.CampaignId = settings.ReadString("Others", "CampaignID");
+      campaign.TrackingId = settings.ReadString("Tracking", "IDCMP");
+    } catch (const ETovarelle &) {
+      // It is only looked at.
+    }
+  });
+  return campaigns;
+}
+
+int64_t BirthOf(const std::string &folder) {
+  struct statx info;
+  if (statx(AT_FDCWD, folder.c_str(), 0, STATX_BTIME, &info) != 0 || !(info.stx_mask & STATX_BTIME)) return 0;
+  return info.stx_btime.tv_sec * 1'000'000'000 + info.stx_btime.tv_nsec;
+}

@@ -1,0 +1,14 @@
+// The campaigns of a folder: by which ids the online services know them, and which of two is the older one.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct TCampaignFolder {
+  std::string Name, CampaignId, TrackingId; // ids are empty for what is no campaign, or can't be read
+};
+/// Sorted by name. Reads the settings of all of them, many at once.
+std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder);
+
+/// When the folder came to its disk, in nanoseconds since 1970; 0 where the disk doesn't know.
+int64_t BirthOf(const std::string &folder);

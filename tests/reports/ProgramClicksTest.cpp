@@ -1,0 +1,49 @@
+#include "reports/ProgramClicks.h"
+#include "campaign/Campaign.h"
+#include "reports/ClickedCampaign.h"
+#include "shared/Ciphers.h"
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace {
+
+std::string Hit(const std::string &address, int link) {
+  std::string line;
+  const std::string delivered = "202412240830\t" + lowercaseStringToMd5(address) + "\t" + std::to_string(link);
+  AppendStoredHit(line, *ReadDeliveredHit(delivered));
+  return line;
+}
+
+/// For Anne a program has clicked everything, Bob has unsubscribed.
+TEST(ProgramClicks, CountNowhereUnlessTheyWereMeant) {
+  const TClickedCampaign clicked;
+  WriteFile(clicked.campaign + "Html/Content.html",
+            "<a href=\"http://a.example/\">A</a> <a href=\"http://bye.example/\">Goodbye</a>");
+  TCampaignDocument document;
+  document.Load(clicked.campaign);
+  TCampaign campaign;
+  campaign.Open(std::move(document), false);
+  ASSERT_TRUE(campaign.Content.Links.FindId(2));
+  const std::string anne = Hit("anne@x.example", 1) + Hit("anne@x.example", 2), bob = Hit("bob@x.example", 2);
+  const TRecipientKey keyOfAnne = ReadStoredHit(anne)->Recipient;
+  const std::string all = keyOfAnne < ReadStoredHit(bob)->Recipient ? anne + bob : bob + anne;
+  TUnsubscribeJudge judge{.Clicks{{2}, {1}, true}, .Unconfirmed = [&] { return std::vector{keyOfAnne}; }};
+
+  const auto marked = [&](const std::string &results) {
+    MarkUnsubscribed(campaign, results);
+    std::string people;
+    const int column = campaign.Recipients.Fields().FindByCaption("2");
+    for (const TRow row : campaign.Recipients.Rows()) people += row.IsEmptyField(column) ? '-' : '1';
+    return people + " " + std::to_string(campaign.Content.Links.FindId(2)->Hits);
+  };
+  EXPECT_EQ(marked(all), "-11- 2") << "she stands in two rows";
+  const auto people = WithoutProgramClicks(all, judge);
+  ASSERT_TRUE(people);
+  EXPECT_EQ(people->size(), all.size() - Hit("anne@x.example", 2).size()) << "her other click stays";
+  EXPECT_EQ(marked(*people), "--1- 1");
+  judge.Unconfirmed = [] { return std::vector<TRecipientKey>(); };
+  EXPECT_FALSE(WithoutProgramClicks(all, judge)) << "the person at the screen has said that she meant it";
+  EXPECT_EQ(marked(all), "-11- 2");
+}
+
+} // namespace

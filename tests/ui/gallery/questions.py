@@ -1,0 +1,56 @@
+#!/usr/bin/env python3
+"""Lists every question that the program asks, for pictures of them all:
+
+  python3 tests/ui/gallery/questions.py . >/tmp/questions.tsv
+  build/tests/gallery --questions /tmp/questions.tsv FOLDER
+
+One line for each: place, keys of its texts, buttons, their captions, whether it destroys something, the default button."""
+import re
+import sys
+from pathlib import Path
+
+CALL = re.compile(r"\b(?:Confirm|ModalMessage|HtmlModalMessage)\(|\.buttons = ")
+KEY = re.compile(r'"(qs\w+)"')
+SHARED = {"Delete": "YesBut=qsdestroy NoBut=qsCancel", "Save": "YesBut=qsSave NoBut=qsDontSave",
+          "Replace": "YesBut=qsReplace NoBut=qsCancel", "Download": "YesBut=qsDownloadNow NoBut=qsNotNow"}
+
+
+def statement(text, position):
+    """From the end of the statement before to the end of this one; a lambda's body counts as its own."""
+    start = max(text.rfind(sign, 0, position) for sign in (";\n", "{\n", "}\n")) + 2
+    end = text.find(";", position)
+    return text[start:end]
+
+
+def question(text, position):
+    body = statement(text, position)
+    buttons = re.search(r"Buttons::(\w+)", body)
+    if not buttons and "Confirm(" not in body:
+        return None
+    captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", body)) or " ".join(
+        SHARED[name] for name in re.findall(r"ButtonTexts::(\w+)", body)[:1])
+    if not captions:  # a variable has them
+        captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", text[max(0, position - 400):position + 800])[:2])
+    if not captions:
+        return None
+    own = {part.split("=")[1] for part in captions.split()}
+    shown = re.sub(r"\.(?:caption|noMoreText) = [^,}]*\)", "", body)
+    keys = [key for key in KEY.findall(shown) if key not in own and not key.startswith("qsDialogCaption")]
+    if not keys:  # the text was made a few lines above
+        keys = [key for key in KEY.findall(text[max(0, position - 900):position]) if key not in own][-1:]
+    destroys = "destroys = " in body or ("Confirm(" in body and re.search(r", true\)", body) is not None)
+    default = re.search(r"defaultButton = Modal::(\w+)", body)
+    return [" ".join(dict.fromkeys(keys)), buttons[1] if buttons else "YesNo", captions, "1" if destroys else "0",
+            default[1] if default else "None"]
+
+
+if __name__ == "__main__":
+    root = Path(sys.argv[1])
+    seen = set()
+    for path in sorted((root / "src").rglob("*.cpp")):
+        code = path.read_text(encoding="utf-8")
+        for call in CALL.finditer(code):
+            found = question(code, call.start())
+            if found and found[1] not in ("Ok", "Cancel") and tuple(found) not in seen:
+                seen.add(tuple(found))
+                print(f"{path.relative_to(root)}:{code.count(chr(10), 0, call.start()) + 1}", *found, sep="\t")
