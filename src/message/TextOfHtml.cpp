@@ -92,7 +92,7 @@ public:
 private:
   struct TOpen {
     std::string name, address;
-    size_t from; // where its text begins
+    size_t from;                   // where its text begins
     std::string_view picture = {}; // what a link without a text shows
   };
 

@@ -19,7 +19,7 @@ struct TLearnedMail {
   std::string Path, Source; // Source: who sent it, as far as that can be told
   bool Unwanted = false;
   bool Invented = false; // to teach what ordinary is, not to measure it
-  bool OfMany = false; // its source has sent a large part of all mails
+  bool OfMany = false;   // its source has sent a large part of all mails
   std::vector<TFound> Found;
 };
 
