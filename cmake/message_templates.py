@@ -56,9 +56,16 @@ class Page:
     def __init__(self, root, texts, language):
         self.root, self.texts, self.language = root, texts, language
 
-    def own(self):
+    def own(self, section):
         """What people type beside the texts that are there looks like them."""
-        return f"font-family:{FONTS[self.theme('font', 'sans')]};font-size:16px;line-height:25px;color:{self.theme('text')};"
+        return f"font-family:{FONTS[self.theme('font', 'sans')]};font-size:16px;line-height:25px;{self.colours(section)}"
+
+    def colours(self, section):
+        """Sections with a colour of their own may be dark: new letters there are as those of the first text."""
+        back = section.get("back")
+        texts = section.iter("p") if back else ()
+        colour = next((text.get("colour") for text in texts if text.get("colour")), self.theme("text"))
+        return f"color:{colour};" + (f"background-color:{back};" if back else "")
 
     def words(self, text):
         """Plain text with the places "{key}" filled; those may hold <b>, and "|" for a line break."""
@@ -142,7 +149,7 @@ class Page:
         for column in columns:
             back = f' bgcolor="{column.get("back")}"' if column.get("back") else ""
             style = f"width:{column.get('width')}px;padding:{column.get('pad', '0')};"
-            style += f"background-color:{column.get('back')};" if column.get("back") else ""
+            style += self.colours(column) if column.get("back") else ""
             style += f"border-radius:{column.get('radius')}px;" if column.get("radius") else ""
             style += f"border:{column.get('border')};" if column.get("border") else ""
             kept = "" if element.get("fixed") else ' class="column"'
@@ -156,7 +163,7 @@ class Page:
 
     def draw_box(self, element):
         style = f"padding:{element.get('pad', '20px 24px')};border-radius:{element.get('radius', self.theme('radius', '6'))}px;"
-        style += f"background-color:{element.get('back')};" if element.get("back") else ""
+        style += self.colours(element) if element.get("back") else ""
         style += f"border:{element.get('border')};" if element.get("border") else ""
         return (f'<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0" style="margin-bottom:{element.get("below", 0)}px;"><tr>'
                 f'<td align="{element.get("align", "left")}" bgcolor="{element.get("back", "")}" style="{style}">\n{self.inside(element)}</td></tr></table>\n')
@@ -164,7 +171,7 @@ class Page:
     def draw_row(self, element):
         pad, back = element.get("pad", "32px 40px"), element.get("back")
         colour = f' bgcolor="{back}"' if back else ""
-        style = f"padding:{pad};{self.own()}" + (f"background-color:{back};" if back else "")
+        style = f"padding:{pad};{self.own(element)}"
         klass = "" if pad == "0" else ' class="side"'
         return f'<tr><td{klass} align="{element.get("align", "left")}"{colour} style="{style}">\n{self.inside(element)}</td></tr>\n'
 

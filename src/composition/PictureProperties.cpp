@@ -33,6 +33,10 @@ std::string WithoutSize(std::string_view style) {
 
 } // namespace
 
+std::string FluidPictureStyle(std::string_view style, int width) {
+  return "width:100%;max-width:" + std::to_string(width) + "px;height:auto;" + WithoutSize(style);
+}
+
 TPictureProperties TPictureProperties::Of(const TAttributes &element, QSize own) {
   const auto number = [&](const char *name) { return int(converttoint(ValueOf(element, name))); };
   return {.Address = ValueOf(element, "src"),
@@ -68,8 +72,10 @@ TPictureProperties::TChanges TPictureProperties::ChangesSince(const TPictureProp
   if (sameFile && Size.Width() == before.Size.Width() && Size.Height() == before.Size.Height()) return changes;
   set("width", Size.WidthAttribute());
   set("height", Size.HeightAttribute());
-  if (const std::string style = ValueOf(element, "style"), rest = WithoutSize(style); rest.size() < style.size())
-    set("style", rest);
+  const std::string style = ValueOf(element, "style"), rest = WithoutSize(style);
+  const bool isFluid = PosFromNoCase("max-width", style) != std::string::npos && Size.IsProportional();
+  if (isFluid) set("style", FluidPictureStyle(style, Size.Pixels().width()));
+  else if (rest.size() < style.size()) set("style", rest);
   return changes;
 }
 

@@ -26,6 +26,10 @@ inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIM
 /// Pictures of a page take that size, after their file got other proportions. Percents stay.
 std::string WithPictureSize(std::string_view html, std::string_view address, const TPictureSize &size);
 
+/// That wide where there is room, and narrower on telephones. Some mail programs heed "max-width" in tables only beside a
+/// width in percent. The rest of the style stays.
+std::string FluidPictureStyle(std::string_view style, int width);
+
 struct TPictureProperties {
   using TAttributes = std::map<std::string, std::string>;
   using TChanges = std::map<std::string, std::optional<std::string>>; // none removes the attribute

@@ -45,6 +45,10 @@ int TPictureSize::WidthFor(int height) const {
   return own_.isEmpty() ? 0 : int(std::min<int64_t>(int64_t(height) * own_.width() / own_.height(), MostWidth()));
 }
 
+bool TPictureSize::IsProportional() const {
+  return CanKeepProportions() && std::abs(height_.Value - HeightFor(width_.Value)) <= 1; // others round otherwise
+}
+
 void TPictureSize::SetWidth(int value) {
   width_.Value = std::clamp(value, 0, MostWidth());
   if (KeepsProportions()) height_.Value = HeightFor(width_.Value);

@@ -33,6 +33,8 @@ public:
   /// Percents have no proportion.
   bool CanKeepProportions() const { return !width_.IsPercent && !height_.IsPercent; }
   bool KeepsProportions() const { return keeps_ && CanKeepProportions(); }
+  /// In pixels, and in the shape of the picture.
+  bool IsProportional() const;
   /// Switched on, the measure that still is the picture's own follows the one that was changed.
   void KeepProportions(bool keeps);
 

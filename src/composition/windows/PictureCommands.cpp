@@ -233,15 +233,19 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
     for (TEditorElement picture : pictures) {
       const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
       if (own.isEmpty()) continue;
-      const bool hasSize = picture.Attributes.contains("width") || picture.Attributes.contains("height") ||
-                           PosFromNoCase("width", ::Replace(picture["style"], "max-width", "")) != std::string::npos;
+      const bool hasStyle = PosFromNoCase("width", ::Replace(picture["style"], "max-width", "")) != std::string::npos;
+      const bool hasSize = hasStyle || picture.Attributes.contains("width") || picture.Attributes.contains("height");
       const TPictureSize size =
           hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own, room_).Size;
       if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;
+      TAttributeChanges::mapped_type fitting;
       if (!hasSize && !size.IsOwn()) {
         picture.Attributes["width"] = size.WidthAttribute(), picture.Attributes["height"] = size.HeightAttribute();
-        TheEditor().AddAttributes(picture.Id, {{"width", picture["width"]}, {"height", picture["height"]}});
+        fitting = {{"width", picture["width"]}, {"height", picture["height"]}};
       }
+      if (!hasStyle && size.IsProportional())
+        fitting["style"] = FluidPictureStyle(picture["style"], size.Pixels().width());
+      if (!fitting.empty()) TheEditor().AddAttributes(picture.Id, fitting);
       FitFile(picture, size.Pixels());
     }
   });

@@ -75,7 +75,8 @@ TEST_F(Pictures, APersonInsertsAPhotoInASensibleSize) {
   Run("TBXImage");
   ASSERT_TRUE(WaitUntil([&] { return Source().find("<img") != std::string::npos; }));
   EXPECT_THAT(Source(), HasSubstr("<img src=\"" + Included("my photo0001.Jpg") +
-                                  "\" alt=\"Roses &amp; &quot;more&quot;\" border=\"0\">"));
+                                  "\" alt=\"Roses &amp; &quot;more&quot;\" border=\"0\" "
+                                  "style=\"width:100%;max-width:600px;height:auto;\">"));
   EXPECT_EQ(FileSizeOf(Included("my photo0001.Jpg")), QSize(600, 450));
 }
 
@@ -176,7 +177,9 @@ TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
   QApplication::clipboard()->setMimeData(files);
   Run("TBXPaste");
   ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("photo0001.Jpg")) != std::string::npos; })) << Source();
-  EXPECT_THAT(Source(), HasSubstr("height=\"450\" width=\"600\""));
+  EXPECT_THAT(Source(), testing::AllOf(HasSubstr("height=\"450\""), HasSubstr("width=\"600\""),
+                                       HasSubstr("style=\"width:100%;max-width:600px;height:auto;\"")))
+      << "narrower on telephones";
   EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(600, 450));
   Editor().Undo();
   EXPECT_TRUE(WaitUntil([&] { return Source() == "<p>Hello</p>"; })) << Source();

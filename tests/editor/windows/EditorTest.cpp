@@ -233,6 +233,14 @@ TEST_F(TEditorTest, AClickBelowADesignWritesBelowIt) {
   }
 }
 
+TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {
+  Show("<table><tr><td style=\"color:red\"><table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" "
+       "style=\"color:white\">Buy</a></td></tr></table></td></tr></table>");
+  Eval("(cell => getSelection().setPosition(cell, cell.childNodes.length))(document.querySelector('td'))");
+  Type("below");
+  EXPECT_THAT(Edited(), testing::HasSubstr("color: rgb(255, 0, 0);\">below</div>"));
+}
+
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
 TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
   int pages = 0;

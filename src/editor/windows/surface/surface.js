@@ -165,12 +165,14 @@
   }
 
   function setSize(image, width, height) {
+    const hasMost = /px$/.test(image.style.maxWidth), isFluid = hasMost && image.style.width === '100%';
+    const isShape = Math.abs(width * image.naturalHeight / image.naturalWidth - height) < 2;
     editor.step(() => {
-      for (const [name, value] of [['width', width], ['height', height]]) {
-        image.setAttribute(name, value);
-        if (image.style[name]) image.style[name] = value + 'px';
-      }
-      if (image.style.maxWidth && parseFloat(image.style.maxWidth) < width) image.style.maxWidth = width + 'px';
+      image.setAttribute('width', width);
+      image.setAttribute('height', height);
+      if (image.style.width && !isFluid) image.style.width = width + 'px';
+      if (image.style.height && !(isShape && image.style.height === 'auto')) image.style.height = height + 'px';
+      if (isFluid || (hasMost && parseFloat(image.style.maxWidth) < width)) image.style.maxWidth = width + 'px';
     });
     showHandles();
   }
@@ -275,6 +277,13 @@
     return '14px';
   }
 
+  const isClear = color => /^(transparent|rgba\(.*, 0\))$/.test(color);
+  // The colour that an element stands on.
+  const sectionOf = e => {
+    while (e.parentElement && isClear(getComputedStyle(e).backgroundColor)) e = e.parentElement;
+    return getComputedStyle(e).backgroundColor;
+  };
+
   // Who clicks below a table that ends the message, or a cell, goes on below it. The engine would write above.
   const tableAtEnd = holder => {
     let last = holder.lastChild;
@@ -290,9 +299,9 @@
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
     const table = isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder);
     if (!table) return;
-    const texts = document.createTreeWalker(table, NodeFilter.SHOW_TEXT), line = document.createElement('div');
-    let looks = getComputedStyle(table);
-    while (texts.nextNode()) if (texts.currentNode.data.trim()) looks = getComputedStyle(texts.currentNode.parentElement);
+    // As the text nearby on the same colour: that of a button would be white on white.
+    const section = sectionOf(holder), nearby = textsOf(holder).filter(text => sectionOf(text.parentElement) === section).at(-1);
+    const looks = getComputedStyle(nearby?.parentElement || holder), line = document.createElement('div');
     line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
     holder.append(line);
@@ -301,7 +310,6 @@
 
   // The engine takes a link away with its last letter, and writes beside it at its ends. But a button is nothing without its
   // link, and who writes over the text of a link means another text for it.
-  const isClear = color => /^(transparent|rgba\(.*, 0\))$/.test(color);
   const isButton = link => {
     const {display, backgroundColor} = getComputedStyle(link);
     return display !== 'inline' || !isClear(backgroundColor);
@@ -492,9 +500,7 @@
   let section = ''; // its colour
   const rememberSection = () => {
     if (!selection().rangeCount) return;
-    let e = editor.blockOf(selection().getRangeAt(0).commonAncestorContainer);
-    while (e.parentElement && isClear(getComputedStyle(e).backgroundColor)) e = e.parentElement;
-    section = getComputedStyle(e).backgroundColor;
+    section = sectionOf(editor.blockOf(selection().getRangeAt(0).commonAncestorContainer));
   };
   const withoutSection = e => {
     if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || (section && e.style.backgroundColor !== section)) return;
