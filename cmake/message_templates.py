@@ -93,6 +93,8 @@ class Page:
             if element.get(name):
                 style += css.format(element.get(name))
         klass = ' class="title"' if size >= 34 else ""
+        if size >= 60:
+            style += "overflow-wrap:anywhere;"  # a longer word than ours would push a narrow page apart
         words = self.words(element.text)
         if element.get("to"):
             words = f'<a href="{SITE}{element.get("to")}" style="color:{element.get("colour", colour)};">{words}</a>'

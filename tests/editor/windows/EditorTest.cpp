@@ -241,6 +241,15 @@ TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {
   EXPECT_THAT(Edited(), testing::HasSubstr("color: rgb(255, 0, 0);\">below</div>"));
 }
 
+TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  editor.InsertFragment("<table><tr><td style=\"background-color: red;\"><a href=\"https://e.org/\" style=\"display: "
+                        "inline-block; padding: 14px 28px;\">Buy</a></td></tr></table>",
+                        "", true);
+  EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"background-color: red;mso-padding-alt:14px 28px\">"));
+}
+
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
 TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
   int pages = 0;

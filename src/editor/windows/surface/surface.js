@@ -513,6 +513,12 @@
     const range = selection().getRangeAt(0);
     for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
   }, true);
+  // Outlook heeds the room around a button's text on its cell only, by a rule that the engine doesn't know and doesn't copy.
+  const withRoomInOutlook = cell => {
+    const {style, localName} = cell.children.length === 1 ? cell.firstElementChild : cell;
+    if (localName === 'a' && style.display === 'inline-block' && style.padding && !/mso-padding/.test(cell.getAttribute('style')))
+      cell.setAttribute('style', `${cell.getAttribute('style') || ''};mso-padding-alt:${style.padding}`.replace(/^;|;(?=;)/g, ''));
+  };
   // Another picture has other sizes too, and programs would prefer those of the old one.
   const forgetSizes = image => {
     for (const name of ['srcset', 'sizes']) image.removeAttribute(name);
@@ -615,7 +621,11 @@
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
-      into(fragment.innerHTML);
+      const before = new Set(document.querySelectorAll('td'));
+      editor.step(() => {
+        into(fragment.innerHTML);
+        for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
+      });
     },
     InsertHorizontalLine: () => run('insertHorizontalRule'), InsertLineBreak: () => run('insertLineBreak'),
     InsertParagraph: () => into('<p>&nbsp;</p>'), InsertDivision: () => into('<div>&nbsp;</div>'),
