@@ -1,4 +1,3 @@
-#include "support/Gallery.h"
 #include "composition/windows/FormPageProperties.h"
 #include "composition/windows/FormTable.h"
 #include "composition/windows/HyperlinkForm.h"
@@ -6,6 +5,7 @@
 #include "composition/windows/ImgInsertForm.h"
 #include "online/InternetContext.h"
 #include "shared/StoredPaths.h"
+#include "support/Gallery.h"
 #include "support/WaitUntil.h"
 #include <QPushButton>
 #include <QTabWidget>
