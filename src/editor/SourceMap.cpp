@@ -97,11 +97,10 @@ std::string EscapedValue(std::string_view value, char quote) {
 
 } // namespace
 
-std::optional<std::vector<TSourceDifference>> ReadDifferences(const QByteArray &json) {
-  const QJsonDocument document = QJsonDocument::fromJson(json);
-  if (!document.isArray()) return {};
+std::optional<std::vector<TSourceDifference>> ReadDifferences(const QJsonValue &answer) {
+  if (!answer.isArray()) return {};
   std::vector<TSourceDifference> differences;
-  for (const QJsonValue &value : document.array()) {
+  for (const QJsonValue &value : answer.toArray()) {
     TSourceDifference difference{value["a"].toInt(), value["z"].toInt(), {}};
     for (const QJsonValue &part : value["parts"].toArray()) {
       TSourcePart read = ReadPart(part);

@@ -1,13 +1,16 @@
 #include "editor/SourceMap.h"
 #include "editor/FontSizes.h"
 #include "editor/FreshHtml.h"
-#include <QByteArray>
+#include <QJsonArray>
+#include <QJsonDocument>
 #include <gmock/gmock.h>
 
 namespace {
 
 std::string Merged(const std::string &source, const char *differences, const TSourceOptions *options = nullptr) {
-  return TSourceMap(source).Merge(ReadDifferences(differences).value(), options).value_or("none");
+  return TSourceMap(source)
+      .Merge(ReadDifferences(QJsonDocument::fromJson(differences).array()).value(), options)
+      .value_or("none");
 }
 
 TEST(HtmlTokens, AreCutWhereBrowsersCut) {
@@ -43,7 +46,7 @@ TEST(SourceMap, RefusesDifferencesThatDontFit) {
        {R"([{"a":0,"z":9,"parts":[]}])", R"([{"a":2,"z":1,"parts":[]}])",
         R"([{"a":1,"z":2,"parts":[]},{"a":0,"z":1,"parts":[]}])", R"([{"a":0,"z":1,"parts":[{"a":5,"z":7}]}])"})
     EXPECT_EQ(Merged("<p>x</p>", differences), "none") << differences;
-  EXPECT_FALSE(ReadDifferences("null").has_value());
+  EXPECT_FALSE(ReadDifferences(QJsonValue()).has_value());
 }
 
 TEST(SourceMap, FieldsBetweenRowsAndObjectsOfTheWebAreShownOtherwise) {

@@ -363,10 +363,10 @@ void Editor::GetSource(std::function<void(const std::string &)> then) {
 void Editor::Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then) {
   const QJsonArray taken = QJsonDocument::fromJson(answer.toString().toUtf8()).array();
   if (taken.isEmpty()) return then({}); // the page went away
-  const auto differences = ReadDifferences(QJsonDocument(taken.at(0).toArray()).toJson(QJsonDocument::Compact));
+  const auto differences = ReadDifferences(taken.at(0));
   const std::string written = taken.at(1).toString().toStdString();
   const auto rewritten = [this, map = map_, written] { return map->Rewritten(written, SourceOptions); };
-  const auto merged = taken.at(0).isNull() ? std::nullopt : map_->Merge(*differences, nullptr);
+  const auto merged = differences ? map_->Merge(*differences, nullptr) : std::nullopt;
   if (!merged) return then(rewritten());
   const std::string result = *map_->Merge(*differences, &SourceOptions);
   if (!NeedsCheck(*differences)) return then(result);
