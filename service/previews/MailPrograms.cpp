@@ -181,7 +181,7 @@ std::optional<TPixels> WebKitTelephone(const TShownMessage &message, const std::
 
 std::optional<TPixels> Writer(const TShownMessage &message, const std::stop_token &stop) {
   const TLockedFolder folder;
-  message.WritePage(folder);
+  message.WritePage(folder, true);
   const TLockedRun run{.Folder = folder.Path(),
                        .Command = {"sh", "-c",
                                    "soffice --headless --convert-to pdf:writer_web_pdf_Export page.html && "

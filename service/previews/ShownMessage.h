@@ -17,8 +17,8 @@ public:
   TShownMessage(std::string mail, const TFetchPicture &fetch);
   /// "message.eml"
   void WriteMail(const TLockedFolder &folder) const;
-  /// "page.html" and its pictures. A message without HTML gives its text.
-  void WritePage(const TLockedFolder &folder) const;
+  /// "page.html" and its pictures, with the height of each when the program needs it. A message without HTML gives its text.
+  void WritePage(const TLockedFolder &folder, bool withHeights = false) const;
 
 private:
   const std::string mail_;

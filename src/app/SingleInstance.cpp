@@ -29,8 +29,8 @@ bool BelongsToUs(const QLocalSocket &socket) {
 
 QByteArray HandOverMessage(const std::vector<std::string> &parameters) {
   QByteArray message;
-  const bool isProject = parameters.size() == 1 && ExtensionOf(parameters[0]) == "mlg"; // a double click on its file
-  if (parameters.size() >= 2 || isProject)
+  const std::string kind = parameters.size() == 1 ? ExtensionOf(parameters[0]) : "";
+  if (parameters.size() >= 2 || kind == "mlg" || kind == "tvz") // a double click on a file
     for (const auto &parameter : parameters)
       if (!parameter.empty()) message.append(parameter.c_str(), qsizetype(parameter.size()) + 1);
   return message.append('\0');

@@ -21,7 +21,7 @@ size_t TListParser::Parse(char *bytes, size_t length, bool isEnd, size_t &taken)
     return taken;
   }
   char *out = bytes;
-  const char *at = bytes;
+  const char *at = unclosed_ = bytes;
   while (at < end) {
     const char *const row = at;
     fields_.clear();
@@ -65,18 +65,27 @@ bool TListParser::NeedsQuotes(const char *begin, const char *quote, const char *
 
 /// Inside quotes another program doubles each quote. One that is neither doubled nor followed by the field's end
 /// belongs to the text; after a line break it tells that the field wasn't quoted at all.
-TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool isEnd, TField &field) const {
+TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool isEnd, TField &field) {
   const char *open = at;
   while (quotes_ == Quotes::Any && open < end && *open == ' ') ++open;
   if (open == end || *open != '"') return ReadPlainField(at, end, isEnd, field);
   const char *const begin = open + 1;
   const char *looked = begin; // no line ends before it
+  bool isFirst = true;        // nothing but quotes since the beginning
   for (const char *from = begin;;) {
     const char *quote = FindChar(from, end, '"');
+    isFirst &= quote == from;
+    if (!isFirst && begin < unclosed_) // a field before this one has looked there
+      return !isEnd && unclosed_ == end && end - begin < LongestQuotedField ? TStop::Incomplete
+                                                                            : ReadPlainField(at, end, isEnd, field);
     if (!quote || quote + 1 == end || (quote[1] == '\r' && quote + 2 == end)) {
       if (!isEnd && end - begin < LongestQuotedField) return TStop::Incomplete;
-      if (!quote) return ReadPlainField(at, end, isEnd, field);
+      if (!quote) {
+        unclosed_ = end;
+        return ReadPlainField(at, end, isEnd, field);
+      }
     }
+    if (quotes_ == Quotes::WhereNeeded && FindChar(from, quote, '\t')) return ReadPlainField(at, end, isEnd, field);
     const char *next = quote + 1;
     if (next < end && *next == '"') {
       from = next + 1;
@@ -91,7 +100,10 @@ TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool
       at = next < end ? next + 1 : next;
       return isSeparator ? TStop::Separator : TStop::Line;
     }
-    if (FindChar(looked, quote, '\n')) return ReadPlainField(at, end, isEnd, field);
+    if (const char *line = FindChar(looked, quote, '\n')) {
+      unclosed_ = line;
+      return ReadPlainField(at, end, isEnd, field);
+    }
     looked = quote;
     from = quote + 1;
   }

@@ -21,12 +21,14 @@ private:
   };
   enum class TStop { Separator, Line, Incomplete };
   bool HasQuotedFields(std::string_view text) const;
-  TStop ReadField(const char *&at, const char *end, bool isEnd, TField &field) const;
+  TStop ReadField(const char *&at, const char *end, bool isEnd, TField &field);
   bool NeedsQuotes(const char *begin, const char *quote, const char *end) const;
   TStop ReadPlainField(const char *&at, const char *end, bool isEnd, TField &field) const;
   char *WriteRow(char *out) const;
 
   std::vector<TField> fields_;
+  /// Fields that begin before it and are open have no end, but for a quote right behind the one that opens them.
+  const char *unclosed_ = nullptr;
   size_t columns_ = 0; // 0: not known
   char separator_ = '\t';
   Quotes quotes_ = Quotes::None;

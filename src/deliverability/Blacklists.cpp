@@ -179,28 +179,14 @@ void TBlacklists::DirtyWorkAll(Question question) {
   for (TList *list : Lists()) DirtyWork(*list, question);
 }
 
+/// Nobody is asked: somebody who types an address would answer without reading, and lose it.
 void TBlacklists::CheckFiles() {
   if (isAsking_ || !isLoaded_) return;
   const QScopedValueRollback asking(isAsking_, true);
   Load();
-  for (TList *list : Lists()) {
-    if (!list->Edited.HasChangedOnDisk()) continue;
-    if (session_.Campaign.IsOpen()) session_.Campaign.SetDirty(true);
-    if (list->Edited.IsDirty()) {
-      const bool areDomains = list->Edited.Kind() == ListKind::Domains;
-      const std::string key = "qs" + list->Name + (areDomains ? "Domains" : "") + "FileModified";
-      const TAnswer answer = session_.Ask.Ask({.text = Loc(key + "Message"),
-                                               .caption = Loc(key + "Title"),
-                                               .buttons = Buttons::YesNo,
-                                               .picture = Picture::Question,
-                                               .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsKeepMyVersion",
-                                               .defaultButton = Modal::No,
-                                               .destroys = true});
-      list->Edited.KeepAgainstDisk();
-      if (answer.button != Modal::Yes) continue;
-    }
-    Reload(*list);
-  }
+  bool isNew = false;
+  for (TList *list : Lists()) isNew |= list->Edited.HasChangedOnDisk();
+  if (isNew) ReadChangedFiles();
 }
 
 // Text files

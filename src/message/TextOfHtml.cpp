@@ -92,7 +92,8 @@ public:
 private:
   struct TOpen {
     std::string name, address;
-    size_t from; // where its text begins
+    size_t from;                   // where its text begins
+    std::string_view picture = {}; // what a link without a text shows
   };
 
   /// Blanks count once, and not at all where a line begins.
@@ -133,6 +134,7 @@ private:
     while (open_.size() > ended) CloseLast();
     if (HasNoEnd(name)) {
       if (!hidden_ && name == "br") NewLines(1, false);
+      if (name == "img") DescribeLink(tag);
       return;
     }
     // People who type get a text, then a "div" for each further line. The first block of a table's cell stays beside the
@@ -143,6 +145,14 @@ private:
     hidden_ += IsHidden(name);
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size()});
+  }
+
+  void DescribeLink(std::string_view picture) {
+    const auto link = std::find_if(open_.rbegin(), open_.rend() - static_cast<std::ptrdiff_t>(Reached()),
+                                   [](const TOpen &open) { return open.name == "a"; });
+    if (link == open_.rend() - static_cast<std::ptrdiff_t>(Reached()) || !link->picture.empty()) return;
+    for (const THtmlAttribute &a : HtmlAttributes(picture))
+      if (a.Name == "alt") link->picture = picture.substr(a.ValueFrom, a.ValueTo - a.ValueFrom);
   }
 
   std::string AddressOf(const std::string &name, std::string_view tag) const {
@@ -169,6 +179,7 @@ private:
     const TOpen last = std::move(open_.back());
     open_.pop_back();
     if (!hidden_ && !last.address.empty() && !last.address.starts_with('#')) {
+      if (TrimView(std::string_view(out_).substr(std::min(last.from, out_.size()))).empty()) AddText(last.picture);
       if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
       out_ += "( \"" + last.address + "\" )";
     }

@@ -224,7 +224,8 @@ bool TRecipientColumns::MayFillGreetings() {
 
 int TRecipientColumns::ChooseFirstNameColumn() {
   std::vector<std::string> captions;
-  const std::vector<int> columns = PlaceholderColumns(List());
+  std::vector<int> columns = PlaceholderColumns(List());
+  std::erase(columns, List().GetFieldByContent(ContentKind::Email)); // or nobody would have an address any more
   for (const int column : columns) captions.push_back(List().getFieldCaption(column));
   if (!recipients_.Dialogs) return -1;
   const auto chosen =

@@ -7,6 +7,12 @@
 #include "shared/Strings.h"
 #include <fstream>
 
+namespace {
+constexpr const char *sessionsFolder = "Sessions/";
+} // namespace
+
+TOpenSessions::TOpenSessions(const std::string &blacklistsFolder) : folder_(blacklistsFolder + sessionsFolder) {}
+
 std::string TOpenSessions::PathOf(const std::string &id) const {
   if (!IsRoutingId(id)) throw ETovarelle("\"" + id + "\" is no routing id");
   return folder_ + id + ".txt";
@@ -42,6 +48,12 @@ std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const
   std::vector<std::string> lines = ParseTokens(ReadFileIfExists(PathOf(id)).value_or(""), "\r\n");
   if (!lines.empty()) lines.erase(lines.begin());
   return lines;
+}
+
+void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
+  const std::vector<std::string> files = GetFiles(formerFolder + sessionsFolder, "*.txt");
+  if (!files.empty()) ForcePath(folder_);
+  for (const std::string &path : files) CopyFile(path, folder_ + FileNameOf(path));
 }
 
 void TOpenSessions::Delete(const std::string &id) const { DeleteFile(PathOf(id)); }

@@ -17,12 +17,14 @@ struct TOpenSession {
 
 class TOpenSessions {
 public:
-  explicit TOpenSessions(const std::string &blacklistsFolder) : folder_(blacklistsFolder + "Sessions/") {}
+  explicit TOpenSessions(const std::string &blacklistsFolder);
 
   /// Throws EFileError.
   void Add(const TOpenSession &session, const std::vector<std::string> &addresses) const;
   std::vector<TOpenSession> Items() const;
   std::vector<std::string> AddressesOf(const std::string &id) const;
+  /// The blacklists have got another folder.
+  void TakeFrom(const std::string &formerFolder) const;
   /// Nobody gets anything of it any more.
   void Delete(const std::string &id) const;
 

@@ -36,10 +36,17 @@ TBlockedMeanwhile::TBlockedMeanwhile(TSession &session, TRoutingSessions &routin
   connect(&session.Campaign, &TCampaign::Opened, this, [this] { seen_.clear(); }); // its people are freed now
 }
 
+TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
+  const std::string &folder = session_.Folders.Blacklists;
+  return {.Folder = folder, .Former = std::exchange(folder_, folder), .Seen = seen_};
+}
+
 void TBlockedMeanwhile::Look() {
+  TLook next = NextLook();
+  next.Renew = rooms_.RenewalOfLists();
   looking_ = session_.Jobs.Start<TLook>(
-      [folder = session_.Folders.Blacklists, seen = seen_, renew = rooms_.RenewalOfLists()](TJob &, TLook &look) {
-        look = {.Folder = folder, .Seen = seen, .Renew = renew};
+      [next](TJob &, TLook &look) {
+        look = next;
         Find(look);
       },
       {.OnEnd = [this](const TLook &look) { look.People.empty() ? Told(look) : Tell(look); }});
@@ -49,6 +56,7 @@ void TBlockedMeanwhile::Look() {
 void TBlockedMeanwhile::Find(TLook &look) {
   try {
     const TOpenSessions sessions(look.Folder);
+    if (!look.Former.empty() && look.Former != look.Folder) sessions.TakeFrom(look.Former);
     std::vector<TOpenSession> open = sessions.Items();
     const int64_t now = std::time(nullptr);
     for (const TOpenSession &session : open)
@@ -130,7 +138,7 @@ void TBlockedMeanwhile::TellAtOnce() {
   finding_.Drop();
   looking_.Drop();
   timer_.start(interval_); // the end may be called off
-  TLook look{.Folder = session_.Folders.Blacklists, .Seen = seen_};
+  TLook look = NextLook();
   Find(look);
   std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
   if (look.People.empty()) return;

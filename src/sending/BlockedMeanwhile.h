@@ -28,12 +28,14 @@ private:
     bool AreSurelyLeftOut = false;
   };
   struct TLook {
-    std::string Folder = {}, Seen = {}; // of the blacklists, and how they were when all was told
-    std::function<void()> Renew = {};   // those that come from databases
+    std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
+    std::string Seen = {};                // how they were when all was told
+    std::function<void()> Renew = {};     // those that come from databases
     bool IsComplete = true;
     std::vector<TPeople> People = {}; // nobody: whether the session is over is asked
   };
   void Look();
+  TLook NextLook();
   void Tell(const TLook &found);
   void Told(const TLook &told);
   bool Free(const TPeople &people);
@@ -46,5 +48,5 @@ private:
   const std::chrono::milliseconds &interval_;
   QTimer timer_;
   TJobHandle finding_, looking_;
-  std::string seen_;
+  std::string folder_, seen_;
 };

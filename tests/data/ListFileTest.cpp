@@ -5,6 +5,7 @@
 #include "data/DictionaryList.h"
 #include "shared/Loc.h"
 #include "support/TestFolders.h"
+#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -96,6 +97,19 @@ TEST(ListFile, HeadersAndColumnsAreRecognised) {
     for (size_t at; (at = header.find(word)) != std::string::npos;) header.replace(at, word.size(), "Champ");
     EXPECT_EQ(header, shape.header);
     EXPECT_EQ(list.GetCount(), shape.rows);
+  }
+}
+
+/// Sizes in inches, or a file that wants to freeze the window.
+TEST(ListFile, ThousandsOfOpenQuotesAreReadAtOnce) {
+  for (const char separator : {',', '\t'}) {
+    std::string text = std::string("Email") + separator + "Taille\n";
+    for (int i = 0; i < 50'000; ++i) text += std::string("\"x") + separator;
+    const auto start = std::chrono::steady_clock::now();
+    TDataList list;
+    ASSERT_TRUE(list.LoadFromText(text + "\n", {.Separator = separator}));
+    EXPECT_EQ(list.Get(0).GetField(49'999), "\"x");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << "it took half a minute";
   }
 }
 

@@ -274,7 +274,7 @@ TEST_F(Blacklists, ExpiredBouncesLeaveTheFileAndEditsStayUnsaved) {
   EXPECT_TRUE(lists.Bounces.Edited.IsDirty());
 }
 
-TEST_F(Blacklists, ChangesOfOthersAreReadOrAskedFor) {
+TEST_F(Blacklists, ChangesOfOthersJoinThoseOfThePersonWithoutAQuestion) {
   Open();
   lists.Load();
   const auto change = [&](const char *address) {
@@ -286,12 +286,10 @@ TEST_F(Blacklists, ChangesOfOthersAreReadOrAskedFor) {
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1);
   EXPECT_THAT(ask.Asked, IsEmpty());
   lists.Blacklist.Edited.Paste({}, "typed@x");
-  ask.Answer(Modal::No);
   change("b@x");
-  lists.CheckFiles();
-  EXPECT_EQ(ask.Asked.size(), 1u) << "asked once for each change";
-  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
-  EXPECT_TRUE(lists.CreateRowlists(false).Lists->IsInBlackList("b@x")) << "whatever the person answered";
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 3);
+  EXPECT_TRUE(lists.CreateRowlists(false).Lists->IsInBlackList("b@x"));
   EXPECT_TRUE(lists.Blacklist.Edited.IsDirty());
   ask.Answer(TAnswer{.closed = true});
   EXPECT_EQ(lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrAbandon), TBlacklists::Outcome::Kept);

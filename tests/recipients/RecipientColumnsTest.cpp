@@ -100,7 +100,8 @@ TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {
   Open("Email\tPrenoms\r\na@x.example\tJean-Pierre\r\nb@x.example\tMaria\r\nc@x.example\tXqz\r\nd@x.example\t\r\ne@x."
        "example\tDominique\r\n");
   EXPECT_EQ(columns.UpdateGreetingColumn(true, List().Rows()), -1); // nobody says where the first names are
-  dialogs.column = 1;
+  EXPECT_THAT(dialogs.offered, ElementsAre("Prenoms")) << "the addresses stay addresses";
+  dialogs.column = 0;
   const int greeting = columns.UpdateGreetingColumn(true, List().Rows());
   ASSERT_GE(greeting, 0);
   EXPECT_EQ(List().GetFieldByContent(ContentKind::FirstName), greeting + 1);

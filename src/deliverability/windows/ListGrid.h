@@ -8,6 +8,8 @@ class TListGrid : public TDataView {
   Q_OBJECT
 public:
   TListGrid(TBlacklists &lists, TBlacklists::TList &list);
+  /// Somebody is typing into a cell.
+  bool IsEditing() const { return state() == EditingState; }
 
 signals:
   /// A cell got another text: the groups are to be gathered anew.

@@ -27,6 +27,7 @@
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <algorithm>
 
 namespace {
 constexpr int WatchInterval = 400; // milliseconds; a change is read at the second look
@@ -91,7 +92,8 @@ TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace
     const TAppFlags &flags = Workspace().Flags;
     for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
       if (flags.GetAppFlag(flag)) return;
-    if (!QApplication::activeModalWidget()) Workspace().Blacklists.CheckFiles();
+    const bool isTyping = std::ranges::any_of(views_, [](const TListView *view) { return view->Grid().IsEditing(); });
+    if (!isTyping && !QApplication::activeModalWidget()) Workspace().Blacklists.CheckFiles();
   });
   watch->start(WatchInterval);
 }

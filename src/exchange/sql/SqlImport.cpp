@@ -80,20 +80,29 @@ bool MayEmpty(const std::string &path, TAsk &ask) {
   return answer.button == Modal::Yes;
 }
 
-/// The number of entries that came.
-int TakeEntries(const std::string &path, const std::vector<std::string> &entries, bool completes) {
+/// The number of entries that came. `onlyAdds`: nobody goes.
+int TakeEntries(const std::string &path, const std::vector<std::string> &entries, bool onlyAdds) {
   TEditedList list;
   list.Open(path);
   const TBounceColumns columns = list.Columns();
-  if (!completes) {
+  const std::vector<std::string> before = RenewedEntries(path);
+  TEntrySet present, named;
+  for (const TRow row : list.Rows.Rows()) present.Add(row.GetField(list.EntryColumn()));
+  for (const std::string &entry : entries) named.Add(entry);
+  const auto isIn = [](const TEntrySet &set) { return [&set](const std::string &entry) { return set.Has(entry); }; };
+  if (!list.HasSources() && std::ranges::all_of(entries, isIn(present)) &&
+      (onlyAdds || std::ranges::all_of(before, isIn(named))))
+    return static_cast<int>(entries.size()); // a file that is written is read again by everybody
+  if (!onlyAdds) {
     TEntrySet old;
-    for (const std::string &entry : RenewedEntries(path)) old.Add(entry);
+    for (const std::string &entry : before) old.Add(entry);
     list.DeleteAll([&](const TRow &row) {
       return old.Has(row.GetField(list.EntryColumn())) && !(list.HasSources() && IsRoutingRow(row, columns));
     });
   }
   std::vector<std::string> added;
   const int count = list.Import(entries, &added);
+  if (onlyAdds) added.insert(added.end(), before.begin(), before.end());
   SetRenewedEntries(path, added);
   list.Save();
   return count;
@@ -101,6 +110,8 @@ int TakeEntries(const std::string &path, const std::vector<std::string> &entries
 
 int Renew(const std::string &applicationData, const std::string &path, TAsk &ask) {
   const std::optional<TAutoUpdateListInfos> infos = StoredFor(applicationData, path);
+  const auto latestRenewal = [&path] { return FileTime(path + BesideLists::Renewed); };
+  const int64_t before = latestRenewal();
   const std::optional<TImportedList> read = infos ? Fetch(applicationData, *infos, ask) : std::nullopt;
   if (!read) return -1;
   try {
@@ -112,7 +123,10 @@ int Renew(const std::string &applicationData, const std::string &path, TAsk &ask
                        Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"));
     if (isEmpty && !infos->Completion && !MayEmpty(path, ask)) return 0;
     int count = 0;
-    WhileNoListChanges(FolderOf(path), [&] { count = TakeEntries(path, entries, infos->Completion); });
+    WhileNoListChanges(FolderOf(path), [&] {
+      // The answer may be older than that of another program, which knew of somebody more.
+      count = TakeEntries(path, entries, infos->Completion || latestRenewal() != before);
+    });
     return count;
   } catch (const ETovarelle &error) {
     ask.Tell(error.what(), Picture::Error);

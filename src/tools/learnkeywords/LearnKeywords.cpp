@@ -13,8 +13,8 @@
 namespace {
 
 constexpr size_t Parts = 8;
-/// Of the ordinary mail kept apart. What the other checks refuse wrongly comes to that.
-constexpr double WronglyRefused = 0.014;
+/// Of the received ordinary mail kept apart. What the other checks refuse wrongly comes to that.
+constexpr double WronglyRefused = 0.015;
 constexpr int Unit = 40;   // points for a weight of 1
 constexpr int Limit = 100; // from here on the group holds
 constexpr size_t ShownMistakes = 12, ShownSigns = 6;
@@ -76,7 +76,7 @@ std::vector<TTrial> Try(const TMailSigns &mails) {
 double LimitOf(const std::vector<TTrial> &trials, double wronglyRefused) {
   std::vector<double> ordinary;
   for (const TTrial &trial : trials)
-    if (!trial.Mail->Unwanted) ordinary.push_back(trial.Sum);
+    if (!trial.Mail->Unwanted && !trial.Mail->Invented) ordinary.push_back(trial.Sum);
   if (ordinary.empty() || ordinary.size() == trials.size()) throw ETovarelle("Both kinds of mail are needed.");
   return ordinary[static_cast<size_t>(wronglyRefused * static_cast<double>(ordinary.size()))];
 }
@@ -154,7 +154,10 @@ int main(int count, char **arguments) try {
   TMailSigns mails(database);
   for (const std::string &folder : folders)
     for (const std::string &path : MailsIn(folder))
-      if (path.ends_with(".eml")) mails.Read(path, ReadFile(path), path.find("/spam") != std::string::npos);
+      if (path.ends_with(".eml")) {
+        mails.Read(path, ReadFile(path), path.find("/spam") != std::string::npos);
+        mails.Mails.back().Invented = folder == Letters || path.find("/invented") != std::string::npos;
+      }
   mails.FindLargeSources();
   const std::vector<TTrial> trials = Try(mails);
   const double limit = LimitOf(trials, WronglyRefused);

@@ -18,7 +18,8 @@ struct TLearnedMail {
   };
   std::string Path, Source; // Source: who sent it, as far as that can be told
   bool Unwanted = false;
-  bool OfMany = false; // its source has sent a large part of all mails
+  bool Invented = false; // to teach what ordinary is, not to measure it
+  bool OfMany = false;   // its source has sent a large part of all mails
   std::vector<TFound> Found;
 };
 

@@ -243,6 +243,40 @@ TEST_F(SqlImport, AnEmptyTableIsAnEmptyBlocklistAndAskedAboutOnce) {
   EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("own@x.example"), HasSubstr("kept@"), testing::Not(HasSubstr("gone@"))));
 }
 
+TEST_F(SqlImport, AnOlderAnswerFreesNobodyWhomANewerOneHasBlocked) {
+  /// Another program renews the list between the answer of the server and the change of the file.
+  struct TSlowProgram : TScriptedAsk {
+    std::function<void()> Meanwhile;
+    void RunWithProgress(const std::string &text, bool canStop, const std::function<void(TProgress &)> &work) override {
+      TScriptedAsk::RunWithProgress(text, canStop, work);
+      if (Meanwhile) Meanwhile();
+    }
+  } slow;
+  server->Run("CREATE TABLE shop.phone (email VARCHAR(40))");
+  server->Run("INSERT INTO shop.phone VALUES ('a@x.example')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  const std::string path = session.Disk / "Phone.dbe";
+  WriteFile(path, "");
+  imports.SetAutoUpdate(path, imports.Import(Choice("SELECT email FROM phone", true))->Refresh);
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
+  slow.Meanwhile = [&] {
+    server->Run("INSERT INTO shop.phone VALUES ('b@x.example')");
+    imports.Renewal({path})();
+  };
+  imports.SqlImportUpdate(path, slow);
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("a@x.example"), HasSubstr("b@x.example")));
+  server->Run("DELETE FROM shop.phone WHERE email = 'b@x.example'");
+  const int64_t written = FileTime(path);
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
+  EXPECT_THAT(ReadFile(path), testing::Not(HasSubstr("b@x.example")));
+  const int64_t renewed = FileTime(path);
+  EXPECT_NE(renewed, written);
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 1);
+  EXPECT_EQ(FileTime(path), renewed) << "nobody has to read it again";
+}
+
 TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
   Open("Email\r\na@x.example\r\n");
   TSqlConnections connections(session.Folders.ApplicationData());

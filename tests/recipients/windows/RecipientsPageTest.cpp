@@ -57,6 +57,24 @@ TEST_F(RecipientsPage, AFileIsDropped) {
   EXPECT_THAT(ask.Asked.at(0), HasSubstr("only the first file, \"list.csv\""));
 }
 
+TEST_F(RecipientsPage, AnOnlineListIsChosenBeforeTheQuestionWhetherItReplacesTheOther) {
+  Open(People);
+  bool isChosen = false;
+  const auto choose = [&](const TListRequest &) {
+    EXPECT_THAT(ask.Asked, IsEmpty());
+    return isChosen ? std::optional(TImportedList()) : std::nullopt;
+  };
+  workspace.Sources.Add(RecipientSource::MailingLists, {.Read = choose});
+  ask.Asked.clear();
+  page->DestImportAddOrReplace(RecipientSource::MailingLists);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  isChosen = true;
+  ask.Answer(Modal::Cancel);
+  page->DestImportAddOrReplace(RecipientSource::MailingLists);
+  EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsReplaceOrAddDests")));
+  EXPECT_EQ(List().GetCount(), 3);
+}
+
 TEST_F(RecipientsPage, ACellThatIsBeingEditedIsSaved) {
   Open(People);
   Grid().SetSelectedRow(0);

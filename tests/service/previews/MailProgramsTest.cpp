@@ -56,8 +56,8 @@ static std::string NameOf(const testing::TestParamInfo<size_t> &info) {
 TEST_P(TMailProgramTest, ShowsAMessageAsItIs) {
   const TShownMessage message(
       Mail("<html><body><table width=300 cellpadding=30 bgcolor=\"#00AA00\"><tr><td>dé</td></tr>"
-           "</table><img src=\"cid:a@x\" width=60 height=60></body></html>",
-           Square(60, {200, 0, 0}).Png()),
+           "</table><img src=\"cid:a@x\" width=60 style=\"height:auto\"></body></html>",
+           Square(120, {200, 0, 0}).Png()),
       nothing);
   auto picture = program.Photograph(message, {});
   if (!picture) picture = program.Photograph(message, {}); // a busy machine
@@ -66,6 +66,7 @@ TEST_P(TMailProgramTest, ShowsAMessageAsItIs) {
   if (program.Name == "Claws Mail") return; // it shows the text
   EXPECT_GT(Count(*picture, {0, 170, 0}), 10000);
   EXPECT_GT(Count(*picture, {200, 0, 0}), 3000);
+  EXPECT_LT(Count(*picture, {200, 0, 0}), 4500) << "as high as it is wide";
 }
 
 INSTANTIATE_TEST_SUITE_P(MailPrograms, TMailProgramTest, testing::Range<size_t>(0, MailPrograms().size()), NameOf);

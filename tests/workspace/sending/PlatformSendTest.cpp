@@ -250,6 +250,9 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Autumn/"));
   std::filesystem::rename(Folder(), disk / "CampaignPath/Summer/");
+  workspace->Folders.Blacklists = disk / "OtherLists/";
+  ForcePath(lists);
+  ASSERT_TRUE(WaitUntil([&] { return DirectoryExists(lists + "Sessions/"); }));
   ChangeList(lists + ListName::Bounces, [](TDataList &bounces) {
     bounces.AddLine(Address(3));
     return true;

@@ -1,4 +1,5 @@
 #include "exchange/sheets/windows/FormAddDests.h"
+#include "data/ColumnNames.h"
 #include "data/DataContents.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
@@ -143,15 +144,22 @@ QWidget *TFormAddDests::MakeTools() {
   return tools;
 }
 
+/// The person's own list names its columns as on its page, the other one as they are written there.
+std::string TFormAddDests::ColumnName(const TCustomDataList &list, int field) const {
+  const bool fillsTable = purpose_ == Pairing::Export || purpose_ == Pairing::NewTable;
+  const bool isOwn = &list == (fillsTable ? &pairs_.Source() : &pairs_.Target());
+  return isOwn ? GetColCaption(list, field, {}) : list.getFieldCaption(field);
+}
+
 std::string TFormAddDests::SourceName(int field) const {
-  return field == TColumnPairs::Nothing ? Loc("qsNoFieldUpdate") : pairs_.Source().getFieldCaption(field);
+  return field == TColumnPairs::Nothing ? Loc("qsNoFieldUpdate") : ColumnName(pairs_.Source(), field);
 }
 
 std::string TFormAddDests::TargetName(int row) const {
   const auto [target, source] = pairs_.Pairs()[static_cast<size_t>(row)];
   if (target == TColumnPairs::New && purpose_ != Pairing::Add && source != TColumnPairs::Nothing)
-    return SourceName(source); // as it will be called
-  return target == TColumnPairs::New ? Loc("qsNewColToAdd") : pairs_.Target().getFieldCaption(target);
+    return pairs_.Source().getFieldCaption(source); // as it will be called
+  return target == TColumnPairs::New ? Loc("qsNewColToAdd") : ColumnName(pairs_.Target(), target);
 }
 
 void TFormAddDests::ShowPairs(int current) {

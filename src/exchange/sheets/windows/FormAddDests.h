@@ -27,6 +27,7 @@ private:
   void RowChosen();
   void Update();
   void TellNeeded();
+  std::string ColumnName(const TCustomDataList &list, int field) const;
   std::string SourceName(int field) const;
   std::string TargetName(int row) const;
 
