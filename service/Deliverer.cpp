@@ -153,6 +153,9 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   pass.bounced = pass.record.Count(Delivery::Refused);
   pass.hasBegun = session.Stage == SessionStage::Sending;
   TLeftOut leftOut(files.LeftOut());
+  pass.client.MayGet = [&](const std::string &address) {
+    return !leftOut.Has(address) && !HasSaidNo(session, address);
+  };
   pass.client.BeforeEnd = [&](const std::vector<TDelivery> &deliveries) {
     if (pass.hasBegun) return;
     pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
@@ -246,8 +249,8 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     pass.failures = 0;
     return TakeRefusals(pass);
   }
-  pass.record.Set(number, Delivery::Waiting);
-  if (pass.isStopped) return;
+  pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Waiting);
+  if (pass.isStopped || delivery.State == DeliveryState::LeftOut) return;
   if (!error.empty()) {
     // It says nothing of this address, nor of those before, which were refused in a row.
     pass.refusals.clear();

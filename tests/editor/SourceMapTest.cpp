@@ -3,6 +3,7 @@
 #include "editor/FreshHtml.h"
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <chrono>
 #include <gmock/gmock.h>
 
 namespace {
@@ -21,6 +22,15 @@ TEST(HtmlTokens, AreCutWhereBrowsersCut) {
   EXPECT_EQ(cut,
             "<!DOCTYPE html>|<a title='>' href=x/>|t < 3|<!-- > -->|<![if !mso]>|<style>|a<b|</style>|<script>|'</s'|"
             "</script >|<title>|x<b>|</title>|</p\n>|<!-->|<?x?>|</>|end|<b|");
+}
+
+TEST(SourceMap, AStyleWithThousandsOfOpenAddressesFreezesNothing) {
+  std::string html = "<style>";
+  for (int i = 0; i < 80'000; ++i) html += "url(";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_GE(TSourceMap(html).Numbered("http://here").size(), html.size());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "the time grew with the square of its length";
 }
 
 TEST(SourceMap, EditedTextsKeepTheirReferences) {

@@ -41,5 +41,6 @@ TEST(HtmlReferences, AStyleWithThousandsOfAddressesFreezesNothing) {
   for (int i = 0; i < 80'000; ++i) html += "url(a) ";
   const auto start = std::chrono::steady_clock::now();
   EXPECT_TRUE(Changed(html).ends_with("url([4a]) "));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << "it took half a minute";
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "the time grew with the square of its length";
 }

@@ -49,7 +49,8 @@ TEST(TextImportTest, ThousandsOfOpenTagsFreezeNothing) {
   TScriptedAsk nobody;
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(StreamConvertCodePageToUnicode(html, true, nobody), html);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << "it took half a minute";
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "the time grew with the square of its length";
 }
 
 TEST(TextImportTest, OtherwiseThePersonChooses) {
