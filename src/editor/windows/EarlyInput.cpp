@@ -1,6 +1,8 @@
 #include "editor/windows/EarlyInput.h"
+#include "ui/NoDialogs.h"
 #include "ui/web/IE4WebBrowser.h"
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QKeyEvent>
@@ -13,11 +15,11 @@ namespace {
 constexpr int Pause = 30, LongestAnswer = 1'500; // ms
 constexpr auto Mark = Qt::Key_F23;
 
-/// Counts marks, and all else that has arrived.
+/// Counts marks, and the presses that are waited for.
 constexpr const char *Listen = "if (!window.heard) { heard = {marks: 0, others: 0}; "
                                "addEventListener('mousedown', () => ++heard.others, true); "
-                               "addEventListener('keydown', e => { if (e.key === 'F23') ++heard.marks; "
-                               "else if (e.key !== 'F24') ++heard.others; }, true); }";
+                               "addEventListener('keydown', e => { if (e.key === 'F23') ++heard.marks; else if "
+                               "(!/^(F24|Shift|Control|Alt|Meta|.*Lock)$/.test(e.key)) ++heard.others; }, true); }";
 
 std::string Heard(const std::string &kind) {
   return std::string("(() => { ") + Listen + " const count = heard." + kind + "; heard." + kind +
@@ -53,19 +55,19 @@ bool IsInput(const QEvent &event) {
 } // namespace
 
 void TEarlyInput::Shown() {
+  view_.RunScript("window.heard && (heard.marks = heard.others = 0)"); // those of the last time
+  AskWhetherItHears();
+}
+
+void TEarlyInput::AskWhetherItHears() {
   if (hears_ || !view_.isVisible()) return;
   QKeyEvent mark(QEvent::KeyPress, Mark, Qt::NoModifier);
   if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &mark);
   view_.RunScript(Heard("marks"), [this](const TPageValue &marks) {
     hears_ = view_.isVisible() && marks.Integer() > 0;
-    if (!hears_) QTimer::singleShot(Pause, &view_, [this] { Shown(); });
+    if (!hears_) QTimer::singleShot(Pause, &view_, [this] { AskWhetherItHears(); });
     else if (awaited_ == Awaited::Arrival) Next(); // it came before the mark, or was dropped
   });
-}
-
-void TEarlyInput::Hidden() {
-  hears_ = false;
-  view_.RunScript(Heard("others"), [](const TPageValue &) {}); // counts anew
 }
 
 bool TEarlyInput::Keeps(const QEvent &event) {
@@ -116,7 +118,13 @@ void TEarlyInput::Next() {
   }
 }
 
-void TEarlyInput::Flush() {
+void TEarlyInput::Finish() {
+  if (TNoDialogs::AreForbidden()) return;
+  QElapsedTimer time;
+  time.start();
+  while (view_.isVisible() && awaited_ != Awaited::Nothing && time.elapsed() < LongestAnswer)
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+  // Out of sight no click arrives any more.
   for (const std::unique_ptr<QEvent> &event : std::exchange(waiting_, {}))
     if (const std::string script = hears_ ? "" : ScriptOf(*event); !script.empty()) view_.RunScript(script);
     else Send(*event);

@@ -14,14 +14,15 @@ public:
   explicit TEarlyInput(TIE4WebBrowser &view) : view_(view) {}
 
   void Shown();
-  void Hidden();
+  void Hidden() { hears_ = false; }
   /// True for a key or a click that the page must not get itself, or not yet.
   bool Keeps(const QEvent &event);
-  /// All that still waits, at once: somebody reads the page now.
-  void Flush();
+  /// Somebody reads the page now: all that still waits goes there first.
+  void Finish();
 
 private:
   enum class Awaited { Nothing, Script, Arrival };
+  void AskWhetherItHears();
   bool Deliver(const QEvent &event);
   void Send(QEvent &event);
   std::function<void()> Await(Awaited what);

@@ -215,7 +215,7 @@ bool THeaderView::eventFilter(QObject *object, QEvent *event) {
 }
 
 void THeaderView::Commit() {
-  early_.Flush();
+  early_.Finish();
   AwaitKeys();
 }
 

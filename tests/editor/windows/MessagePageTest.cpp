@@ -313,6 +313,30 @@ TEST_F(MessagePage, WhatIsTypedForOneFieldNeverLandsInTheNext) {
   }
 }
 
+TEST_F(MessagePage, WhatIsTypedForOneParagraphNeverLandsInTheNext) {
+  Content().SetSource("<p id=\"a\">a</p><p id=\"b\">b</p>");
+  Show("tsWysiwyg");
+  std::vector<QPoint> places;
+  Editor().Ask("[a, b].map(p => p.getBoundingClientRect()).map(b => Math.round(b.top + b.height / 2))",
+               [&](const QVariant &tops) {
+                 for (const QVariant &top : tops.toList()) places.emplace_back(300, top.toInt());
+               });
+  ASSERT_TRUE(WaitUntil([&] { return places.size() == 2; }));
+  std::string words[2];
+  for (int visit = 0; visit < 5; ++visit) {
+    page->ShowTab("tsText");
+    page->ShowTab("tsWysiwyg");
+    for (const int i : {0, 1}) {
+      QTest::mouseClick(Editor().focusProxy(), Qt::LeftButton, {}, places[size_t(i)]);
+      QTest::keyClicks(Editor().focusProxy(), i == 0 ? "one" : "two");
+      words[i] += i == 0 ? "one" : "two";
+    }
+  }
+  page->Commit();
+  EXPECT_THAT(Content().GetSource(), testing::HasSubstr(">a" + words[0] + "<"));
+  EXPECT_THAT(Content().GetSource(), testing::HasSubstr(">b" + words[1] + "<"));
+}
+
 TEST_F(MessagePage, SearchKeysActOnTheViewThatIsShown) {
   Content().SetSource("<p>word</p>\n<p>word</p>");
   Content().SetText("word word");
