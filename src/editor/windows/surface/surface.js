@@ -707,6 +707,7 @@
     stateChanged();
   });
   document.addEventListener('mousedown', event => {
+    tell('clicked');
     if (event.target.localName === 'img') event.preventDefault(), window.focus(), take(event.target), drag(event);
     else if (event.target !== overlay && picture) take(null);
   });
