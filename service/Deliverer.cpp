@@ -16,7 +16,7 @@ namespace {
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
 constexpr int64_t countedEach = 100;              // messages
 constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
-constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload waits to be confirmed
+constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 
 /// "550 5.1.1 unknown" is 5.1.1, which says more than 550.
@@ -128,6 +128,8 @@ void TDeliverer::DeleteForgotten(int64_t now) {
   nextCleaning_ = now + 60 * 60;
   for (const std::string &id : store_.Forgotten(now - longestDoubt))
     if (store_.Refuse(id)) TSessionFiles(data_, id).Delete();
+  for (const std::string &id : store_.Unanswered(now - longestDoubt))
+    if (store_.Answer(id, false, now)) TSessionFiles(data_, id).Delete();
 }
 
 TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {

@@ -4,7 +4,7 @@
 //
 //   build/benchmarks/years_benchmark [--slow] [FOLDER]
 //
-// The data are made once and kept in FOLDER, ~/.cache/years unless another is named: 3 GB. With --slow each access to a
+// The data are made once and kept in FOLDER, ~/.cache/years unless another is named: 2 GB. With --slow each access to a
 // file takes half a millisecond more, as on a share.
 #include "app/MainForm.h"
 #include "app/years/FreezeProbe.h"

@@ -544,6 +544,7 @@
     stateChanged();
   });
   document.addEventListener('mousedown', event => {
+    tell('clicked');
     if (event.target.localName === 'img') event.preventDefault(), window.focus(), editor.pictures.take(event.target), editor.pictures.drag(event);
     else if (event.target !== editor.overlay && editor.pictures.taken()) editor.pictures.take(null);
   });
