@@ -31,6 +31,7 @@ PAGE = """<!DOCTYPE html>
   img {{ max-width: 100% !important; height: auto !important; }}
   .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
   .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
+  .half {{ width: 47% !important; }}
   .gap {{ display: block !important; width: 100% !important; height: 16px !important; }}
   .wide {{ width: 100% !important; max-width: 100% !important; height: auto !important; }}
   .title {{ font-size: {small}px !important; line-height: 1.2 !important; }}
@@ -97,7 +98,7 @@ class Page:
             style += "overflow-wrap:anywhere;"  # a longer word than ours would push a narrow page apart
         words = self.words(element.text)
         if element.get("to"):
-            words = f'<a href="{SITE}{element.get("to")}" style="color:{element.get("colour", colour)};">{words}</a>'
+            words = f'<a href="{SITE}{element.get("to")}" style="color:{element.get("colour", colour)};{"text-decoration:none;" if element.get("plain") else ""}">{words}</a>'
         return f'<{tag}{klass} style="{style}">{words}</{tag}>\n'
 
     def draw(self, element):
@@ -154,7 +155,7 @@ class Page:
             style += self.colours(column) if column.get("back") else ""
             style += f"border-radius:{column.get('radius')}px;" if column.get("radius") else ""
             style += f"border:{column.get('border')};" if column.get("border") else ""
-            kept = "" if element.get("fixed") else ' class="column"'
+            kept = ' class="half"' if element.get("halves") else "" if element.get("fixed") else ' class="column"'
             cells.append(f'<td{kept} width="{column.get("width")}" valign="{column.get("valign", "top")}" align="{column.get("align", "left")}"{back} style="{style}">\n{self.inside(column)}</td>')
         folds = "" if element.get("fixed") else ' class="gap"'
         between = f'<td{folds} width="{gap}" style="width:{gap}px;font-size:0;line-height:0;">&nbsp;</td>\n' if gap > 0 else ""

@@ -16,7 +16,7 @@ namespace {
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
 constexpr int64_t countedEach = 100;              // messages
 constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
-constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload waits to be confirmed
+constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
 
 /// "550 5.1.1 unknown" is 5.1.1, which says more than 550.
@@ -128,6 +128,8 @@ void TDeliverer::DeleteForgotten(int64_t now) {
   nextCleaning_ = now + 60 * 60;
   for (const std::string &id : store_.Forgotten(now - longestDoubt))
     if (store_.Refuse(id)) TSessionFiles(data_, id).Delete();
+  for (const std::string &id : store_.Unanswered(now - longestDoubt))
+    if (store_.Answer(id, false, now)) TSessionFiles(data_, id).Delete();
 }
 
 TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
@@ -153,6 +155,9 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   pass.bounced = pass.record.Count(Delivery::Refused);
   pass.hasBegun = session.Stage == SessionStage::Sending;
   TLeftOut leftOut(files.LeftOut());
+  pass.client.MayGet = [&](const std::string &address) {
+    return !leftOut.Has(address) && !HasSaidNo(session, address);
+  };
   pass.client.BeforeEnd = [&](const std::vector<TDelivery> &deliveries) {
     if (pass.hasBegun) return;
     pass.isStopped = !store_.Begin(session.Id); // until now it could be taken back
@@ -246,8 +251,8 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     pass.failures = 0;
     return TakeRefusals(pass);
   }
-  pass.record.Set(number, Delivery::Waiting);
-  if (pass.isStopped) return;
+  pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Waiting);
+  if (pass.isStopped || delivery.State == DeliveryState::LeftOut) return;
   if (!error.empty()) {
     // It says nothing of this address, nor of those before, which were refused in a row.
     pass.refusals.clear();

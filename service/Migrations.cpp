@@ -54,6 +54,11 @@ constexpr const char *migrations[] = {
     R"(
   CREATE INDEX complaintsByAddress ON complaints(address COLLATE NOCASE);
 )",
+    // 9: since when a restored session waits for its owner's answer.
+    R"(
+  ALTER TABLE sessions ADD COLUMN asked INTEGER NOT NULL DEFAULT 0;
+  UPDATE sessions SET asked = unixepoch() WHERE stage = 7;
+)",
 };
 
 } // namespace

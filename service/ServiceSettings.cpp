@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "service/OwnPorts.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/ServiceSecret.h"
@@ -68,9 +69,14 @@ std::string TServiceSettings::DataOf(const std::string &path) { return DataFolde
 
 TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   const TIni ini = Open(path);
-  const std::string programs = ini.ReadString("Service", "Programs", "127.0.0.1:8750");
-  const std::string recipients = ini.ReadString("Service", "Recipients", "127.0.0.1:8751");
+  std::string programs = ini.ReadString("Service", "Programs"), recipients = ini.ReadString("Service", "Recipients");
   TServiceSettings settings;
+  settings.Data = DataFolder(ini);
+  if (programs.empty() || recipients.empty()) {
+    const int port = PortOfOwnService(settings.Data);
+    if (programs.empty()) programs = fmt::format("127.0.0.1:{}", port);
+    if (recipients.empty()) recipients = fmt::format("127.0.0.1:{}", port + 1);
+  }
   settings.Programs = ReadListenAddress(programs);
   settings.Recipients = ReadListenAddress(recipients);
   settings.ProgramsUrl = UrlOf(ini, "ProgramsUrl", programs);
@@ -81,7 +87,6 @@ TServiceSettings TServiceSettings::FromFile(const std::string &path) {
   settings.Account = ini.Values("Account");
   settings.SendingServers = ParseTokens(ini.ReadString("Domain", "SendingServers"), ", ;");
   settings.DkimKeys = ParseTokens(ini.ReadString("Domain", "DkimKeys"), ", ;");
-  settings.Data = DataFolder(ini);
   settings.Places = ini.ReadString("Service", "Places");
   settings.Proxies = ParseFields(ini.ReadString("Service", "Proxy"), ",");
   ReadMailServer(ini, settings);

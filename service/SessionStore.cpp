@@ -88,7 +88,8 @@ bool TSessionStore::Refuse(std::string_view id) {
 void TSessionStore::AskForOpen(int64_t now) {
   const std::lock_guard lock(mutex_);
   // The program may have confirmed an upload since the backup.
-  database_.Prepare("UPDATE sessions SET stage = 7 WHERE stage IN (1, 3) OR (stage = 2 AND start <= ?)").Run(now);
+  database_.Prepare("UPDATE sessions SET stage = 7, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 AND start <= ?1)")
+      .Run(now);
 }
 
 bool TSessionStore::Answer(std::string_view id, bool leaves, int64_t now) {
@@ -115,6 +116,14 @@ std::vector<TSessionRow> TSessionStore::Open() {
 std::vector<std::string> TSessionStore::Forgotten(int64_t since) {
   const std::lock_guard lock(mutex_);
   TStatement rows = database_.Prepare("SELECT id FROM sessions WHERE stage = 1 AND created < ?");
+  std::vector<std::string> ids;
+  for (bool row = rows.Run(since); row; row = rows.Next()) ids.emplace_back(rows.Text(0));
+  return ids;
+}
+
+std::vector<std::string> TSessionStore::Unanswered(int64_t since) {
+  const std::lock_guard lock(mutex_);
+  TStatement rows = database_.Prepare("SELECT id FROM sessions WHERE stage = 7 AND asked < ?");
   std::vector<std::string> ids;
   for (bool row = rows.Run(since); row; row = rows.Next()) ids.emplace_back(rows.Text(0));
   return ids;

@@ -52,6 +52,8 @@ public:
   void AskForOpen(int64_t now);
   /// `leaves`: whoever isn't known to have it gets it now. Else nobody does any more. False when it was answered.
   bool Answer(std::string_view id, bool leaves, int64_t now);
+  /// That wait for an answer since before then.
+  std::vector<std::string> Unanswered(int64_t since);
   /// All that aren't over, but for those that were only announced.
   std::vector<TSessionRow> Open();
 

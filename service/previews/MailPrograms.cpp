@@ -220,7 +220,7 @@ std::span<const TMailProgram> MailPrograms() {
   static const TMailProgram programs[] = {{"WebKit", {WebKitProgram(), "Xvfb"}, WebKitDesktop},
                                           {"qsPreviewWebKitTelephone", {WebKitProgram(), "Xvfb"}, WebKitTelephone},
                                           {"Chromium", {"chromium"}, Chromium},
-                                          {"LibreOffice Writer", {"soffice", "pdftoppm"}, Writer},
+                                          {"LibreOffice Writer", {"lowriter", "pdftoppm"}, Writer},
                                           {"Claws Mail", {"claws-mail", "Xvfb"}, ClawsMail},
                                           {"Thunderbird", {"thunderbird", "Xvfb"}, Thunderbird}}; // it takes longest
   return programs;

@@ -218,6 +218,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"options", [this] { ExchangeLeftButtonsIfNecessary(); }},
       {"service addresses",
        [this] {
+         TakeOwnService(workspace_.Folders.ApplicationData());
          workspace_.Cheats.InitCheats(workspace_.Folders.ApplicationData());
          workspace_.Cheats.ApplyCheatsHosts();
        }},

@@ -83,8 +83,8 @@ TCustomDataList &TCustomDataList::operator=(const TCustomDataList &other) {
   if (&other == this) return *this;
   fields_ = other.fields_;
   text_ = other.text_;
-  lines_ = other.lines_;
-  flags_ = other.flags_;
+  lines_ = std::vector(other.lines_); // not the room of a long list for a short one
+  flags_ = std::vector(other.flags_);
   rows_.Assign(other.rows_);
   separator_ = other.separator_;
   dirty_ = other.dirty_;

@@ -8,8 +8,22 @@
 #include <unordered_map>
 
 namespace {
+
 constexpr uint32_t NoPlace = UINT32_MAX;
+
+/// Of the values without letter case and accents. So long that equal ones stand for equal values.
+std::vector<uint64_t> HashesOf(const TRowList &rows, int field) {
+  constexpr size_t share = 20'000, mostThreads = 8;
+  std::vector<uint64_t> hashes(static_cast<size_t>(rows.GetCount()));
+  EachAtOnce((hashes.size() + share - 1) / share, mostThreads, [&](size_t part) {
+    TFolder fold;
+    for (size_t i = part * share; i < std::min(hashes.size(), (part + 1) * share); ++i)
+      hashes[i] = std::hash<std::string_view>()(fold(rows[static_cast<int>(i)].GetField(field)));
+  });
+  return hashes;
 }
+
+} // namespace
 
 TRow TRowList::Get(int index) const { return index >= 0 && index < GetCount() ? (*this)[index] : TRow(); }
 
@@ -25,8 +39,8 @@ int TRowList::IndexOf(const TRow &row) const {
 bool TRowList::OwnsRows() const { return this == &table_->rows_; }
 
 void TRowList::Assign(const TRowList &other) {
-  ids_ = other.ids_;
-  places_.clear();
+  ids_ = std::vector(other.ids_); // not the room of a long list for a short one
+  places_ = {};
 }
 
 void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
@@ -57,8 +71,8 @@ void TRowList::Append(const TRow &row) {
 }
 
 void TRowList::Clear() {
-  ids_.clear();
-  places_.clear();
+  ids_ = {};
+  places_ = {};
 }
 
 TRow TRowList::New() { return (*this)[Add("")]; }
@@ -157,14 +171,7 @@ void TRowList::Sort(std::span<const TSortKey> keys) {
 }
 
 void TRowList::SortByFrequency(int field) {
-  // Values are equal when those of their hashes are, which several threads make: no value is looked at twice.
-  std::vector<uint64_t> hashes(ids_.size());
-  constexpr size_t share = 20'000, mostThreads = 8;
-  EachAtOnce((ids_.size() + share - 1) / share, mostThreads, [&](size_t part) {
-    TFolder fold;
-    for (size_t i = part * share; i < std::min(ids_.size(), (part + 1) * share); ++i)
-      hashes[i] = std::hash<std::string_view>()(fold((*this)[static_cast<int>(i)].GetField(field)));
-  });
+  const std::vector<uint64_t> hashes = HashesOf(*this, field);
   struct TGroup {
     int First; // row
     uint32_t Count = 0;

@@ -4,7 +4,7 @@
 #include "shared/EachAtOnce.h"
 #include <vector>
 
-/// In their order. `is` changes nothing and doesn't throw.
+/// In their order. `is` changes nothing.
 template <class TIs> std::vector<TRow> RowsWhere(const TRowList &rows, const TIs &is) {
   constexpr size_t worthAThread = 20'000, mostThreads = 8;
   const auto count = static_cast<size_t>(rows.GetCount());

@@ -77,7 +77,8 @@ bool TBlacklists::OpenList(TList &list, const std::string &path) {
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);
   }
-  Refresh(list);
+  list.Shown.SetOld();
+  emit Changed();
   return list.Edited.IsOpen();
 }
 

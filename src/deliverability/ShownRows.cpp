@@ -107,7 +107,8 @@ bool TShownRows::HasRowsInPart() const {
 }
 
 void TShownRows::SetCampaign(const std::string &id) {
-  isOfOther_ |= id != campaign_;
+  if (id == campaign_) return;
+  isOld_ = isOfOther_ = true;
   campaign_ = id;
 }
 
@@ -120,6 +121,9 @@ std::string_view TShownRows::SourceKey(uint8_t source) const {
 // The entries
 
 uint32_t TShownRows::NumberOf(std::string_view code) {
+  constexpr size_t few = 8; // nearly all rows have one of the first
+  for (size_t i = 0; i < std::min(few, codes_.size()); ++i)
+    if (codes_[i].Text == code) return static_cast<uint32_t>(i);
   const auto known = codeNumbers_.find(code);
   if (known != codeNumbers_.end()) return known->second;
   codes_.push_back({.Text = std::string(code), .IsHidden = code.empty()});
@@ -202,6 +206,7 @@ void TShownRows::InsertEntries(const std::vector<TRow> &rows) {
 
 void TShownRows::Refresh() {
   if (!list_.IsOpen()) return;
+  isOld_ = false;
   TDataList &rows = list_.Rows;
   TRowView &view = list_.View;
   const GroupedBy by = Grouped();

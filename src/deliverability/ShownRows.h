@@ -30,11 +30,13 @@ public:
   /// Tells whether a row stands on the present tab, as long as the columns stay.
   TEditedList::TPart IsInPart() const;
   bool HasRowsInPart() const;
-  /// Of the open campaign; empty without one. Rows follow it when somebody looks at them.
+  /// Of the open campaign; empty without one.
   void SetCampaign(const std::string &id);
+  /// Rows were read anew: like those of another campaign they are refreshed when somebody looks at them.
+  void SetOld() { isOld_ = true; }
   /// To be called by who shows the rows.
-  void FollowCampaign() {
-    if (isOfOther_) Refresh();
+  void RefreshWhenOld() {
+    if (isOld_) Refresh();
   }
 
   // Groups. The ticked ones are the filters of the table, which a key view changes.
@@ -90,6 +92,7 @@ private:
   TBounceCauses *causes_;
   ListPart part_ = ListPart::All;
   std::string campaign_;
+  bool isOld_ = false;
   bool isOfOther_ = false; // the entries tell what belongs to the campaign that was open before
   TGroups groups_[3];
   int count_ = 0, allCount_ = 0;

@@ -97,11 +97,10 @@ std::string EscapedValue(std::string_view value, char quote) {
 
 } // namespace
 
-std::optional<std::vector<TSourceDifference>> ReadDifferences(const QByteArray &json) {
-  const QJsonDocument document = QJsonDocument::fromJson(json);
-  if (!document.isArray()) return {};
+std::optional<std::vector<TSourceDifference>> ReadDifferences(const QJsonValue &answer) {
+  if (!answer.isArray()) return {};
   std::vector<TSourceDifference> differences;
-  for (const QJsonValue &value : document.array()) {
+  for (const QJsonValue &value : answer.toArray()) {
     TSourceDifference difference{value["a"].toInt(), value["z"].toInt(), {}};
     for (const QJsonValue &part : value["parts"].toArray()) {
       TSourcePart read = ReadPart(part);
@@ -178,13 +177,12 @@ namespace {
 /// The address inside "url(...)" of a style, wherever it stands.
 std::string StyleInEditor(std::string_view style, const std::string &origin) {
   std::string out;
-  size_t from = 0;
-  for (size_t at = PosFromNoCase("url(", style); at != std::string_view::npos;
-       at = PosFromNoCase("url(", style, at + 1)) {
+  size_t from = 0, last = 0; // behind the address before
+  for (size_t at; (at = PosFromNoCase("url(", style, last)) != std::string_view::npos;) {
     const size_t begin = std::min(style.find_first_not_of(" \t\r\n'\"", at + 4), style.size());
     const size_t end = std::min(style.find_first_of("'\")& \t\r\n", begin), style.size());
     // An address with "&" goes on behind its reference.
-    size_t last = end;
+    last = end;
     while (last < style.size() && style[last] == '&' && style.substr(last, 5) == "&amp;")
       last = std::min(style.find_first_of("'\")& \t\r\n", last + 5), style.size());
     const std::string address = Replace(style.substr(begin, last - begin), "&amp;", "&");

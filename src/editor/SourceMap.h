@@ -16,7 +16,7 @@
 #include <utility>
 #include <vector>
 
-class QByteArray;
+class QJsonValue;
 
 /// What stands in the place of some tokens: one of four things.
 struct TSourcePart {
@@ -33,7 +33,7 @@ struct TSourceDifference {
 };
 
 /// From the JSON of the page; none when the page has to be written anew.
-std::optional<std::vector<TSourceDifference>> ReadDifferences(const QByteArray &json);
+std::optional<std::vector<TSourceDifference>> ReadDifferences(const QJsonValue &answer);
 
 class TSourceMap {
 public:

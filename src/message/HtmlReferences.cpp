@@ -13,10 +13,8 @@ std::string_view WithoutQuotes(std::string_view text) {
   return text;
 }
 
-/// What a declaration of a style refers to: "src" names a font, "@import" a style sheet.
+/// What a declaration of a style refers to that begins so: "src" names a font, "@import" a style sheet.
 AddressPlace PlaceInStyle(std::string_view before) {
-  const size_t start = before.find_last_of(";{}");
-  if (start != std::string_view::npos) before.remove_prefix(start + 1);
   before = TrimView(before);
   const bool isSource =
       BeginsNoCase(before, "@import") || EqualNoCase(TrimView(before.substr(0, before.find(':'))), "src");
@@ -27,7 +25,8 @@ AddressPlace PlaceInStyle(std::string_view before) {
 std::optional<std::string> ChangedStyle(std::string_view style, const TAddressChanger &change) {
   constexpr std::string_view Start = "url(", Blanks = " \t\r\n";
   std::string out;
-  size_t from = 0;
+  size_t from = 0, looked = 0;
+  AddressPlace place = AddressPlace::StyleObject;
   for (size_t at = PosFromNoCase(Start, style); at != std::string_view::npos;
        at = PosFromNoCase(Start, style, at + 1)) {
     const size_t open = std::min(style.find_first_not_of(Blanks, at + Start.size()), style.size() - 1);
@@ -35,8 +34,10 @@ std::optional<std::string> ChangedStyle(std::string_view style, const TAddressCh
     const size_t end = style.find(isQuoted ? style[open] : ')', open + isQuoted);
     if (end == std::string_view::npos) break;
     const std::string_view address = WithoutQuotes(style.substr(open, end - open));
-    const AddressPlace place = PlaceInStyle(style.substr(0, at));
-    at = end;
+    const std::string_view before = style.substr(looked, at - looked);
+    const size_t declaration = before.find_last_of(";{}") + 1; // 0: it goes on behind the address before
+    if (declaration || !looked) place = PlaceInStyle(before.substr(declaration));
+    at = looked = end;
     if (address.empty()) continue;
     if (const auto changed = change(address, place)) {
       const auto first = static_cast<size_t>(address.data() - style.data());

@@ -1,5 +1,6 @@
 #include "online/TrackingActions.h"
 #include "base/Errors.h"
+#include "online/LocalServers.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
 #include "shared/ServiceSecret.h"
@@ -40,9 +41,13 @@ TTrackingAnswer EndHttpPost(TSession &, THttpAnswer &result) {
 
 } // namespace
 
+std::string ServiceSilent() {
+  return Loc(IsLoopback(LocUrl("~qvservice")) ? "qsServiceNotStarted" : "qsTrackingAccessError");
+}
+
 std::string ServiceFailure(const TTrackingAnswer &answer) {
   constexpr int wrongKey = 403;
-  return Loc(answer.LastStatus == wrongKey ? "qsServiceSecretUnknown" : "qsTrackingAccessError");
+  return answer.LastStatus == wrongKey ? Loc("qsServiceSecretUnknown") : ServiceSilent();
 }
 
 TCredentials TTrackingActions::ProxyLogin() const {

@@ -33,6 +33,8 @@ struct TTrackingAnswer {
   TAccountAnswer Account = {};                  // of an exchange for a preview, which the session doesn't take over
 };
 
+/// The online service doesn't answer: where it comes from, when it belongs on this computer.
+std::string ServiceSilent();
 /// Why the online service gave nothing: it doesn't answer, or not to this computer.
 std::string ServiceFailure(const TTrackingAnswer &answer);
 

@@ -14,16 +14,21 @@ namespace {
 void MarkRows(TDataList &list, int column, std::set<TRecipientKey> people) {
   const TRowKeys keys(list);
   std::set<TRecipientKey> marked;
-  for (const TRow row : list.Rows())
-    if (!row.IsEmptyField(column)) {
-      const auto key = keys.KeyOf(row);
-      if (key && people.contains(*key)) marked.insert(*key);
-      else row.SetField(column, "");
-    }
+  std::vector<TRow> wrong;
+  for (const TRow row : list.Rows()) {
+    if (row.IsEmptyField(column)) continue;
+    const auto key = keys.KeyOf(row);
+    if (key && people.contains(*key)) marked.insert(*key);
+    else wrong.push_back(row);
+  }
   for (const TRecipientKey &key : marked) people.erase(key);
-  if (people.empty()) return;
-  for (const TRow row : list.Rows())
-    if (const auto key = keys.KeyOf(row); key && people.erase(*key)) row.SetField(column, "1");
+  if (!people.empty())
+    for (const TRow row : list.Rows())
+      if (const auto key = keys.KeyOf(row); key && people.erase(*key)) wrong.push_back(row);
+  if (wrong.empty()) return; // windows draw the list anew after each change
+  list.BeginUpdate();
+  for (const TRow &row : wrong) row.SetField(column, row.IsEmptyField(column) ? "1" : "");
+  list.EndUpdate();
 }
 
 } // namespace

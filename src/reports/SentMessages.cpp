@@ -13,7 +13,6 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <ctime>
-#include <exception>
 #include <unordered_map>
 
 namespace {
@@ -143,19 +142,9 @@ bool IsOver(const TSentMessage &sent, std::string_view hits, int32_t now) {
 void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder) {
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together
   std::vector<TSentMessages> found(campaignFolders.size());
-  std::vector<std::exception_ptr> failures(campaignFolders.size());
-  EachAtOnce(campaignFolders.size(), threads, [&](size_t i) {
-    try {
-      found[i] = MessagesOf(campaignFolders[i]);
-    } catch (...) {
-      failures[i] = std::current_exception();
-    }
-  });
+  EachAtOnce(found.size(), threads, [&](size_t i) { found[i] = MessagesOf(campaignFolders[i]); });
   TSentMessages present;
-  for (size_t i = 0; i < found.size(); ++i) {
-    if (failures[i]) std::rethrow_exception(failures[i]);
-    std::ranges::move(found[i], std::back_inserter(present));
-  }
+  for (TSentMessages &messages : found) std::ranges::move(messages, std::back_inserter(present));
   if (present.empty()) return;
   Change(blacklistsFolder, [&](TSentMessages &messages) {
     std::unordered_map<std::string, size_t> places;

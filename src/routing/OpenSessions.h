@@ -5,7 +5,6 @@
 // the session begins to leave, in seconds since 1970, and the names of the campaign's blacklists; then an address a line.
 #pragma once
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <vector>
 

@@ -101,6 +101,7 @@ std::string TMailRun::Work() {
     AddHistory(Loc("qsSendModeSMTP"));
     Begin();
     client_.BeforeEnd = [this](const std::vector<TDelivery> &deliveries) { WriteDown(deliveries); };
+    client_.MayGet = [this](const std::string &address) { return !IsListedNow(address); };
     client_.OnVerdict = [this](TSPAM::Verdict verdict) { Conclude(verdict); };
     builder_ = std::make_unique<TMsgBuilder>(plan_.Message);
     isPersonal_ = builder_->IsPersonal();
@@ -273,6 +274,7 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       if (delivery.State == DeliveryState::Unconfirmed)
         AddUnreached(TUnreached::Unconfirmed, letter, Loc("qsSmtpUnconfirmed"));
       break;
+    case DeliveryState::LeftOut: Change([](TMailProgress &progress) { ++progress.Counts.Listed; }); break;
     case DeliveryState::Waiting: // stopped before it was sent
       if (letter.Reason.empty()) break;
       [[fallthrough]]; // it was put off before

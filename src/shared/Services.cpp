@@ -3,6 +3,7 @@
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 #include <algorithm>
 #include <mutex>
 
@@ -10,10 +11,15 @@ namespace {
 
 using TAddresses = TNameMap<std::string>;
 
-std::mutex overridingMutex;
+std::mutex addressesMutex;
 TAddresses overridingAddresses;
+std::optional<TAddresses> installedAddresses; // none: not read yet
 
 constexpr const char *companysFile = "/etc/tovarelle/Services.ini";
+
+TAddresses ReadInstalledAddresses(const std::string &ownFile) {
+  return ReadServiceAddresses({AssetsFolder() + "Services.ini", ownFile, companysFile});
+}
 
 bool ContainsUrlScheme(std::string_view url, std::string_view scheme) {
   return url.size() > scheme.size() && TSameName()(url.substr(0, scheme.size()), scheme);
@@ -34,14 +40,17 @@ TNameMap<std::string> ReadServiceAddresses(const std::vector<std::string> &files
   return addresses;
 }
 
+void TakeOwnService(const std::string &applicationData) {
+  const std::lock_guard lock(addressesMutex);
+  installedAddresses = ReadInstalledAddresses(ServiceSecretFolder(applicationData) + OwnServiceFile);
+}
+
 std::optional<std::string> FindServiceAddress(std::string_view key) {
-  static const TAddresses installed = ReadServiceAddresses({AssetsFolder() + "Services.ini", companysFile});
-  {
-    const std::lock_guard lock(overridingMutex);
-    if (const auto found = overridingAddresses.find(key); found != overridingAddresses.end()) return found->second;
-  }
-  const auto found = installed.find(key);
-  return found == installed.end() ? std::nullopt : std::optional(found->second);
+  const std::lock_guard lock(addressesMutex);
+  if (!installedAddresses) installedAddresses = ReadInstalledAddresses("");
+  for (const TAddresses *addresses : {&overridingAddresses, &*installedAddresses})
+    if (const auto found = addresses->find(key); found != addresses->end()) return found->second;
+  return std::nullopt;
 }
 
 TUrlParts ParseURL(std::string_view url) {
@@ -88,6 +97,6 @@ void TCheats::DeInitCheats(const std::string &applicationDataFolder) const {
 }
 
 void TCheats::ApplyCheatsHosts() const {
-  const std::lock_guard lock(overridingMutex);
+  const std::lock_guard lock(addressesMutex);
   overridingAddresses = Activated ? Addresses : TAddresses();
 }

@@ -1,6 +1,6 @@
 // Addresses of the online services. They come with the program, in "Services.ini" among the assets, and are asked for by
 // a key that begins with "~": Loc("~qvservice"). What a company writes into "/etc/tovarelle/Services.ini" holds before them
-// and outlives each new version. A developer can send the program to other servers with a file "Cheats.ini" in the
+// and outlives each new version; without it the person's own service says where it listens. A developer can send the program to other servers with a file "Cheats.ini" in the
 // application-data folder.
 #pragma once
 #include "shared/NameMap.h"
@@ -11,6 +11,11 @@
 
 /// `key` with its "~". None when the installation has no such service.
 std::optional<std::string> FindServiceAddress(std::string_view key);
+
+/// Below ServiceSecretFolder, in the form that ReadServiceAddresses knows: written by the service of this person.
+constexpr const char *OwnServiceFile = "Services.ini";
+/// From then on the person's own service counts. Before, and without one, the delivered address does.
+void TakeOwnService(const std::string &applicationData);
 
 /// By key with its "~". The later file holds, line by line; a missing one says nothing.
 ///   [General] Server=http://...   [Addresses] name=address; one that begins with "/" lies on Server

@@ -22,7 +22,7 @@ constexpr TMark ByteOrderMarks[] = {
 // What the first META tag with a charset says, -1 without one.
 int CodePageOfPage(std::string_view html) {
   for (size_t at = 0; (at = PosFromNoCase("<meta", html, at)) != std::string_view::npos; ++at) {
-    const std::string_view tag = html.substr(at, html.substr(at).find('>'));
+    const std::string_view tag = html.substr(at, html.find_first_of("<>", at + 1) - at);
     const size_t name = PosFromNoCase("charset=", tag);
     if (name == std::string_view::npos) continue;
     std::string_view value = tag.substr(name + std::string_view("charset=").size());

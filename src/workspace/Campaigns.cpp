@@ -22,6 +22,7 @@
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
+#include "shared/FreeMemory.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
 #include "shared/OwnFiles.h"
@@ -36,9 +37,9 @@
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
+#include <QTimer>
 #include <algorithm>
 #include <cerrno>
-#include <malloc.h>
 
 namespace {
 
@@ -56,6 +57,14 @@ template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) 
   } catch (const std::exception &error) {
     DebugHandleException(error, workspace.Folders.ApplicationData());
   }
+}
+
+/// What a long list took goes back to the system, once the pages have let go of its rows.
+void GiveMemoryBack(TWorkspace &workspace) {
+  constexpr int moment = 200; // milliseconds
+  QTimer::singleShot(moment, &workspace.Campaign, [&workspace] {
+    workspace.Jobs.Start<bool>([](TJob &, bool &) { ReturnFreeMemory(); }, {}).Detach();
+  });
 }
 
 /// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
@@ -241,7 +250,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
-  if (wasLong) malloc_trim(0); // what its list took goes back to the system
+  if (wasLong) GiveMemoryBack(w_);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);

@@ -4,6 +4,7 @@
 #include "deliverability/Collections.h"
 #include "exchange/sql/SqlImport.h"
 #include "online/SilentServers.h"
+#include "online/TrackingActions.h"
 #include "reports/SentMessages.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
@@ -55,7 +56,7 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   });
   if (noAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
   const bool isAway = !silent->Why(ServerOf(TServiceInfos::Load().Account)).empty();
-  if (isAway && MustRegister(workspace.Campaign)) throw ETovarelle(Loc("qsTrackingAccessError"));
+  if (isAway && MustRegister(workspace.Campaign)) throw ETovarelle(ServiceSilent());
   const TQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
                            .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,

@@ -109,7 +109,8 @@ TEST(ListFile, ThousandsOfOpenQuotesAreReadAtOnce) {
     TDataList list;
     ASSERT_TRUE(list.LoadFromText(text + "\n", {.Separator = separator}));
     EXPECT_EQ(list.Get(0).GetField(49'999), "\"x");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10)) << "it took half a minute";
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10))
+        << "the time grew with the square of its length";
   }
 }
 

@@ -1,13 +1,17 @@
 #include "editor/SourceMap.h"
 #include "editor/FontSizes.h"
 #include "editor/FreshHtml.h"
-#include <QByteArray>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <chrono>
 #include <gmock/gmock.h>
 
 namespace {
 
 std::string Merged(const std::string &source, const char *differences, const TSourceOptions *options = nullptr) {
-  return TSourceMap(source).Merge(ReadDifferences(differences).value(), options).value_or("none");
+  return TSourceMap(source)
+      .Merge(ReadDifferences(QJsonDocument::fromJson(differences).array()).value(), options)
+      .value_or("none");
 }
 
 TEST(HtmlTokens, AreCutWhereBrowsersCut) {
@@ -18,6 +22,15 @@ TEST(HtmlTokens, AreCutWhereBrowsersCut) {
   EXPECT_EQ(cut,
             "<!DOCTYPE html>|<a title='>' href=x/>|t < 3|<!-- > -->|<![if !mso]>|<style>|a<b|</style>|<script>|'</s'|"
             "</script >|<title>|x<b>|</title>|</p\n>|<!-->|<?x?>|</>|end|<b|");
+}
+
+TEST(SourceMap, AStyleWithThousandsOfOpenAddressesFreezesNothing) {
+  std::string html = "<style>";
+  for (int i = 0; i < 80'000; ++i) html += "url(";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_GE(TSourceMap(html).Numbered("http://here").size(), html.size());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "the time grew with the square of its length";
 }
 
 TEST(SourceMap, EditedTextsKeepTheirReferences) {
@@ -43,7 +56,7 @@ TEST(SourceMap, RefusesDifferencesThatDontFit) {
        {R"([{"a":0,"z":9,"parts":[]}])", R"([{"a":2,"z":1,"parts":[]}])",
         R"([{"a":1,"z":2,"parts":[]},{"a":0,"z":1,"parts":[]}])", R"([{"a":0,"z":1,"parts":[{"a":5,"z":7}]}])"})
     EXPECT_EQ(Merged("<p>x</p>", differences), "none") << differences;
-  EXPECT_FALSE(ReadDifferences("null").has_value());
+  EXPECT_FALSE(ReadDifferences(QJsonValue()).has_value());
 }
 
 TEST(SourceMap, FieldsBetweenRowsAndObjectsOfTheWebAreShownOtherwise) {

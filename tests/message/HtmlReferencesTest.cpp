@@ -1,4 +1,5 @@
 #include "message/HtmlReferences.h"
+#include <chrono>
 #include <gtest/gtest.h>
 
 namespace {
@@ -25,6 +26,7 @@ TEST(HtmlReferences, EveryPlaceThatNamesSomethingElse) {
       {"<p style='a:url( b );c:url()'>", "<p style='a:url( [4b] );c:url()'>"},
       {"<style>@import url(a); p{background:red url('b')} @font-face{src:local(x),url(c)}</style>",
        "<style>@import url([5a]); p{background:red url('[4b]')} @font-face{src:local(x),url([5c])}</style>"},
+      {"<style>a{src:url('b;c'),url(d);e:url(f)}</style>", "<style>a{src:url('[5b;c]'),url([5d]);e:url([4f])}</style>"},
       {"<!--[if mso]><v:fill src=a /><v:rect href='b'><a href=c><![endif]--><!-- <img src=d> -->",
        "<!--[if mso]><v:fill src=\"[3a]\" /><v:rect href='[2b]'><a href=\"[2c]\"><![endif]--><!-- <img src=d> -->"},
       {"<!--[if !mso]><!--><img src=a><!--<![endif]--><!--[if mso]>",
@@ -32,4 +34,13 @@ TEST(HtmlReferences, EveryPlaceThatNamesSomethingElse) {
       {"<param name=movie value=a><param name=x value=b>", "<param name=movie value=\"[3a]\"><param name=x value=b>"},
   };
   for (const auto &[html, changed] : cases) EXPECT_EQ(Changed(html), changed) << html;
+}
+
+TEST(HtmlReferences, AStyleWithThousandsOfAddressesFreezesNothing) {
+  std::string html = "<style>";
+  for (int i = 0; i < 80'000; ++i) html += "url(a) ";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_TRUE(Changed(html).ends_with("url([4a]) "));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "the time grew with the square of its length";
 }

@@ -6,6 +6,8 @@
 #include <filesystem>
 #include <fmt/format.h>
 #include <fstream>
+#include <grp.h>
+#include <pwd.h>
 #include <stdexcept>
 #include <unistd.h>
 
@@ -104,9 +106,9 @@ TFtpPeer::TFtpPeer(const std::string &configuration) {
   OpenFolder(folder_);
   const std::string path = folder_.Path();
   ForcePath(Folder());
-  RunCommand(fmt::format(
-      "printf 'me:%s:{0}:{0}::{1}:/bin/sh\\n' \"$(openssl passwd -6 secret)\" > {2}users && chmod 600 {2}users",
-      geteuid(), Folder(), path));
+  RunCommand(
+      fmt::format("printf 'me:%s:0:0::{0}:/bin/sh\\n' \"$(openssl passwd -6 secret)\" > {1}users && chmod 600 {1}users",
+                  Folder(), path));
   WriteFile(path + "conf", fmt::format(R"(
 ServerType standalone
 DefaultAddress 127.0.0.1
@@ -124,14 +126,16 @@ WtmpLog off
 TransferLog none
 PidFile {path}pid
 ScoreboardFile {path}scoreboard
-{user}
+User root
+Group root
 {more}
 )",
                                        fmt::arg("port", port_), fmt::arg("path", path), fmt::arg("files", Folder()),
-                                       fmt::arg("user", geteuid() == 0 ? "User root\nGroup root" : ""),
                                        fmt::arg("more", configuration)));
-  process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/proftpd", "-n", "-c", path + "conf"},
-                                             path + "output");
+  std::vector<std::string> command = {"/usr/sbin/proftpd", "-n", "-c", path + "conf"};
+  // It changes its user for each login, which only root may: whoever runs the tests is root in a namespace.
+  if (geteuid() != 0) command.insert(command.begin(), {"/usr/bin/unshare", "--map-root-user"});
+  process_ = std::make_unique<TChildProcess>(command, path + "output");
   WaitForPort(port_, *process_, path + "output");
 }
 
@@ -145,7 +149,13 @@ TPopPeer::TPopPeer() {
   for (std::filesystem::path parent = path; isRoot && parent.has_relative_path(); parent = parent.parent_path())
     std::filesystem::permissions(parent, std::filesystem::perms::others_exec, std::filesystem::perm_options::add);
   if (isRoot) RunCommand("chown -R mail:mail " + path + "mail && chmod 644 " + path + "users");
-  WriteFile(path + "conf", fmt::format(R"(
+  // Started by somebody else, each of its processes runs as that person.
+  const std::string self = getpwuid(geteuid())->pw_name;
+  const std::string ownUsers =
+      fmt::format("default_login_user = {0}\ndefault_internal_user = {0}\ndefault_internal_group = {1}", self,
+                  getgrgid(getegid())->gr_name);
+  WriteFile(path + "conf",
+            fmt::format(R"(
 base_dir = {path}run
 log_path = {path}log
 protocols = pop3
@@ -180,11 +190,10 @@ service anvil {{
   chroot =
 }}
 )",
-                                       fmt::arg("path", path), fmt::arg("port", port_),
-                                       fmt::arg("user", isRoot ? "first_valid_uid = 1" : "default_login_user = $USER"),
-                                       fmt::arg("self", isRoot ? "root" : std::to_string(geteuid())),
-                                       fmt::arg("uid", isRoot ? "mail" : std::to_string(geteuid())),
-                                       fmt::arg("gid", isRoot ? "mail" : std::to_string(getegid()))));
+                        fmt::arg("path", path), fmt::arg("port", port_),
+                        fmt::arg("user", isRoot ? "first_valid_uid = 1" : ownUsers), fmt::arg("self", self),
+                        fmt::arg("uid", isRoot ? "mail" : std::to_string(geteuid())),
+                        fmt::arg("gid", isRoot ? "mail" : std::to_string(getegid()))));
   process_ = std::make_unique<TChildProcess>(std::vector<std::string>{"/usr/sbin/dovecot", "-F", "-c", path + "conf"},
                                              path + "output");
   WaitForPort(port_, *process_, path + "output");

@@ -121,8 +121,11 @@ TEST_F(OpenCampaign, PlaceholdersFollowColumnsThatChangedPlaces) {
 TEST_F(OpenCampaign, TextsForSomeFollowTheColumnsThatTheyName) {
   campaign.References.AddReference("offer");
   campaign.References.AddContentReference("offer", "all", "Hello {Town}", false);
+  campaign.References.AddContentReference("offer", "others", "In {Town}", false); // of another campaign
+  campaign.References.GetContentWithName("offer", "all")->AddRule({true, "Town", SeekKind::Equal, "Nice"});
   EXPECT_TRUE(ReplaceEverywhereNewNames(campaign, {{"Town", "City"}}));
   EXPECT_EQ(campaign.References.GetContentWithName("offer", "all")->Text, "Hello {City}");
+  EXPECT_EQ(campaign.References.GetContentWithName("offer", "others")->Text, "In {Town}");
 }
 
 TEST_F(OpenCampaign, ANameOfSeveralColumnsMeansTheFirst) {

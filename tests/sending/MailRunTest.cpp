@@ -211,6 +211,28 @@ TEST_F(MailRun, WhoSaysNoDuringARunIsLeftOut) {
   EXPECT_GT(readings, 4);
 }
 
+TEST_F(MailRun, WhoSaysNoWhileTheServerIsAwaitedIsLeftOut) {
+  TMailPlan plan = Plan(2);
+  plan.ListsInterval = 20ms;
+  std::atomic<bool> hasSaidNo = false;
+  plan.ReadLists = [&] {
+    auto lists = std::make_shared<TRowlists>();
+    if (hasSaidNo) lists->AddEntry("a0@x.example");
+    return lists;
+  };
+  TLineSocket other; // the server takes one after the other
+  other.Connect("localhost", server.Port());
+  TMailRun run(std::move(plan));
+  std::jthread meanwhile([&] {
+    std::this_thread::sleep_for(300ms);
+    hasSaidNo = true;
+    other.Close();
+  });
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Reached(), testing::ElementsAre("a1@x.example"));
+  EXPECT_EQ(run.Progress().Counts.Listed, 1);
+}
+
 TEST_F(MailRun, AfterAStandstillNobodyGoesByOldLists) {
   std::atomic<bool> hasSaidNo = false;
   const auto read = [&] {

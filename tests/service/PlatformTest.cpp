@@ -330,6 +330,13 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_TRUE(Ends(between));
   EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
   for (const char *once : {"early", "late", "between"}) EXPECT_EQ(reached(once), 1) << once;
+
+  service.Kill();
+  TDatabase(service.Data() + "Service.db").Execute("UPDATE sessions SET asked = asked - 31 * 24 * 60 * 60");
+  service.Start();
+  EXPECT_TRUE(Ends(unconfirmed)) << "nobody has answered for a month";
+  EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + unconfirmed)) << "its addresses are gone";
+  EXPECT_EQ(reached("unconfirmed"), 0);
 }
 
 TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {

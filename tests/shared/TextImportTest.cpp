@@ -4,6 +4,7 @@
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <algorithm>
+#include <chrono>
 
 namespace {
 
@@ -40,6 +41,16 @@ TEST(TextImportTest, TheTextTellsItsCharset) {
   TScriptedAsk nobody;
   for (const auto &[bytes, html, text] : cases) EXPECT_EQ(StreamConvertCodePageToUnicode(bytes, html, nobody), text);
   EXPECT_TRUE(nobody.Asked.empty());
+}
+
+TEST(TextImportTest, ThousandsOfOpenTagsFreezeNothing) {
+  std::string html;
+  for (int i = 0; i < 100'000; ++i) html += "<meta ";
+  TScriptedAsk nobody;
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(StreamConvertCodePageToUnicode(html, true, nobody), html);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5))
+      << "the time grew with the square of its length";
 }
 
 TEST(TextImportTest, OtherwiseThePersonChooses) {

@@ -4,6 +4,7 @@
 #include "app/SingleInstance.h"
 #include "base/Paths.h"
 #include "sending/SendSession.h"
+#include "shared/FreeMemory.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
@@ -102,6 +103,7 @@ void ChooseDisplay() {
 } // namespace
 
 int main(int argc, char **argv) {
+  LimitFreeMemory();
   ChooseDisplay();
   TApplication application(argc, argv);
   try {

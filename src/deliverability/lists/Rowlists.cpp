@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "data/RowsWhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
@@ -26,12 +27,14 @@ void TRowlists::Add(ListKind kind, const TDataList &rows) {
   const int column = LookUpColumn(rows, kind);
   if (column < 0) return;
   set.Reserve(rows.GetCount());
-  for (const TRow row : rows.Rows()) {
-    const std::string_view entry = TrimView(row.GetField(column));
-    set.Add(entry);
-    for (const std::string &meant : ReadEntries(entry, kind))
-      if (meant != entry) set.Add(meant);
-  }
+  for (const TRow row : rows.Rows()) set.Add(row.GetField(column));
+  const auto read = [&](const TRow &row) { return ReadEntries(TrimView(row.GetField(column)), kind); };
+  const auto meansOthers = [&](const TRow &row) {
+    const std::vector<std::string> meant = read(row);
+    return !meant.empty() && (meant.size() > 1 || meant[0] != TrimView(row.GetField(column)));
+  };
+  for (const TRow &row : RowsWhere(rows.Rows(), meansOthers))
+    for (const std::string &meant : read(row)) set.Add(meant);
 }
 
 bool TRowlists::IsInBlackList(std::string_view address) const {

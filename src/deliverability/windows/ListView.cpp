@@ -400,7 +400,7 @@ void TListView::Leave() {
 }
 
 void TListView::Changed() {
-  list_.Shown.FollowCampaign();
+  list_.Shown.RefreshWhenOld();
   groups_->ShowKeys();
   groupsPanel_->setVisible(list_.Shown.Grouped() != GroupedBy::Nothing);
   if (causes_) causes_->Refresh();

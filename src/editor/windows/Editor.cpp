@@ -6,6 +6,7 @@
 #include <QClipboard>
 #include <QContextMenuEvent>
 #include <QDropEvent>
+#include <QElapsedTimer>
 #include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -14,6 +15,7 @@
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QPointer>
+#include <QScopedValueRollback>
 #include <QThread>
 #include <QTimer>
 #include <QWebEngineScript>
@@ -90,6 +92,10 @@ QJsonObject JsonOf(const TAttributeChanges &changes) {
   QJsonObject all;
   for (const auto &[id, attributes] : changes) all[QString::number(id)] = JsonOf(attributes);
   return all;
+}
+
+bool IsClick(const QEvent &event) {
+  return event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
 }
 
 } // namespace
@@ -218,6 +224,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     AskWhetherItHears();
     for (const auto &work : std::exchange(waiting_, {})) work();
     emit Ready();
+  } else if (kind == "clicked") {
+    if (click_ && isClickSent_) NextTurn();
   } else if (kind == "moved") {
     moved_.start();
   } else if (kind == "edited") {
@@ -289,6 +297,60 @@ bool Editor::KeepEarly(const QEvent &event) {
   }
   ++earlyKeys_;
   return true;
+}
+
+// Scripts and clicks overtake each other. While the page gets keys by scripts a click waits for the keys before it, and
+// the keys behind it wait for the click.
+
+bool Editor::WaitsForTurn(const QEvent &event) {
+  const bool isKey = event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease;
+  const bool isInput =
+      isKey || IsClick(event) || event.type() == QEvent::MouseButtonRelease || event.type() == QEvent::InputMethod;
+  if (isSending_ || !isInput || (isKey && static_cast<const QKeyEvent &>(event).key() == Qt::Key_F24)) return false;
+  if (!click_ && (hears_ || !map_ || !IsClick(event))) return false;
+  turns_.emplace_back(event.clone());
+  isTouched_ = true;
+  if (!click_) NextTurn();
+  return true;
+}
+
+void Editor::NextTurn() {
+  const auto send = [this](QEvent &event) {
+    const QScopedValueRollback sending(isSending_, true);
+    if (focusProxy()) QApplication::sendEvent(focusProxy(), &event);
+  };
+  click_.reset();
+  while (!click_ && !turns_.empty()) {
+    const std::shared_ptr<QEvent> event = turns_.front();
+    turns_.pop_front();
+    if (hears_ || !IsClick(*event)) {
+      send(*event);
+      continue;
+    }
+    click_ = event;
+    isClickSent_ = false;
+    Ask("0", [this, event, send](const QVariant &) { // the keys before it are there
+      if (click_ != event) return;
+      isClickSent_ = true;
+      send(*event);
+      QTimer::singleShot(LongestKeys, this, [this, event] {
+        if (click_ == event) NextTurn();
+      });
+    });
+  }
+}
+
+/// Somebody reads the page now.
+void Editor::EndTurns() {
+  QElapsedTimer time;
+  time.start();
+  while (isVisible() && click_ && time.elapsed() < LongestKeys)
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+  // Out of sight no click arrives any more.
+  if (click_) turns_.push_front(std::exchange(click_, nullptr));
+  for (const std::shared_ptr<QEvent> &event : std::exchange(turns_, {}))
+    if (IsClick(*event)) CaretToPoint(static_cast<const QMouseEvent &>(*event).position().toPoint());
+    else if (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod) KeepEarly(*event);
 }
 
 void Editor::AskState() {
@@ -363,10 +425,10 @@ void Editor::GetSource(std::function<void(const std::string &)> then) {
 void Editor::Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then) {
   const QJsonArray taken = QJsonDocument::fromJson(answer.toString().toUtf8()).array();
   if (taken.isEmpty()) return then({}); // the page went away
-  const auto differences = ReadDifferences(QJsonDocument(taken.at(0).toArray()).toJson(QJsonDocument::Compact));
+  const auto differences = ReadDifferences(taken.at(0));
   const std::string written = taken.at(1).toString().toStdString();
   const auto rewritten = [this, map = map_, written] { return map->Rewritten(written, SourceOptions); };
-  const auto merged = taken.at(0).isNull() ? std::nullopt : map_->Merge(*differences, nullptr);
+  const auto merged = differences ? map_->Merge(*differences, nullptr) : std::nullopt;
   if (!merged) return then(rewritten());
   const std::string result = *map_->Merge(*differences, &SourceOptions);
   if (!NeedsCheck(*differences)) return then(result);
@@ -377,6 +439,7 @@ void Editor::Merge(const QVariant &answer, std::function<void(const std::optiona
 }
 
 std::optional<std::string> Editor::GetSource(const TWait &wait) {
+  EndTurns();
   const auto isThere = std::make_shared<std::atomic<bool>>(false);
   QEventLoop loop;
   const auto end = [isThere, loop = QPointer(&loop)] {
@@ -533,6 +596,7 @@ void Editor::childEvent(QChildEvent *event) {
 
 bool Editor::eventFilter(QObject *object, QEvent *event) {
   if (object != focusProxy() && object != waitingRoom_) return QWebEngineView::eventFilter(object, event);
+  if (WaitsForTurn(*event)) return true;
   const bool isMark = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_F24;
   const bool isKey = !isMark && (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod);
   if (isKey && !hears_ && map_ && KeepEarly(*event)) return true;

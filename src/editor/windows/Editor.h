@@ -17,6 +17,7 @@
 #include <QJsonArray>
 #include <QTimer>
 #include <QWebEngineView>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -233,6 +234,9 @@ private:
   void AskWhetherItHears();
   void Hears();
   bool KeepEarly(const QEvent &event);
+  bool WaitsForTurn(const QEvent &event);
+  void NextTurn();
+  void EndTurns();
   void BringBack();
   void Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then);
   void CleanClipboard();
@@ -257,6 +261,9 @@ private:
   QWidget *waitingRoom_ = nullptr; // has the focus while the page is on its way
   bool hears_ = false;             // keys reach the page; else it gets them by script
   int earlyKeys_ = 0;
+  std::deque<std::shared_ptr<QEvent>> turns_; // keys and clicks behind a click that hasn't arrived yet
+  std::shared_ptr<QEvent> click_;             // that one
+  bool isSending_ = false, isClickSent_ = false;
   static constexpr int MostBreakdowns = 8;
   int document_ = 0, edits_ = 0, breakdowns_ = 0;
   QString stateText_;

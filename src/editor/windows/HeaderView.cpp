@@ -8,9 +8,6 @@
 #include "ui/web/WebHint.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
-#include <QJsonArray>
-#include <QJsonDocument>
-#include <QKeyEvent>
 #include <QPointer>
 #include <QScopedValueRollback>
 
@@ -204,39 +201,22 @@ void THeaderView::TBXClearHeaderClick() {
 
 void THeaderView::showEvent(QShowEvent *event) {
   TIE4WebBrowser::showEvent(event);
-  AskWhetherItHears();
+  early_.Shown();
 }
 
 void THeaderView::hideEvent(QHideEvent *event) {
-  hears_ = false;
+  early_.Hidden();
   TIE4WebBrowser::hideEvent(event);
 }
 
-/// Scripts overtake keys: the next key may go by itself when all texts before have arrived.
-void THeaderView::AskWhetherItHears() {
-  constexpr int pause = 30;
-  constexpr const char *heard = "(() => { if (!window.heard) { heard = {keys: 0}; addEventListener('keydown', "
-                                "e => { if (e.key === 'F23') ++heard.keys; }, true); } "
-                                "const keys = heard.keys; heard.keys = 0; return keys; })()";
-  if (hears_ || !isVisible()) return;
-  QKeyEvent mark(QEvent::KeyPress, Qt::Key_F23, Qt::NoModifier);
-  if (focusProxy()) QApplication::sendEvent(focusProxy(), &mark);
-  RunScript(heard, [this, before = earlyKeys_](const TPageValue &keys) {
-    hears_ = isVisible() && keys.Integer() > 0 && before == earlyKeys_;
-    if (!hears_) QTimer::singleShot(pause, this, &THeaderView::AskWhetherItHears);
-  });
+bool THeaderView::eventFilter(QObject *object, QEvent *event) {
+  const bool isKept = object == focusProxy() && early_.Keeps(*event);
+  return TIE4WebBrowser::eventFilter(object, event) || isKept; // the page is waited for
 }
 
-bool THeaderView::eventFilter(QObject *object, QEvent *event) {
-  if (event->type() != QEvent::KeyPress || hears_) return TIE4WebBrowser::eventFilter(object, event);
-  const auto &key = static_cast<const QKeyEvent &>(*event);
-  const bool isText = !key.text().isEmpty() && key.text()[0].isPrint() && !(key.modifiers() & Qt::ControlModifier);
-  if (!isText && key.key() != Qt::Key_Backspace) return TIE4WebBrowser::eventFilter(object, event);
-  ++earlyKeys_;
-  const std::string text = QJsonDocument(QJsonArray{key.text()}).toJson(QJsonDocument::Compact).toStdString();
-  RunScript(isText ? "document.execCommand('insertText', false, " + text + "[0])" : "document.execCommand('delete')");
-  TIE4WebBrowser::eventFilter(object, event); // the page is waited for
-  return true;
+void THeaderView::Commit() {
+  early_.Finish();
+  AwaitKeys();
 }
 
 // Editing

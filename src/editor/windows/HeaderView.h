@@ -1,6 +1,7 @@
 // The tab "Header": who the message is from, its subject and its other header fields, as a page of the program.
 #pragma once
 #include "editor/HeaderFields.h"
+#include "editor/windows/EarlyInput.h"
 #include "editor/windows/EditView.h"
 #include "online/CheckDNS.h"
 #include "shared/Loc.h"
@@ -22,7 +23,7 @@ public:
   void Find(const std::string &, bool, bool, std::function<void(bool)> then) override { then(false); }
   void FocusView() override { setFocus(); }
   void ShowContent() override;
-  void Commit() override { AwaitKeys(); }
+  void Commit() override;
   void TBXClearHeaderClick();
   /// The keyboard is in a text field.
   bool IsInText() const { return isInText_; }
@@ -37,7 +38,6 @@ protected:
   bool eventFilter(QObject *object, QEvent *event) override;
 
 private:
-  void AskWhetherItHears();
   void AddMethods();
   void PrepareHeaderWebView();
   void CheckSenderDomain();
@@ -55,7 +55,5 @@ private:
   TCheckDNSEvents senderDomain_;
   TLanguageObserver language_;
   bool isInText_ = false;
-  // A page that was out of sight drops keys for a moment: until it hears them it gets their text by script.
-  bool hears_ = false;
-  int earlyKeys_ = 0;
+  TEarlyInput early_{*this};
 };

@@ -309,14 +309,20 @@ void TSPAM::CloseSession() {
 }
 
 /// A server may have closed the session since the last message, or have taken all that it takes over one.
-void TSPAM::EnsureSession() {
+bool TSPAM::EnsureSession() {
   const bool isSpent = mostMessages_ > 0 && messagesHere_ >= mostMessages_;
-  if (!isSpent && socket_.IsQuiet()) return;
+  if (!isSpent && socket_.IsQuiet()) return false;
   CloseSession();
   SetWaiting(true);
   OpenSession();
   SetWaiting(false);
   hasServed_ = true;
+  return true;
+}
+
+void TSPAM::LeaveOut(std::vector<TDelivery> &deliveries) const {
+  for (TDelivery &delivery : deliveries)
+    if (IsWaiting(delivery) && MayGet && !MayGet(delivery.Address)) delivery.State = DeliveryState::LeftOut;
 }
 
 TSPAM::TPeople TSPAM::NextPeople(std::vector<TDelivery> &deliveries) const {
@@ -334,8 +340,10 @@ TSPAM::TPeople TSPAM::Accepted(std::vector<TDelivery> &deliveries) {
 }
 
 void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
-  const TPeople people = NextPeople(deliveries);
   isTheirTurn_ = wasAnnounced_ = saidLater_ = false;
+  if (!IsSimulation() && EnsureSession()) LeaveOut(deliveries);
+  const TPeople people = NextPeople(deliveries);
+  if (people.empty()) return;
   if (IsSimulation()) {
     for (TDelivery *person : people) person->State = DeliveryState::Accepted;
     AnnounceEnd(deliveries);
@@ -344,7 +352,6 @@ void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &
     for (TDelivery *person : people) person->State = DeliveryState::Delivered;
     return;
   }
-  EnsureSession();
   const std::optional<TReply> data = Address(people);
   if (!Accepted(deliveries).empty()) return SendDatas(deliveries, message, data);
   if (doubt_.What == Doubt::Connection) return CloseSession(); // they are asked for again over another one

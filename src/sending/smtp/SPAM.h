@@ -51,7 +51,8 @@ enum class DeliveryState : int8_t {
   Delivered = 1,   // the server has taken the message
   Accepted = 2,    // the server knows the address, but not the message yet; never at the end of `send`
   Unconfirmed = 3, // all of it was sent, the answer is missing: it may have arrived, and counts as sent
-  Later = 4        // not now (4xx: greylisting, a full mailbox; or the server hung up): to be sent again later
+  Later = 4,       // not now (4xx: greylisting, a full mailbox; or the server hung up): to be sent again later
+  LeftOut = 5      // by MayGet
 };
 
 struct TDelivery {
@@ -95,6 +96,9 @@ public:
   void StopWaiting();
   void Resume();
 
+  /// Asked on the sending thread at the beginning of each session: the server may have been away for long, and somebody whom
+  /// the message is for may have said no meanwhile.
+  std::function<bool(const std::string &address)> MayGet;
   /// Told on the sending thread when all of a message has left but the line that ends it: the addresses that are Accepted
   /// are about to get it. What it throws keeps the message back, and ends `send` without another try.
   std::function<void(const std::vector<TDelivery> &deliveries)> BeforeEnd;
@@ -140,6 +144,7 @@ private:
 
   using TPeople = std::vector<TDelivery *>;
   void SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message);
+  void LeaveOut(std::vector<TDelivery> &deliveries) const;
   TPeople NextPeople(std::vector<TDelivery> &deliveries) const;
   static TPeople Accepted(std::vector<TDelivery> &deliveries);
   std::optional<TReply> Address(const TPeople &people);
@@ -153,7 +158,8 @@ private:
   TReply ReadVerdict();
   void MessageFailed(const TPeople &people, DeliveryState state, const std::string &reply);
   void TakeBreak(std::vector<TDelivery> &deliveries, const std::string &error);
-  void EnsureSession();
+  /// True when it is a new one.
+  bool EnsureSession();
   int AskRelay(std::string_view what, const std::function<int()> &ask);
   void Greet();
   void SecureSession();

@@ -4,7 +4,7 @@
 //
 //   build/benchmarks/years_benchmark [--slow] [FOLDER]
 //
-// The data are made once and kept in FOLDER, ~/.cache/years unless another is named: 3 GB. With --slow each access to a
+// The data are made once and kept in FOLDER, ~/.cache/years unless another is named: 2 GB. With --slow each access to a
 // file takes half a millisecond more, as on a share.
 #include "app/MainForm.h"
 #include "app/years/FreezeProbe.h"
@@ -19,7 +19,7 @@
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
 #include "sending/SendSession.h"
-#include "shared/FileTrees.h"
+#include "shared/FreeMemory.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
 #include "ui/Look.h"
@@ -185,6 +185,7 @@ int RunPart(const std::string &part, const std::string &home, int argc, char **a
   if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
   for (const auto variable : {"HOME", "XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME"})
     qputenv(variable, home.c_str());
+  LimitFreeMemory();
   QApplication application(argc, argv);
   SetLanguage("us");
   LoadLanguage();

@@ -18,7 +18,9 @@
 #include <QPlainTextEdit>
 #include <Qsci/qsciscintilla.h>
 #include <gmock/gmock.h>
+#include <map>
 #include <random>
+#include <sstream>
 
 namespace {
 
@@ -280,6 +282,59 @@ TEST_F(MessagePage, TheHeaderPageShowsAndKeepsItsFields) {
   ASSERT_TRUE(workspace.Campaigns.LoadCampaign(folder));
   EXPECT_EQ(Content().HeaderInfos.Subject, "News <b> \"{City}\" 🎈");
   EXPECT_EQ(Content().HeaderInfos.FromMail, "me@e.org");
+}
+
+/// Just shown, the page drops keys for a moment, and what helps it must not come after the next click.
+TEST_F(MessagePage, WhatIsTypedForOneFieldNeverLandsInTheNext) {
+  Show("tsHeader");
+  auto &view = *page->findChild<THeaderView *>();
+  std::map<std::string, QPoint> places;
+  for (const char *id : {"EditObject", "EditFromName", "EditAnswerName"})
+    view.RunScript("(() => { const b = " + std::string(id) +
+                       ".getBoundingClientRect(); "
+                       "return [b.left + 20, b.top + b.height / 2].map(Math.round).join(' '); })()",
+                   [&places, id](const TPageValue &place) {
+                     std::istringstream text(place.Text());
+                     text >> places[id].rx() >> places[id].ry();
+                   });
+  ASSERT_TRUE(WaitUntil([&] { return places.size() == 3; }));
+  for (int visit = 0; visit < 5; ++visit) {
+    page->ShowTab("tsText");
+    page->ShowTab("tsHeader");
+    std::map<std::string, std::string> words;
+    for (const auto &[id, place] : places) {
+      QTest::mouseClick(view.focusProxy(), Qt::LeftButton, {}, place);
+      QTest::keyClick(view.focusProxy(), Qt::Key_A, Qt::ControlModifier);
+      QTest::keyClicks(view.focusProxy(), QString::fromStdString(words[id] = id + std::to_string(visit)));
+    }
+    const THeaderInfos &header = Content().HeaderInfos;
+    EXPECT_TRUE(WaitUntil([&] { return header.Subject == words["EditObject"]; }, 5000)) << header.Subject;
+    EXPECT_EQ(header.FromName + header.ReplyToName, words["EditFromName"] + words["EditAnswerName"]);
+  }
+}
+
+TEST_F(MessagePage, WhatIsTypedForOneParagraphNeverLandsInTheNext) {
+  Content().SetSource("<p id=\"a\">a</p><p id=\"b\">b</p>");
+  Show("tsWysiwyg");
+  std::vector<QPoint> places;
+  Editor().Ask("[a, b].map(p => p.getBoundingClientRect()).map(b => Math.round(b.top + b.height / 2))",
+               [&](const QVariant &tops) {
+                 for (const QVariant &top : tops.toList()) places.emplace_back(300, top.toInt());
+               });
+  ASSERT_TRUE(WaitUntil([&] { return places.size() == 2; }));
+  std::string words[2];
+  for (int visit = 0; visit < 5; ++visit) {
+    page->ShowTab("tsText");
+    page->ShowTab("tsWysiwyg");
+    for (const int i : {0, 1}) {
+      QTest::mouseClick(Editor().focusProxy(), Qt::LeftButton, {}, places[size_t(i)]);
+      QTest::keyClicks(Editor().focusProxy(), i == 0 ? "one" : "two");
+      words[i] += i == 0 ? "one" : "two";
+    }
+  }
+  page->Commit();
+  EXPECT_THAT(Content().GetSource(), testing::HasSubstr(">a" + words[0] + "<"));
+  EXPECT_THAT(Content().GetSource(), testing::HasSubstr(">b" + words[1] + "<"));
 }
 
 TEST_F(MessagePage, SearchKeysActOnTheViewThatIsShown) {

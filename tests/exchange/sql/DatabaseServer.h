@@ -16,9 +16,10 @@ public:
         ("mariadb-install-db --no-defaults --auth-root-authentication-method=normal --skip-test-db --datadir='" + data +
          "' >/dev/null 2>&1")
             .c_str());
-    server_.emplace(std::vector<std::string>{"mariadbd", "--no-defaults", "--user=root", "--bind-address=127.0.0.1",
-                                             "--port=" + std::to_string(Port), "--datadir=" + data,
-                                             "--socket=" + (disk_ / "socket"), "--skip-name-resolve"},
+    server_.emplace(std::vector<std::string>{"/usr/sbin/mariadbd", "--no-defaults", "--user=root",
+                                             "--bind-address=127.0.0.1", "--port=" + std::to_string(Port),
+                                             "--datadir=" + data, "--socket=" + (disk_ / "socket"),
+                                             "--skip-name-resolve"},
                     disk_ / "log");
     WaitForPort(Port, *server_, disk_ / "log");
     // For connections that don't say so. The driver asks once in a process.

@@ -24,7 +24,7 @@ protected:
     const std::string programs = qgetenv("XDG_DATA_HOME").toStdString() + "/applications/";
     ForcePath(programs);
     WriteFile(programs + "bird.desktop", "[Desktop Entry]\nName=Bird\nExec=bird\n");
-    WriteFile(programs + "mimeapps.list", "[Default Applications]\nx-scheme-handler/mailto=bird.desktop\n");
+    WriteFile(programs + "mimeapps.list", "[Default Applications]\nmessage/rfc822=bird.desktop\n");
     page = std::make_unique<TMessagePage>(workspace);
     ConnectExchange(*page, workspace);
     QObject::connect(page.get(), &TMainPage::PageWanted,

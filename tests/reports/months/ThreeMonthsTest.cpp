@@ -20,6 +20,7 @@
 #include "reports/statistics/windows/StatisticsView.h"
 #include "reports/windows/ResultsPage.h"
 #include "reports/windows/ResultsUpdate.h"
+#include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
 #include "shared/Numbers.h"
 #include "shared/Services.h"
@@ -61,6 +62,7 @@ protected:
     services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
     services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
+    services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
     for (const char *none : {"~qvupdatedownload", "~S"}) services.Addresses[none] = "";
     services.ApplyCheatsHosts();
     workspace.Program.CheckList = 0;
@@ -87,8 +89,19 @@ protected:
     return figures;
   }
 
-  /// People number `first` to `last`.
-  void Send(const std::string &name, TDateTime time, int first, int last) {
+  void WaitForPlatform() {
+    TRoutingSessions &sessions = workspace.RoutingSessions;
+    sessions.SetShown(true);
+    ASSERT_TRUE(WaitUntil(
+        [&] {
+          if (!sessions.Items().empty() && sessions.Items().front().Percent == 100) return true;
+          return sessions.Refresh(), false;
+        },
+        30'000));
+  }
+
+  /// To people number `first` to `last`.
+  void Send(const std::string &name, TDateTime time, int first, int last, bool byPlatform = false) {
     ASSERT_TRUE(workspace.Campaigns.NewCampaign(FolderOf(name)));
     std::string list = "Email\tName\r\n";
     for (int i = first; i <= last; ++i)
@@ -109,6 +122,7 @@ protected:
     campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
       preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
       preferences.PauseCount = 0;
+      preferences.Routing.Use = byPlatform;
       preferences.Tracking.HelpAsked = true;
       preferences.Tracking.UnsubscribeKind = static_cast<int>(UnsubscribeKind::Own);
     });
@@ -121,6 +135,7 @@ protected:
     ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 30'000));
     QObject::disconnect(told);
     ASSERT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
+    if (byPlatform) WaitForPlatform();
     const std::string sent = disk / "sent/" + name + "/";
     ForcePath(sent);
     const auto mails = server.Mails();
@@ -144,19 +159,17 @@ protected:
     ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
   }
 
-  void CollectMails() {
+  TBouncesResults CollectMails() {
     for (const auto &[name, mail] : FilesBelow(disk / "returned/")) mailbox.AddMail(name, mail);
     std::optional<TBouncesResults> results;
     TBouncesRequest request{
         .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = mailbox.Port()}}}};
-    ASSERT_TRUE(workspace.Collections.UpdateBounces(std::move(request),
+    EXPECT_TRUE(workspace.Collections.UpdateBounces(std::move(request),
                                                     {.OnEnd = [&](TBouncesResults &result) { results = result; }}));
-    ASSERT_TRUE(WaitUntil([&] { return results.has_value(); }, 30'000));
-    EXPECT_EQ(results->Error, "");
-    EXPECT_GT(results->Found, 20);
-    EXPECT_GT(results->Complaints, 5);
+    EXPECT_TRUE(WaitUntil([&] { return results.has_value(); }, 30'000));
     workspace.Blacklists.Reload(workspace.Blacklists.Bounces);
     workspace.Blacklists.Reload(workspace.Blacklists.Abuses);
+    return results.value_or(TBouncesResults{.Error = "not collected"});
   }
 
   /// The report of the open campaign, made anew.
@@ -288,8 +301,8 @@ protected:
   }
 
   std::optional<TStatisticsView> view;
-  const TServicePeer service;
-  const TMailServer server;
+  TMailServer server;
+  const TServicePeer service{0, "[Mail]\nServer=localhost:" + std::to_string(server.Port()) + "\nRetrySeconds=1"};
   const TPopPeer mailbox;
 };
 
@@ -304,7 +317,10 @@ TEST_F(ThreeMonths, EachFigureIsWhatAScriptCounts) {
     Open(name);
     Download();
   }
-  CollectMails();
+  const TBouncesResults mails = CollectMails();
+  EXPECT_EQ(mails.Error, "");
+  EXPECT_GT(mails.Found, 20);
+  EXPECT_GT(mails.Complaints, 5);
 
   Open("Autumn"); // a slip in a link, and people who leave the list
   TCampaign &campaign = workspace.Campaign;
@@ -332,6 +348,24 @@ TEST_F(ThreeMonths, EachFigureIsWhatAScriptCounts) {
   CheckAll("after a rebuild");
   if (const char *folder = std::getenv("KEEP"))
     std::filesystem::copy(disk.Path(), folder, std::filesystem::copy_options::recursive);
+}
+
+TEST_F(ThreeMonths, WhomThePlatformNeverReachedAndWhoseMessageCameBackCountTogether) {
+  constexpr int Refused = 5;
+  server.OnRecipient = [](const std::string &address) {
+    return address.starts_with("p20") && address[3] < '0' + Refused ? "550 5.1.1 unknown" : "";
+  };
+  Send("Autumn", Campaigns[0].second, 200, 279, true); // others may be on blocklists by now
+  Read("1");
+  Download();
+  const TBouncesResults mails = CollectMails();
+  const int64_t returned = Count().at("Autumn").at("Returned");
+  EXPECT_EQ(mails.Found, returned);
+  MakeReport();
+  const std::string page = PageText("global.htm");
+  EXPECT_THAT(NumbersAfter(page, "Messages that came back"), testing::ElementsAre(std::to_string(Refused + returned)));
+  EXPECT_THAT(NumbersAfter(page, "Messages delivered"), testing::ElementsAre(std::to_string(80 - Refused - returned)))
+      << "also to those who complained";
 }
 
 } // namespace

@@ -231,21 +231,24 @@ TEST_F(SayingNo, IsHeardWhicheverComputerSends) {
   const std::string output = ReadFile(disk / "first/output") + "\n" + ReadFile(disk / "second/output");
   EXPECT_EQ(said.size(), size_t{saying}) << output;
   int spared = 0;
-  double latest = 0; // seconds
+  std::tuple<double, int, int> latest; // seconds, the way and the campaign
   for (const auto &[who, when] : heard) {
     const auto [from, to] = left.equal_range(who);
     spared += 8 - static_cast<int>(std::distance(from, to));
     for (auto message = from; message != to; ++message) {
       const std::chrono::duration<double> late = message->second.Begin - when;
-      latest = std::max(latest, late.count());
+      latest = std::max(latest, {late.count(), static_cast<int>(said[who]), message->second.Campaign});
       EXPECT_LE(late, heardWithin) << who << " said no in way " << static_cast<int>(said[who]) << ", and campaign "
                                    << message->second.Campaign << " came " << late.count() << " s later";
     }
   }
   for (int i = saying; i < people; ++i)
     EXPECT_EQ(left.count(Address(order[static_cast<size_t>(i)])), 8u) << "who never said no gets all campaigns";
-  std::printf("%lld seconds, %zu messages, %zu people heard, %d messages not sent to them, the latest %.1f s late\n",
-              static_cast<long long>(length), left.size(), heard.size(), spared, latest);
+  std::printf(
+      "%lld seconds, %zu messages, %zu people heard, %d messages not sent to them, the latest %.1f s late (way %d, "
+      "campaign %d)\n",
+      static_cast<long long>(length), left.size(), heard.size(), spared, std::get<0>(latest), std::get<1>(latest),
+      std::get<2>(latest));
   if (HasFailure()) std::printf("%s\n", output.c_str());
 }
 

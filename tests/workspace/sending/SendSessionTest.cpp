@@ -163,6 +163,7 @@ TEST_F(SendSession, SendsNoMoreThanTheLimitAndGoesOnNextTime) {
   campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.MaxCount = 4; });
   EXPECT_EQ(workspace->Sending.CalcDest().Send, 4);
   EXPECT_EQ(Send(), "OK");
+  EXPECT_FALSE(campaign().Seen.AreTouched(Folder())) << "what the send has written is nobody else's";
   EXPECT_THAT(server.Mails(), SizeIs(4));
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Mails().front().Text, HasSubstr("One of 4"));
@@ -390,6 +391,19 @@ TEST_F(SendSession, ARefusedSendAddsNothingToTheMessage) {
   EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsSMTPErroneous"))) << "and there is nothing to ask about the line";
   EXPECT_EQ(campaign().Content.GetSource(), html);
   EXPECT_EQ(campaign().Content.GetText(), "Hello");
+}
+
+TEST_F(SendSession, WithoutTheServiceOnlyWhatNeedsItIsRefused) {
+  services.Addresses["~qvservice"] = services.Addresses["~unsubscribed"] = "http://127.0.0.1:1/";
+  services.ApplyCheatsHosts();
+  WriteFile(workspace->Folders.Blacklists + "SentMessages.txt", "T1\t\t1\t3\t1\tDefaultEmails.dbe\r\n");
+  MakeList(2);
+  ask.Answer(Modal::No); // it could leave, but somebody may have unsubscribed
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("could get your message"));
+  Track(campaign(), 1, false);
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsTrackingAccessError")) << "nobody is asked whether to send it anyway";
 }
 
 TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {

@@ -111,7 +111,7 @@ def check(folder, texts):
     clickers, clicks = people["offer"] | people["news"], count["offer"] + count["news"]
     recipients = " der Empfänger"
     expected = {
-        "global": {"Versendete Nachrichten": number(sent),
+        "global": {"Gesendete Nachrichten": number(sent),
                    "Personen, die geöffnet haben": number(len(people["open"])) + share(len(people["open"]), sent) + recipients,
                    "Personen, die geklickt haben": number(len(clickers)) + share(len(clickers), sent) + recipients,
                    "Abmeldungen": number(len(people["bye"])) + share(len(people["bye"]), sent) + recipients,

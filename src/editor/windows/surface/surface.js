@@ -3,7 +3,7 @@
 (editor => {
   const tell = (kind, value) => console.log('\u0001' + JSON.stringify([kind, value === undefined ? null : value, editor.document]));
   const elements = new Map(), numbers = new WeakMap();
-  let last = 0, picture = null, moved = false, pasted = 'Clipboard';
+  let last = 0, moved = false, pasted = 'Clipboard';
   editor.tell = tell;
 
   // The program knows elements by numbers, which hold as long as the page is shown.
@@ -33,7 +33,7 @@
   };
   const caretElement = () => {
     const s = selection();
-    if (picture?.isConnected) return picture;
+    if (editor.pictures.taken()) return editor.pictures.taken();
     if (!s.rangeCount) return document.body;
     const range = s.getRangeAt(0);
     // With a whole element chosen, that is meant and not what it stands in.
@@ -75,7 +75,7 @@
       justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
       font: first?.font || style.fontFamily, size: fontSize(at), px: first?.px || parseFloat(style.fontSize) || 0,
       undo: editor.canUndo(), redo: editor.canRedo(),
-      selected: !s.isCollapsed, text: s.isCollapsed ? '' : String(s).slice(0, 1000), picture: !!picture?.isConnected,
+      selected: !s.isCollapsed, text: s.isCollapsed ? '' : String(s).slice(0, 1000), picture: !!editor.pictures.taken(),
       table: table ? editor.tableSize(table) : null, cells: s.isCollapsed || !table ? 1 : editor.selectedCells().length,
       path});
   };
@@ -84,110 +84,6 @@
     moved = true;
   };
   editor.stateChanged = stateChanged;
-
-  // Pictures: a click takes one, its corners change its size
-
-  const overlay = document.createElement('editor-handles');
-  const shadow = overlay.attachShadow({mode: 'open'});
-  shadow.innerHTML = `<style>
-    :host { all: initial !important; position: absolute !important; left: 0 !important; top: 0 !important;
-            z-index: 2147483647 !important }
-    #frame { position: absolute; outline: 2px solid #3574e2; box-sizing: border-box; pointer-events: none }
-    #frame[hidden] { display: none }
-    @media print { #frame { display: none } }
-    i { position: absolute; width: 10px; height: 10px; margin: -5px; background: #fff; border: 2px solid #3574e2;
-        border-radius: 50%; box-sizing: border-box; pointer-events: auto }
-    b { position: absolute; right: 4px; bottom: 4px; font: 12px sans-serif; color: #fff; background: #000a; padding: 2px 6px;
-        border-radius: 3px }
-    b:empty { display: none }
-  </style><div id=frame hidden><b></b></div>`;
-  const frame = shadow.getElementById('frame'), label = shadow.querySelector('b');
-  for (const [x, y] of [[0, 0], [.5, 0], [1, 0], [0, .5], [1, .5], [0, 1], [.5, 1], [1, 1]]) {
-    const handle = document.createElement('i');
-    handle.style.cssText = `left:${x * 100}%;top:${y * 100}%;cursor:` +
-      (x === .5 ? 'ns' : y === .5 ? 'ew' : x === y ? 'nwse' : 'nesw') + '-resize';
-    handle.addEventListener('mousedown', event => resize(event, x, y));
-    frame.append(handle);
-  }
-  editor.overlay = overlay;
-
-  // A dragged picture moves, with the link that is around it alone. The caret shows where to.
-  function drag(start) {
-    const Still = 6, image = start.target; // pixels
-    let isMoving = false;
-    const move = event => {
-      isMoving ||= Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > Still;
-      const range = isMoving && document.caretRangeFromPoint(event.clientX, event.clientY);
-      if (range) selection().setPosition(range.startContainer, range.startOffset);
-    };
-    const end = () => {
-      removeEventListener('mousemove', move, true);
-      removeEventListener('mouseup', end, true);
-      if (!isMoving) return;
-      const link = image.closest('a'), moved = link && !link.textContent.trim() && link.querySelectorAll('img').length === 1 ? link : image;
-      if (!moved.contains(selection().focusNode)) editor.step(() => selection().getRangeAt(0).insertNode(moved));
-      take(image);
-    };
-    addEventListener('mousemove', move, true);
-    addEventListener('mouseup', end, true);
-  }
-
-  function showHandles() {
-    frame.hidden = !picture?.isConnected;
-    if (frame.hidden) return;
-    const box = picture.getBoundingClientRect();
-    frame.style.cssText = `left:${box.left + scrollX}px;top:${box.top + scrollY}px;width:${box.width}px;height:${box.height}px`;
-  }
-
-  function resize(start, x, y) {
-    start.preventDefault();
-    start.stopPropagation();
-    const image = picture, box = image.getBoundingClientRect(), ratio = box.width / box.height;
-    let width = box.width, height = box.height;
-    const move = event => {
-      const dx = (event.clientX - start.clientX) * (x ? 1 : -1), dy = (event.clientY - start.clientY) * (y ? 1 : -1);
-      width = Math.max(4, x === .5 ? box.width : box.width + dx);
-      height = Math.max(4, y === .5 ? box.height : box.height + dy);
-      if (x !== .5 && y !== .5) height = width / ratio;
-      frame.style.width = width + 'px';
-      frame.style.height = height + 'px';
-      label.textContent = Math.round(width) + ' \u00d7 ' + Math.round(height);
-    };
-    const end = () => {
-      removeEventListener('mousemove', move, true);
-      removeEventListener('mouseup', end, true);
-      label.textContent = '';
-      setSize(image, Math.round(width), Math.round(height));
-      tell('resized', {id: numberOf(image), width: Math.round(width), height: Math.round(height)});
-    };
-    addEventListener('mousemove', move, true);
-    addEventListener('mouseup', end, true);
-  }
-
-  function setSize(image, width, height) {
-    const hasMost = /px$/.test(image.style.maxWidth), isFluid = hasMost && image.style.width === '100%';
-    const isShape = Math.abs(width * image.naturalHeight / image.naturalWidth - height) < 2;
-    editor.step(() => {
-      image.setAttribute('width', width);
-      image.setAttribute('height', height);
-      if (image.style.width && !isFluid) image.style.width = width + 'px';
-      if (image.style.height && !(isShape && image.style.height === 'auto')) image.style.height = height + 'px';
-      if (isFluid || (hasMost && parseFloat(image.style.maxWidth) < width)) image.style.maxWidth = width + 'px';
-    });
-    showHandles();
-  }
-
-  function take(image) {
-    picture = image;
-    if (image) {
-      const range = document.createRange();
-      range.selectNode(image);
-      selection().removeAllRanges();
-      selection().addRange(range);
-    }
-    showHandles();
-    stateChanged();
-  }
 
   // How wide a picture may be at the caret, up to `most`, before it pushes the page apart.
   editor.roomAtCaret = most => {
@@ -212,6 +108,9 @@
     });
     return low;
   };
+
+  const {isClear, isButton, textsOf, place, isHere, chosenLink, writeAt, writeOver, writeInLink, rememberButton, emptiedButton,
+    isWritten, placeOfText, goOnAt, forgetPlace} = editor.links;
 
   // What isn't seen
 
@@ -277,7 +176,6 @@
     return '14px';
   }
 
-  const isClear = color => /^(transparent|rgba\(.*, 0\))$/.test(color);
   // The colour that an element stands on.
   const sectionOf = e => {
     while (e.parentElement && isClear(getComputedStyle(e).backgroundColor)) e = e.parentElement;
@@ -308,46 +206,6 @@
     selection().setPosition(line, 0);
   }
 
-  // The engine takes a link away with its last letter, and writes beside it at its ends. But a button is nothing without its
-  // link, and who writes over the text of a link means another text for it.
-  const isButton = link => {
-    const {display, backgroundColor} = getComputedStyle(link);
-    return display !== 'inline' || !isClear(backgroundColor);
-  };
-  const place = () => selection().isCollapsed ? {node: selection().focusNode, offset: selection().focusOffset} : {};
-  const isHere = at => at?.node && at.node === place().node && at.offset === place().offset;
-  let written = null; // {node, offset}: where the new text of a link goes on
-  let emptied = null; // {link, node, offset}: a button whose last letter has just gone
-  const textsOf = link => {
-    const walk = document.createTreeWalker(link, NodeFilter.SHOW_TEXT), texts = [];
-    for (let n; n = walk.nextNode();) if (n.data.trim()) texts.push(n);
-    return texts;
-  };
-  // The link whose text is chosen, and nothing else.
-  function chosenLink() {
-    const s = selection();
-    if (!s.rangeCount || s.isCollapsed) return null;
-    const range = s.getRangeAt(0), chosen = range.toString().trim();
-    if (!chosen || range.cloneContents().querySelector('img')) return null;
-    return [...document.links].find(link => s.containsNode(link, true) && link.textContent.trim() === chosen) || null;
-  }
-  function writeAt(node, offset, text) {
-    if (/\S\u00a0$/.test(node.data.slice(0, offset)) && text !== ' ') node.replaceData(offset - 1, 1, ' ');
-    const isEnd = !node.data.slice(offset).trim(); // where a blank has no width
-    node.insertData(offset, isEnd ? text.replace(/ $/, '\u00a0') : text);
-    selection().setPosition(node, offset + text.length);
-    written = place();
-  }
-  function writeOver(link, text) {
-    const [first, ...others] = textsOf(link), from = first.data.search(/\S/);
-    first.deleteData(from, others.length ? first.length : first.data.trim().length);
-    for (let node of others) {
-      while (node.parentNode !== link && !node.parentNode.querySelector('img') && node.parentNode.textContent.trim() === node.textContent.trim())
-        node = node.parentNode;
-      if (!node.contains(first)) node.remove();
-    }
-    writeAt(first, from, text);
-  }
   // Over text of one paragraph, in the looks that most of it has. The engine would take along the elements around it, and write
   // their looks in a way of its own.
   function writeOverChosen(text) {
@@ -377,31 +235,8 @@
     writeAt(main.node, main.from, text);
     return true;
   }
-  // At an end of a link that is written in.
-  function writeInLink(text) {
-    const {node, offset} = place(), link = node?.nodeType === 3 && node.parentElement.closest('a[href]');
-    if (!link || !(isHere(written) || isButton(link))) return false;
-    const texts = textsOf(link), isEnd = node === texts.at(-1) && !node.data.slice(offset).trim();
-    if (!isEnd && (node !== texts[0] || node.data.slice(0, offset).trim())) return false;
-    writeAt(node, offset, text);
-    return true;
-  }
-  function rememberButton() {
-    const link = chosenLink() || (selection().isCollapsed && editor.around('a[href]'));
-    const isLast = link && (!selection().isCollapsed || link.textContent.trim().length === 1);
-    emptied = isLast && isButton(link) ? {link} : null;
-    if (emptied) editor.beginStep();
-  }
-  function emptiedButton() {
-    const {link} = emptied || {}, isSame = isHere(emptied) && !link.isConnected;
-    emptied = null;
-    if (!isSame || !editor.undo()) return null;
-    editor.beginStep();
-    return link.isConnected && textsOf(link).length ? link : null;
-  }
   document.addEventListener('input', event => {
     if (!event.inputType.startsWith('delete')) return;
-    if (emptied) Object.assign(emptied, place());
     const left = around.find(e => e.isConnected);
     if (left) removeBand(left, true);
     around = [];
@@ -438,7 +273,7 @@
     endWithText();
     const link = chosenLink() || emptiedButton(), {node} = place();
     const at = link || (node?.nodeType === 3 && node.parentElement.closest('a[href]'));
-    composing = at && (link || isHere(written) || isButton(at)) ? {link, text: link?.textContent, written} : null;
+    composing = at && (link || isWritten() || isButton(at)) ? {link, text: link?.textContent, written: placeOfText()} : null;
     if (composing) editor.beginStep();
   }, true);
   document.addEventListener('compositionend', event => {
@@ -447,7 +282,7 @@
     composing = null;
     editor.undo();
     editor.beginStep();
-    if (before) written = before;
+    if (before) goOnAt(before);
     if (!event.data) return selection().collapseToEnd(); // the engine still deletes what is selected
     if (link) writeOver(link, event.data);
     else if (!writeInLink(event.data)) run('insertText', event.data);
@@ -631,7 +466,7 @@
     InsertParagraph: () => into('<p>&nbsp;</p>'), InsertDivision: () => into('<div>&nbsp;</div>'),
     InsertNoBreakSpace: () => into('&nbsp;'),
     CreateHyperlink: href => {
-      const image = picture;
+      const image = editor.pictures.taken();
       editor.step(() => {
         if (selection().isCollapsed) into(`<a href="${text(href).replace(/"/g, '&quot;')}">${text(href)}</a>`);
         else run('createLink', href);
@@ -666,13 +501,13 @@
       const e = element(number);
       if (!e) return;
       e.scrollIntoView({block: 'nearest'});
-      if (e.localName === 'img') take(e);
+      if (e.localName === 'img') editor.pictures.take(e);
       else selection().selectAllChildren(e);
     },
     CaretToPoint: (x, y) => {
       const range = document.caretRangeFromPoint(x, y);
       if (!range) return;
-      take(null);
+      editor.pictures.take(null);
       selection().removeAllRanges();
       selection().addRange(range);
     },
@@ -702,7 +537,7 @@
 
   // {found}: forward or backward from the selection, or from the start.
   editor.find = (wanted, fromStart, backward) => {
-    take(null);
+    editor.pictures.take(null);
     const s = selection();
     if (fromStart) s.setPosition(document.body, 0);
     return window.find(wanted, false, backward, false, false, false, false);
@@ -712,19 +547,20 @@
 
   editor.onChange = () => {
     tell('edited');
-    if (picture) showHandles();
+    if (editor.pictures.taken()) editor.pictures.showHandles();
     stateChanged();
   };
 
   document.addEventListener('selectionchange', () => {
-    if (written && !isHere(written)) written = null;
+    forgetPlace();
     const now = selectedPicture();
-    if (now !== picture) picture = now, showHandles();
+    editor.pictures.follow(now);
     stateChanged();
   });
   document.addEventListener('mousedown', event => {
-    if (event.target.localName === 'img') event.preventDefault(), window.focus(), take(event.target), drag(event);
-    else if (event.target !== overlay && picture) take(null);
+    tell('clicked');
+    if (event.target.localName === 'img') event.preventDefault(), window.focus(), editor.pictures.take(event.target), editor.pictures.drag(event);
+    else if (event.target !== editor.overlay && editor.pictures.taken()) editor.pictures.take(null);
   });
   // One paragraph, as people see it.
   document.addEventListener('click', event => event.detail > 2 && endWithText());
@@ -735,8 +571,6 @@
     if (href !== hovered) tell('hover', hovered = href);
   });
   document.addEventListener('click', event => event.target.closest?.('a') && event.preventDefault(), true);
-  addEventListener('resize', showHandles);
-  document.addEventListener('load', event => event.target === picture && showHandles(), true);
   // The program reads the clipboard itself: what comes in has to be cleaned first. The middle button inserts what is marked
   // somewhere, and never what was copied: that may be a password.
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
@@ -752,7 +586,7 @@
     else editor.redo();
   });
 
-  document.documentElement.append(overlay);
+  document.documentElement.append(editor.overlay);
   document.designMode = 'on';
   document.execCommand('styleWithCSS', false, false);
   document.execCommand('defaultParagraphSeparator', false, 'div');

@@ -1,0 +1,131 @@
+#include "editor/windows/EarlyInput.h"
+#include "ui/NoDialogs.h"
+#include "ui/web/IE4WebBrowser.h"
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QKeyEvent>
+#include <QScopedValueRollback>
+#include <QTimer>
+#include <utility>
+
+namespace {
+
+constexpr int Pause = 30, LongestAnswer = 1'500; // ms
+constexpr auto Mark = Qt::Key_F23;
+
+/// Counts marks, and the presses that are waited for.
+constexpr const char *Listen = "if (!window.heard) { heard = {marks: 0, others: 0}; "
+                               "addEventListener('mousedown', () => ++heard.others, true); "
+                               "addEventListener('keydown', e => { if (e.key === 'F23') ++heard.marks; else if "
+                               "(!/^(F24|Shift|Control|Alt|Meta|.*Lock)$/.test(e.key)) ++heard.others; }, true); }";
+
+std::string Heard(const std::string &kind) {
+  return std::string("(() => { ") + Listen + " const count = heard." + kind + "; heard." + kind +
+         " = 0; return count; })()";
+}
+
+/// What a key does in a field; empty for one that only the page knows.
+std::string ScriptOf(const QEvent &event) {
+  if (event.type() != QEvent::KeyPress) return "";
+  const auto &key = static_cast<const QKeyEvent &>(event);
+  if (key.matches(QKeySequence::SelectAll)) return "document.execCommand('selectAll')";
+  if (key.key() == Qt::Key_Backspace) return "document.execCommand('delete')";
+  if (key.text().isEmpty() || !key.text()[0].isPrint() || key.modifiers().testFlag(Qt::ControlModifier)) return "";
+  const std::string text = QJsonDocument(QJsonArray{key.text()}).toJson(QJsonDocument::Compact).toStdString();
+  return "document.execCommand('insertText', false, " + text + "[0])";
+}
+
+bool IsPress(const QEvent &event) {
+  if (event.type() != QEvent::KeyPress)
+    return event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick;
+  const int key = static_cast<const QKeyEvent &>(event).key();
+  return key < Qt::Key_Shift || key > Qt::Key_ScrollLock; // those alone do nothing
+}
+
+/// Marks tell how far the page is: they never wait.
+bool IsInput(const QEvent &event) {
+  if (event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease)
+    return static_cast<const QKeyEvent &>(event).key() != Mark &&
+           static_cast<const QKeyEvent &>(event).key() != Qt::Key_F24;
+  return IsPress(event) || event.type() == QEvent::MouseButtonRelease;
+}
+
+} // namespace
+
+void TEarlyInput::Shown() {
+  view_.RunScript("window.heard && (heard.marks = heard.others = 0)"); // those of the last time
+  AskWhetherItHears();
+}
+
+void TEarlyInput::AskWhetherItHears() {
+  if (hears_ || !view_.isVisible()) return;
+  QKeyEvent mark(QEvent::KeyPress, Mark, Qt::NoModifier);
+  if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &mark);
+  view_.RunScript(Heard("marks"), [this](const TPageValue &marks) {
+    hears_ = view_.isVisible() && marks.Integer() > 0;
+    if (!hears_) QTimer::singleShot(Pause, &view_, [this] { AskWhetherItHears(); });
+    else if (awaited_ == Awaited::Arrival) Next(); // it came before the mark, or was dropped
+  });
+}
+
+bool TEarlyInput::Keeps(const QEvent &event) {
+  if (isSending_ || !IsInput(event)) return false;
+  if (awaited_ == Awaited::Nothing && waiting_.empty()) return !hears_ && Deliver(event);
+  waiting_.emplace_back(event.clone());
+  return true;
+}
+
+/// True when a script does it.
+bool TEarlyInput::Deliver(const QEvent &event) {
+  if (const std::string script = ScriptOf(event); !script.empty()) {
+    view_.RunScript(script + ", 0", [next = Await(Awaited::Script)](const TPageValue &) { next(); });
+    return true;
+  }
+  if (IsPress(event)) AskWhetherItArrived(Await(Awaited::Arrival));
+  return false;
+}
+
+void TEarlyInput::Send(QEvent &event) {
+  const QScopedValueRollback sending(isSending_, true);
+  if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &event);
+}
+
+std::function<void()> TEarlyInput::Await(Awaited what) {
+  awaited_ = what;
+  const auto next = [this, step = ++step_] {
+    if (step == step_) Next();
+  };
+  QTimer::singleShot(LongestAnswer, &view_, next);
+  return next;
+}
+
+void TEarlyInput::AskWhetherItArrived(const std::function<void()> &next) {
+  view_.RunScript(Heard("others"), [this, next, step = step_](const TPageValue &others) {
+    if (others.Integer() > 0) return next();
+    if (step == step_) QTimer::singleShot(Pause, &view_, [this, next] { AskWhetherItArrived(next); });
+  });
+}
+
+void TEarlyInput::Next() {
+  ++step_;
+  awaited_ = Awaited::Nothing;
+  while (awaited_ == Awaited::Nothing && !waiting_.empty()) {
+    const std::unique_ptr<QEvent> event = std::move(waiting_.front());
+    waiting_.pop_front();
+    if (hears_ || !Deliver(*event)) Send(*event);
+  }
+}
+
+void TEarlyInput::Finish() {
+  if (TNoDialogs::AreForbidden()) return;
+  QElapsedTimer time;
+  time.start();
+  while (view_.isVisible() && awaited_ != Awaited::Nothing && time.elapsed() < LongestAnswer)
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
+  // Out of sight no click arrives any more.
+  for (const std::unique_ptr<QEvent> &event : std::exchange(waiting_, {}))
+    if (const std::string script = hears_ ? "" : ScriptOf(*event); !script.empty()) view_.RunScript(script);
+    else Send(*event);
+}
