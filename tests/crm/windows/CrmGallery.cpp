@@ -10,6 +10,12 @@
 
 int main(int argc, char **argv) {
   return MakeGallery(argc, argv, [](TWindowWorkspace &windows, const QString &folder, const std::string &own) {
+    {
+      TMainCRM window(windows.workspace);
+      window.Open();
+      window.show();
+      Save(window, folder + "empty.png");
+    }
     FillStore(windows);
     {
       TMainCRM window(windows.workspace);
