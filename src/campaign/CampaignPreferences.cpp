@@ -18,9 +18,9 @@ void SmtpFields(TIniRecord &ini, TSmtpSetup &smtp, int version) {
   ini.Field("SMTP", "Host", smtp.Server, "");
   ini.Field("SMTP", "Sender", smtp.Sender, "");
   ini.Field("SMTP", "UserName", smtp.UserName, "");
-  std::string password = ini.Reads() || smtp.Password.empty() ? "" : EncodeBlowfish(smtp.Password);
+  std::string password = ini.Reads() ? "" : EncodeBlowfish(smtp.Password);
   ini.Utf8Field("SMTP", "Password", password, "");
-  if (ini.Reads()) smtp.Password = password.empty() || version < 1 ? password : DecodeBlowfish(password);
+  if (ini.Reads()) smtp.Password = version < 1 ? password : DecodeBlowfish(password);
   ini.Field("SMTP", "Port", smtp.Port, 0);
   ini.Field("SMTP", "Timeout", smtp.Timeout, 0);
   ini.Field("SMTP", "Authentification", smtp.Authentification, false);

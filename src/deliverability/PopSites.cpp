@@ -3,11 +3,9 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 
-std::string TPOPSite::ClearPassword() const { return Password.empty() ? "" : DecodeBlowfish(Password); }
+std::string TPOPSite::ClearPassword() const { return DecodeBlowfish(Password); }
 
-void TPOPSite::SetClearPassword(const std::string &password) {
-  Password = password.empty() ? "" : EncodeBlowfish(password);
-}
+void TPOPSite::SetClearPassword(const std::string &password) { Password = EncodeBlowfish(password); }
 
 TBounceMailbox TPOPSite::Account() const {
   return {.Setup = {.Host = Trim(HostName),

@@ -25,8 +25,7 @@ TProxyAuthenticate TProxyAuthenticate::InitProxyAuthenticate(const std::string &
   proxy.Active = options.ReadBool(proxySection, "Active");
   proxy.Login = options.ReadString(proxySection, "Login");
   proxy.Server = options.ReadString(proxySection, "Server");
-  const std::string stored = options.ReadString(proxySection, "Password");
-  if (!stored.empty()) proxy.Password = DecodeBlowfish(stored);
+  proxy.Password = DecodeBlowfish(options.ReadString(proxySection, "Password"));
   return proxy;
 }
 
@@ -35,7 +34,7 @@ void TProxyAuthenticate::MemProxyAuthenticate(const std::string &applicationData
   TOptionsFile(applicationData).Change([this](TIni &options) {
     options.WriteBool(proxySection, "Active", Active);
     options.WriteString(proxySection, "Login", Login);
-    options.WriteString(proxySection, "Password", Password.empty() ? "" : EncodeBlowfish(Password));
+    options.WriteString(proxySection, "Password", EncodeBlowfish(Password));
     options.WriteString(proxySection, "Server", GetDefaultProxyServer().Proxy);
   });
 }

@@ -145,8 +145,7 @@ void TProgramSettings::ReadRegisters(const TSettings &settings) {
   TestRepository = KeepOnlyEmails(TestRepository);
   std::string password;
   record.Field("\\Smtp", "Password", password);
-  Smtp.Password =
-      password.empty() || !settings.ReadBool("\\Smtp", "PassEncryted") ? password : DecodeBlowfish(password);
+  Smtp.Password = settings.ReadBool("\\Smtp", "PassEncryted") ? DecodeBlowfish(password) : password;
   if (settings.Has("\\Smtp", "KDWCanReplaceFROM"))
     Authenticated = settings.ReadBool("\\Smtp", "KDWCanReplaceFROM", true);
   XMailers = ReadNames(settings, "\\Header\\XMailers", "Entry_utf8_", "Entry");
@@ -182,7 +181,7 @@ void TProgramSettings::WriteRegisters(TSettings &settings) const {
   TSettingsRecord record(settings);
   written.Fields(record);
   settings.Write("\\Smtp", "PassEncryted", true);
-  settings.Write("\\Smtp", "Password", Smtp.Password.empty() ? "" : EncodeBlowfish(Smtp.Password));
+  settings.Write("\\Smtp", "Password", EncodeBlowfish(Smtp.Password));
   settings.Erase("\\Smtp", "KDWCanReplaceFROM");
   for (size_t kind = 0; kind < Folders.size(); ++kind)
     if (!IsWorkFolder(kind)) settings.Write("\\Paths", folderNames[kind], Folders[kind]);

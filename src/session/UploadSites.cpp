@@ -22,11 +22,9 @@ std::string AsFolder(std::string_view text) {
 
 } // namespace
 
-std::string TUploadFtpSite::ClearPassword() const { return Password.empty() ? "" : DecodeBlowfish(Password); }
+std::string TUploadFtpSite::ClearPassword() const { return DecodeBlowfish(Password); }
 
-void TUploadFtpSite::SetClearPassword(const std::string &password) {
-  Password = password.empty() ? "" : EncodeBlowfish(password);
-}
+void TUploadFtpSite::SetClearPassword(const std::string &password) { Password = EncodeBlowfish(password); }
 
 void TUploadFtpSite::SetPort(std::string_view text) {
   const int port = Typed(text, 0, 0, 65535);

@@ -91,10 +91,12 @@ TChainedBlowfish PasswordCipher() {
 
 } // namespace
 
-std::string EncodeBlowfish(std::string_view password) { return ToBase64(PasswordCipher().Process(password, false)); }
+std::string EncodeBlowfish(std::string_view password) {
+  return password.empty() ? "" : ToBase64(PasswordCipher().Process(password, false));
+}
 
 std::string DecodeBlowfish(std::string_view stored) {
-  return DecodeMixed(PasswordCipher().Process(FromBase64(stored), true));
+  return stored.empty() ? "" : DecodeMixed(PasswordCipher().Process(FromBase64(stored), true));
 }
 
 TMailingListCipher::TMailingListCipher(std::string_view keyText)

@@ -7,7 +7,7 @@
 
 // Stored passwords. The key is the RIPEMD-256 digest of Secrets().StoredPasswords. F begins as the
 // enciphered block of eight bytes 0xFF; each block P gives C = E(P xor F), then F becomes C xor F; a shorter
-// last block is combined with E(F) by xor.
+// last block is combined with E(F) by xor. No password stays none.
 
 std::string EncodeBlowfish(std::string_view password);
 /// A text that was not enciphered here gives something without meaning.

@@ -50,8 +50,8 @@ bool IsBesideDate(std::string_view word) {
                                               "saturday",  "sunday",  "montag",   "dienstag",  "mittwoch", "donnerstag",
                                               "freitag",   "samstag", "sonntag",  "sonnabend", "lunes",    "martes",
                                               "miercoles", "jueves",  "viernes",  "sabado",    "domingo"};
-  static constexpr std::string_view words[] = {"de",  "del", "of", "the", "le", "el",
-                                               "den", "er",  "st", "nd",  "rd", "th"};
+  static constexpr std::string_view words[] = {"de", "del", "of", "the", "le", "el",  "den", "er", "st",
+                                               "nd", "rd",  "th", "a",   "la", "las", "at",  "um"}; // before the time
   return std::ranges::find(words, word) != std::end(words) ||
          (word.size() >= 2 && std::ranges::any_of(days, [&](std::string_view day) { return day.starts_with(word); }));
 }
@@ -62,12 +62,21 @@ int NumberOf(std::string_view digits) {
   return number;
 }
 
-/// "2:10", "14:10:05.000" or "2:10 PM", also "p. m.". False for anything else.
+/// The place of what parts hours and minutes: "14:10", in French also "14h10".
+size_t SignOfTime(std::string_view text) {
+  if (const size_t colon = text.find(':'); colon != text.npos) return colon;
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  for (size_t at = 1; at + 1 < text.size(); ++at)
+    if (LowerLetter(text[at]) == 'h' && isDigit(text[at - 1]) && isDigit(text[at + 1])) return at;
+  return text.npos;
+}
+
+/// "2:10", "14:10:05.000", "14h10", "14:10 Uhr" or "2:10 PM", also "p. m.". False for anything else.
 bool ReadTime(std::string_view text, TWritten &date) {
   int *const parts[] = {&date.Hour, &date.Minute, &date.Second};
   size_t at = 0;
   for (int i = 0; i < 3; ++i) {
-    if (i && (at >= text.size() || text[at] != ':')) {
+    if (i && (at >= text.size() || (text[at] != ':' && (i > 1 || LowerLetter(text[at]) != 'h')))) {
       if (i == 1) return false;
       break;
     }
@@ -81,7 +90,7 @@ bool ReadTime(std::string_view text, TWritten &date) {
   std::string half;
   for (const char c : text.substr(at))
     if (c != ' ' && c != '.') half += LowerLetter(c);
-  if (half.empty() || half == "z") return true;
+  if (half.empty() || half == "z" || half == "h" || half == "uhr") return true;
   if ((half != "am" && half != "pm") || date.Hour < 1 || date.Hour > 12) return false;
   date.Hour = date.Hour % 12 + (half == "pm" ? 12 : 0);
   return true;
@@ -125,10 +134,10 @@ std::optional<TWritten> ReadWritten(std::string_view text) {
     text = plain = Replace(Replace(text, "\u00A0", " "), "\u202F", " ");
   text = TrimView(text);
   if (text.size() < 6 || text.find_first_of(Digits) == text.npos) return {};
-  const size_t colon = text.find(':');
+  const size_t sign = SignOfTime(text);
   size_t end = text.size();
-  if (colon != text.npos) {
-    const size_t before = text.find_last_not_of(Digits, colon - (colon > 0));
+  if (sign != text.npos) {
+    const size_t before = text.find_last_not_of(Digits, sign - (sign > 0));
     if (before == text.npos || !ReadTime(text.substr(before + 1), date)) return {};
     end = text[before] == 'T' ? before : before + 1;
   }

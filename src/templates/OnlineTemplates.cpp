@@ -52,15 +52,14 @@ std::string PageAmong(const std::vector<std::string> &names) {
 
 TCredentials GetLoginToTemplates(const std::string &applicationData) {
   const TIni options = TOptionsFile(applicationData).Read();
-  const std::string password = options.ReadString("Options", "tpl_password");
   return {.userName = options.ReadString("Options", "tpl_login"),
-          .password = password.empty() ? "" : DecodeBlowfish(password)};
+          .password = DecodeBlowfish(options.ReadString("Options", "tpl_password"))};
 }
 
 void StoresLoginToTemplates(const std::string &applicationData, const TCredentials &login) {
   TOptionsFile(applicationData).Change([&](TIni &options) {
     options.WriteString("Options", "tpl_login", login.userName);
-    options.WriteString("Options", "tpl_password", login.password.empty() ? "" : EncodeBlowfish(login.password));
+    options.WriteString("Options", "tpl_password", EncodeBlowfish(login.password));
   });
 }
 

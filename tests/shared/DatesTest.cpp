@@ -118,6 +118,11 @@ TEST(Dates, AreReadAsPeopleWriteThemInCells) {
       {"fr", "4. März 2011", day},
       {"de", "March 4th, 2011", day},
       {"us", "viernes, 4 de marzo de 2011", day},
+      {"us", "4 mars 2011 à 14h10", afternoon},
+      {"us", "04.03.2011 um 14:10 Uhr", afternoon},
+      {"fr", "March 4th, 2011 at 2:10 PM", afternoon},
+      {"fr", "4 de marzo de 2011 a las 14:10 h", afternoon},
+      {"fr", "4h10 mars 2011", none},
       {"us", "mar. 5 juil. 2011", TDateTime(2011, 7, 5)}, // a Tuesday
       {"fr", "5 jui 2011", none},                         // June or July
       {"fr", "31/31/2011", none},

@@ -155,7 +155,8 @@ void TContactCommands::Update() const {
   enable(isOne, {"AcDuplicateContact"});
   enable(marked > 0,
          {"AcRemoveMarked", "AcChangeGroupMarkedContact", "AcShowMarkedContact", "AcMarkNone", "AcGreetingMarked"});
-  enable(all > 0, {"AcInvertMarks", "AcShowAllContact", "AcExportMenu"});
+  enable(all > 0, {"AcInvertMarks", "AcExportMenu"});
+  enable(ShowsMarked, {"AcShowAllContact"});
   enable(marked < all, {"AcMarkAll"});
   enable(shown > 0, {"AcGreetingAll", "AcShowSeekBar"});
   enable(isOne && place > 0, {"AcFirst", "AcPrevious"});

@@ -93,8 +93,7 @@ void TMainCRM::AddButton(TToolRow &row, QAction *command) {
 }
 
 void TMainCRM::AddWindowCommands() {
-  commands_->Add("AcShowDetail", "user-rectangle", [this] { panel_->setVisible(!panel_->isVisible()); })
-      ->setCheckable(true);
+  commands_->Add("AcShowDetail", "user-rectangle", [this] { showsPanel_ = !showsPanel_; })->setCheckable(true);
   commands_
       ->Add("AcShowSeekBar", "magnifying-glass",
             [this] { seekBar_->isVisible() ? seekBar_->hide() : seekBar_->Open(); })
@@ -286,7 +285,7 @@ void TMainCRM::LoadPreferences() {
     const TIni options = TOptionsFile(workspace_.Folders.ApplicationData()).Read();
     filters_.Items = ReadFilters(options);
     filters_.PurgeOldGroupInFilterList(groups_);
-    panel_->setVisible(options.ReadBool(Section, "EditionPanelVisible", true));
+    showsPanel_ = options.ReadBool(Section, "EditionPanelVisible", true);
     const int height = static_cast<int>(options.ReadInteger(Section, "EditionPanelHeight", 220));
     splitter_->setSizes({std::max(this->height() - height, 150), height});
     seekBar_->setVisible(options.ReadBool(Section, "SeekBarVisible"));
@@ -307,7 +306,7 @@ void TMainCRM::SavePreferences() {
     columns += std::string(i ? "-" : "") + (grid_->getColByField(i)->GetVisible() ? "1" : "0");
   const bool isSaved = crm_.Succeeds([&] {
     TOptionsFile(workspace_.Folders.ApplicationData()).Change([&](TIni &options) {
-      options.WriteBool(Section, "EditionPanelVisible", panel_->isVisibleTo(this));
+      options.WriteBool(Section, "EditionPanelVisible", showsPanel_);
       if (panel_->isVisibleTo(this)) options.WriteInteger(Section, "EditionPanelHeight", panel_->height());
       options.WriteBool(Section, "SeekBarVisible", seekBar_->isVisibleTo(this));
       options.WriteString(Section, "DVContactColumnVisible", columns);
@@ -366,7 +365,8 @@ void TMainCRM::UpdateStatusBar() {
 
 void TMainCRM::Update() {
   commands_->Update();
-  commands_->Action("AcShowDetail")->setChecked(panel_->isVisibleTo(this));
+  panel_->setVisible(showsPanel_ && contacts_.Table.GetCount()); // nobody's leaves the room to what brings people in
+  commands_->Action("AcShowDetail")->setChecked(showsPanel_);
   sortMenu_->Update();
 }
 

@@ -73,7 +73,7 @@ private:
   QLabel *count_ = nullptr, *marked_ = nullptr;
   QPointer<TViewFilter> filterWindow_;
   QTimer *selected_ = nullptr;
-  bool isLoaded_ = false;
+  bool isLoaded_ = false, showsPanel_ = true;
 };
 
 /// Opens it before the main window and returns when it was closed.

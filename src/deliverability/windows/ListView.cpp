@@ -11,6 +11,7 @@
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
 #include "ui/PostOnce.h"
+#include "ui/SidePanel.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/MarkCommands.h"
 #include "ui/grids/SortMenu.h"
@@ -144,39 +145,19 @@ QWidget *TListView::MakeTitle() {
   return title;
 }
 
-QWidget *TListView::MakeSide(const char *name, const char *buttonName, const char *icon, QWidget *content) {
-  const auto label = new QLabel;
-  label->setObjectName(name);
-  label->setFont(Face(Type::Strong));
-  const auto button = new QToolButton;
-  button->setObjectName(buttonName);
-  button->setIcon(Icon(icon));
-  button->setAutoRaise(true);
-  const auto panel = new QWidget;
-  const auto top = new QHBoxLayout;
-  top->setContentsMargins(Space::Row, Space::Tight, Space::Tight, Space::Tight);
-  top->addWidget(label, 1);
-  top->addWidget(button);
-  const auto column = new QVBoxLayout(panel);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addLayout(top);
-  column->addWidget(content, 1);
-  return panel;
-}
-
 QWidget *TListView::MakePanels() {
   const auto splitter = new QSplitter;
   QList<int> widths;
   if (part_ == ListPart::Routing) {
     causes_ = new TCausesView(lists_);
-    QWidget *panel = MakeSide("lblCauses", "aBouncesCausesConfig", "gear", causes_);
-    connect(panel->findChild<QToolButton *>(), &QToolButton::clicked, this, &TListView::CausesWanted);
+    const auto [panel, configure] = MakeSidePanel("lblCauses", "aBouncesCausesConfig", "gear", causes_);
+    connect(configure, &QToolButton::clicked, this, &TListView::CausesWanted);
     splitter->addWidget(panel);
     widths << 300;
   }
-  groupsPanel_ = MakeSide("lblGroups", "SpeedCloseIndex", "x", groups_);
-  connect(groupsPanel_->findChild<QToolButton *>(), &QToolButton::clicked, Action("aIndexNone"), &QAction::trigger);
+  const auto [groups, close] = MakeSidePanel("lblGroups", "SpeedCloseIndex", "x", groups_);
+  groupsPanel_ = groups;
+  connect(close, &QToolButton::clicked, Action("aIndexNone"), &QAction::trigger);
   splitter->addWidget(groupsPanel_);
   splitter->addWidget(grid_);
   splitter->setStretchFactor(splitter->count() - 1, 1);

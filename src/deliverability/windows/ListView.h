@@ -51,7 +51,6 @@ private:
   QMenu *MoreMenu();
   QWidget *MakeToolBar();
   QWidget *MakeTitle();
-  QWidget *MakeSide(const char *name, const char *button, const char *icon, QWidget *content);
   QWidget *MakePanels();
   void MakePopup();
 

@@ -93,9 +93,8 @@ void TAccountLists::Enumerate(std::function<void(const std::string &error)> onEn
 
 std::string TAccountLists::StoredPassword(const TList &list) const {
   try {
-    const std::string stored =
-        TOptionsFile(session_.Folders.ApplicationData()).Read().ReadString(Passwords, UrlStr(list.Id));
-    return stored.empty() ? "" : Trim(DecodeBlowfish(HTTPDecode(stored)));
+    const TIni options = TOptionsFile(session_.Folders.ApplicationData()).Read();
+    return Trim(DecodeBlowfish(HTTPDecode(options.ReadString(Passwords, UrlStr(list.Id)))));
   } catch (const EFileError &) {
     return "";
   }
@@ -104,7 +103,7 @@ std::string TAccountLists::StoredPassword(const TList &list) const {
 void TAccountLists::StorePassword(const TList &list, const std::string &password) {
   try {
     TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
-      options.WriteString(Passwords, UrlStr(list.Id), password.empty() ? "" : HTTPEncode(EncodeBlowfish(password)));
+      options.WriteString(Passwords, UrlStr(list.Id), HTTPEncode(EncodeBlowfish(password)));
     });
   } catch (const EFileError &error) {
     session_.Ask.Tell(error.what(), Picture::Error);

@@ -31,7 +31,7 @@ TSqlConnections::TSqlConnections(const std::string &applicationData) : applicati
                       .Server = f[2],
                       .Database = f[3],
                       .User = f[5],
-                      .Password = f[6].empty() ? "" : DecodeBlowfish(f[6]),
+                      .Password = DecodeBlowfish(f[6]),
                       .WindowsLogin = f[4] == "1"});
   }
 }
@@ -44,7 +44,7 @@ void TSqlConnections::Save() const {
     for (const TSqlSettings &s : items_) {
       std::string line;
       for (const std::string &field : {s.Name, s.Driver, s.Server, s.Database, std::string(s.WindowsLogin ? "1" : "0"),
-                                       s.User, s.Password.empty() ? "" : EncodeBlowfish(s.Password)})
+                                       s.User, EncodeBlowfish(s.Password)})
         line += (line.empty() ? "" : std::string(Between)) + Replace(field, Between, "");
       options.WriteString(Section, std::to_string(number++), line);
     }

@@ -7,48 +7,28 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/SidePanel.h"
 #include "ui/grids/KeyView.h"
 #include "ui/grids/SeekBar.h"
 #include "workspace/Workspace.h"
-#include <QHBoxLayout>
-#include <QLabel>
 #include <QPainter>
 #include <QShowEvent>
 #include <QSplitter>
 #include <QTimer>
 #include <QToolButton>
+#include <QVBoxLayout>
 
 namespace {
 
 constexpr int MarksPause = 50, KeysPause = 400; // milliseconds after the last change
-
-QWidget *MakeKeyPanel(TKeyView *keys, QToolButton *close) {
-  const auto label = new QLabel;
-  label->setObjectName("lblIndexType");
-  label->setFont(Face(Type::Strong));
-  close->setObjectName("spCloseKV");
-  close->setIcon(Icon("x"));
-  close->setAutoRaise(true);
-  const auto panel = new QWidget;
-  const auto top = new QHBoxLayout;
-  top->setContentsMargins(Space::Row, Space::Tight, Space::Tight, Space::Tight);
-  top->addWidget(label, 1);
-  top->addWidget(close);
-  const auto column = new QVBoxLayout(panel);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addLayout(top);
-  column->addWidget(keys, 1);
-  return panel;
-}
 
 } // namespace
 
 TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
     : workspace_(workspace), grid_(new TRecipientsGrid(workspace, forResults)), seekBar_(new TSeekBar(*grid_)),
       keys_(new TKeyView), marksTimer_(new QTimer(this)), keysTimer_(new QTimer(this)) {
-  const auto close = new QToolButton;
-  keyPanel_ = MakeKeyPanel(keys_, close);
+  const auto [panel, close] = MakeSidePanel("lblIndexType", "spCloseKV", "x", keys_);
+  keyPanel_ = panel;
   keys_->setObjectName("KeyViewDest");
   keys_->setFrameShape(QFrame::NoFrame);
   keys_->Bind(*grid_);

@@ -10,6 +10,15 @@
 
 int main(int argc, char **argv) {
   return MakeGallery(argc, argv, [](TWindowWorkspace &windows, const QString &folder, const std::string &own) {
+    DeleteFile(windows.workspace.Folders.Crm + TCRM::FileName);
+    {
+      TMainCRM window(windows.workspace);
+      window.Open();
+      window.show();
+      Save(window, folder + "empty.png");
+      window.resize(850, 570);
+      Save(window, folder + "empty-small.png");
+    }
     FillStore(windows);
     {
       TMainCRM window(windows.workspace);

@@ -10,6 +10,8 @@
 #include "recipients/Recipients.h"
 #include "shared/Greetings.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "support/CutOff.h"
 #include "ui/ToolRow.h"
 #include "workspace/Campaigns.h"
 #include "workspace/windows/SelCmpFrame.h"
@@ -58,6 +60,21 @@ protected:
     return rows;
   }
 };
+
+TEST_F(MainCRMTest, WhileNobodyIsThereItSaysInEachLanguageHowPeopleComeIn) {
+  DeleteFile(workspace.Folders.Crm + TCRM::FileName);
+  for (const auto language : {"fr", "us", "de", "es"}) {
+    SetLanguage(language);
+    LoadLanguage();
+    const auto window = Open();
+    window->resize(window->minimumSize());
+    QCoreApplication::processEvents();
+    const auto text = window->findChild<QLabel *>("lblEmptyText");
+    EXPECT_TRUE(text->isVisible());
+    EXPECT_EQ(text->text().toStdString(), Loc("MainCRM.lblEmptyText.Caption"));
+    EXPECT_EQ(CutOff(*text->parentWidget()), "") << language;
+  }
+}
 
 TEST_F(MainCRMTest, ColumnsStayAsTheyWereArranged) {
   const auto width = [](TMainCRM &window, ContactField field) {
@@ -329,6 +346,29 @@ TEST_F(MainCRMTest, ImportsSeveralCampaignsAndNamesTheEmptyOnes) {
   import(2);
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("added: 1"), HasSubstr("added: 1"), "B"));
   EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "6");
+}
+
+TEST_F(MainCRMTest, TheChosenRowsStayWhenMarksAreInverted) {
+  const auto window = Open();
+  TContactsGrid &grid = Grid(*window);
+  grid.GetRow(0).SetFlag(RowFlag::Marked, true);
+  grid.SelectRows(1, 2);
+  Trigger(*window, "AcInvertMarks");
+  EXPECT_EQ(grid.View().MarkedRows(), grid.SelectedRows());
+  EXPECT_THAT(grid.ChosenRows(), ElementsAre(1, 2));
+}
+
+TEST_F(MainCRMTest, AllContactsCanBeShownOnlyWhileSomeAreHidden) {
+  const auto window = Open();
+  const auto all = window->findChild<QAction *>("AcShowAllContact");
+  EXPECT_FALSE(all->isEnabled());
+  Grid(*window).SelectRows(1, 1);
+  Trigger(*window, "AcMarkSelection");
+  Trigger(*window, "AcShowMarkedContact");
+  EXPECT_EQ(Grid(*window).GetRowCount(), 1);
+  Trigger(*window, "AcShowAllContact");
+  EXPECT_EQ(Grid(*window).GetRowCount(), 3);
+  EXPECT_FALSE(all->isEnabled());
 }
 
 TEST_F(MainCRMTest, MarkedContactsBecomeRecipients) {
