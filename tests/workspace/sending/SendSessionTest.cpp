@@ -403,7 +403,7 @@ TEST_F(SendSession, WithoutTheServiceOnlyWhatNeedsItIsRefused) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("could get your message"));
   Track(campaign(), 1, false);
   EXPECT_EQ(Send(), "");
-  EXPECT_EQ(ask.Asked.back(), Loc("qsTrackingAccessError")) << "nobody is asked whether to send it anyway";
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("isn't running on this computer")) << "nobody is asked whether to send it";
 }
 
 TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {
