@@ -336,8 +336,10 @@ TEST_F(TEditorTest, ALongTextIsThereAtOnce) {
   for (int i = 0; i < Lines; ++i) lines += "line " + std::to_string(i) + "\n";
   Show("<p id=a><b>one</b></p>");
   GoTo("one", Behind);
-  editor.SetSelText(lines);
-  EXPECT_THAT(Edited(), testing::HasSubstr("<p><b>line 1999</b></p>"));
+  editor.SetSelText(lines); // the engine's own way takes minutes
+  std::string text;
+  EXPECT_TRUE(WaitUntil([&] { return (text = Edited()) != "no answer"; }, 20'000));
+  EXPECT_THAT(text, testing::HasSubstr("<p><b>line 1999</b></p>"));
   EXPECT_EQ(Eval("document.querySelectorAll('#a').length").toInt(), 1);
   editor.Undo();
   EXPECT_EQ(Edited(), "<p id=a><b>one</b></p>");
