@@ -261,6 +261,9 @@ TEST(Keys, GroupRowsAndFilterThem) {
   EXPECT_EQ(keys.getKeyValue(2), "Y.org");
   EXPECT_EQ(keys.GetKeyCount(2), 2);
   EXPECT_EQ(keys.IndexOf("y.ORG"), 2);
+  view.Keys().SetKeySort(KeySort::ByCount);
+  EXPECT_EQ(keys.getKeyValue(0), "Y.org");
+  view.Keys().SetKeySort(KeySort::ByValue);
   view.AddKeyFilter(2);
   view.ApplyFilters();
   EXPECT_EQ(table->GetFlagCount(RowFlag::Shown), 2);
