@@ -193,9 +193,12 @@ TEST_F(MenuCommands, PopUpMenusActOnWhatIsShown) {
                                                                                     {"nbpMessage", "tsSource"},
                                                                                     {"nbpMessage", "tsText"},
                                                                                     {"nbpFiltres", ""},
-                                                                                    {"nbpResultats", "tsResults"}})
+                                                                                    {"nbpResultats", "tsResults"}}) {
+    // The commands of the design have replaced the message, and with it the sample's text.
+    if (tab == std::string("tsText")) program->Workspace.Campaign.Content.SetText("Our news");
     ChooseAllOn(
         page, [this] { return OfPopups(); }, tab);
+  }
 }
 
 TEST_F(MenuCommands, KeysChangeNothingThatIsHidden) {
