@@ -10,20 +10,28 @@
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <array>
 #include <dirent.h>
+#include <map>
 
 namespace {
 
-/// The entry of the folder that bears the name in another letter case; empty without one.
-std::string OtherCaseOf(const std::string &folder, const std::string &name) {
-  std::string found;
+/// None when there is no such folder.
+std::vector<std::string> NamesIn(const std::string &folder) {
+  std::vector<std::string> names;
   DIR *entries = opendir(folder.c_str());
-  if (!entries) return found;
-  while (const dirent *entry = readdir(entries))
-    if (entry->d_name != name && EqualNoCase(entry->d_name, name)) found = entry->d_name;
+  if (!entries) return names;
+  while (const dirent *entry = readdir(entries)) names.push_back(entry->d_name);
   closedir(entries);
-  return found;
+  return names;
+}
+
+/// The one that differs from `name` in letter case alone; empty without one.
+std::string OtherCaseOf(const std::vector<std::string> &names, const std::string &name) {
+  for (const std::string &other : names)
+    if (other != name && EqualNoCase(other, name)) return other;
+  return "";
 }
 
 /// What stands at `name` in the folder, made free for `content` when that is another file.
@@ -31,7 +39,7 @@ std::string PathFor(const std::string &folder, const std::string &name, std::str
   const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
   std::string path = folder + name;
   for (int number = 2;; ++number) {
-    const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(folder, FileNameOf(path));
+    const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(NamesIn(folder), FileNameOf(path));
     if (taken == folder || (taken == path && ReadFile(path) == content)) return path;
     path = folder + stem + "-" + std::to_string(number) + extension;
   }
@@ -74,11 +82,16 @@ void NormaliseNames(const std::string &folder) {
                                        CampaignFile::DelayedSessions,
                                        CampaignFile::TrackingResults,
                                        CampaignFile::Captures};
+  std::map<std::string, std::vector<std::string>> known; // each folder is read once: on a share every look takes time
   for (const std::string name : names) {
-    const std::string path = folder + name;
-    if (FileExists(path) || DirectoryExists(path)) continue;
-    if (const std::string other = OtherCaseOf(FolderOf(path), FileNameOf(path)); !other.empty())
-      MovePath(FolderOf(path) + other, path);
+    const std::string path = folder + name, parent = FolderOf(path), plain = FileNameOf(path);
+    const auto [entry, isNew] = known.try_emplace(parent);
+    std::vector<std::string> &there = entry->second;
+    if (isNew) there = NamesIn(parent);
+    if (std::ranges::find(there, plain) != there.end()) continue;
+    const std::string other = OtherCaseOf(there, plain);
+    if (other.empty() || FileExists(path) || DirectoryExists(path)) continue; // some shares don't care for letter case
+    MovePath(parent + other, path);
   }
 }
 

@@ -15,6 +15,25 @@ TBlock KeyBlock(std::string_view key) { return TBlock(key.data(), static_cast<in
 int SentField(const TCustomDataList &list) { return list.GetFieldByContent(ContentKind::Sent); }
 int KeyField(const TCustomDataList &list) { return list.GetFieldByContent(ContentKind::Md5); }
 
+/// Keys that meet a condition, looked for by several threads.
+template <class TIs> std::vector<std::string> KeysWhere(const THashTab &people, const TIs &is) {
+  constexpr size_t worthAThread = 20'000, mostThreads = 8;
+  const auto size = static_cast<size_t>(people.TableSize());
+  const size_t parts = std::clamp<size_t>(size / worthAThread, 1, mostThreads);
+  std::vector<std::vector<std::string>> found(parts);
+  EachAtOnce(parts, parts, [&](size_t part) {
+    const auto end = static_cast<int32_t>((part + 1) * size / parts);
+    auto i = static_cast<int32_t>(part * size / parts) - 1;
+    std::string key;
+    for (people.Next(i); i >= 0 && i < end; people.Next(i)) {
+      people.getStr(i, key);
+      if (is(key)) found[part].push_back(key);
+    }
+  });
+  for (size_t part = 1; part < parts; ++part) std::ranges::move(found[part], std::back_inserter(found[0]));
+  return std::move(found[0]);
+}
+
 /// Whom a journal names: how often, since a refused message takes back one of them, and what became of them.
 class TJournalPeople {
 public:
@@ -80,8 +99,10 @@ void TReachedPeople::Remember(const TRow &row) { Remember(row, SentField(row.Tab
 
 void TReachedPeople::Remember(const TDataList &list) {
   const int sent = SentField(list), md5 = KeyField(list);
-  for (const TRow row : RowsWhere(list.Rows(), [sent](const TRow &each) { return IsSent(each, sent); }))
-    Remember(row, sent, md5);
+  const auto isNew = [&](const TRow &row) {
+    return IsSent(row, sent) && StateOf(row.GetField(md5)) != ReadSentState(row.GetField(sent));
+  };
+  for (const TRow row : RowsWhere(list.Rows(), isNew)) Remember(row, sent, md5);
 }
 
 /// What the row should say and doesn't; NotSent when all is well.
@@ -222,23 +243,21 @@ void TReachedPeople::TakeOver(TDataList &list, const TReachedPeople &before, con
   };
   for (const TReachedPeople *people : {&before, &theirs}) {
     const std::shared_ptr<THashTab> known = people->people_;
-    std::string key;
-    for (int32_t i = known ? known->First() : -1; i >= 0; known->Next(i)) {
-      known->getStr(i, key);
-      take(key);
-    }
+    const auto isOther = [&](const std::string &key) { return theirs.StateOf(key) != before.StateOf(key); };
+    if (known)
+      for (const std::string &key : KeysWhere(*known, isOther)) take(key);
     const std::shared_ptr<TKeys> barred = people->barred_;
     for (const std::string &who : barred ? *barred : TKeys())
       if (before.IsBarred(who) != theirs.IsBarred(who)) SetBarred(who, theirs.IsBarred(who));
   }
   const int sent = SentField(list), md5 = KeyField(list);
   if (sent < 0 || md5 < 0) return;
-  const auto isOther = [&](const TRow &row) {
+  const auto isWrong = [&](const TRow &row) {
     const std::string_view key = row.GetField(md5);
     return !key.empty() && ReadSentState(row.GetField(sent)) != StateOf(key);
   };
   list.BeginUpdate();
-  for (const TRow row : RowsWhere(list.Rows(), isOther)) row.SetField(sent, SentStateText(StateOf(row.GetField(md5))));
+  for (const TRow row : RowsWhere(list.Rows(), isWrong)) row.SetField(sent, SentStateText(StateOf(row.GetField(md5))));
   list.EndUpdate();
 }
 

@@ -79,16 +79,22 @@ TCustomDataList::TCustomDataList(const TCustomDataList &other)
   rows_.Assign(other.rows_);
 }
 
+TCustomDataList::TCustomDataList(TCustomDataList &&other) : TCustomDataList() { *this = std::move(other); }
+
 TCustomDataList &TCustomDataList::operator=(const TCustomDataList &other) {
+  return &other == this ? *this : *this = TCustomDataList(other);
+}
+
+TCustomDataList &TCustomDataList::operator=(TCustomDataList &&other) {
   if (&other == this) return *this;
-  fields_ = other.fields_;
-  text_ = other.text_;
-  lines_ = std::vector(other.lines_); // not the room of a long list for a short one
-  flags_ = std::vector(other.flags_);
-  rows_.Assign(other.rows_);
+  fields_ = std::exchange(other.fields_, {});
+  text_ = std::exchange(other.text_, {});
+  lines_ = std::exchange(other.lines_, {});
+  flags_ = std::exchange(other.flags_, {});
+  rows_.TakeFrom(other.rows_);
   separator_ = other.separator_;
-  dirty_ = other.dirty_;
-  cleanFields_ = other.cleanFields_;
+  dirty_ = std::exchange(other.dirty_, false);
+  cleanFields_ = std::exchange(other.cleanFields_, {});
   dateFormat_ = other.dateFormat_;
   const unsigned state = std::exchange(state_, state_ | 1); // nobody has edited anything
   BeginUpdate();
@@ -157,6 +163,12 @@ void TCustomDataList::Clear(bool columnsToo) {
     ColumnsChanged(-1, -1);
   }
   if (hadRows) Changed(ManyRows);
+}
+
+void TCustomDataList::TakeFields(const TCustomDataList &copy) {
+  text_ = copy.text_;
+  lines_ = copy.lines_;
+  Changed(ManyRows);
 }
 
 void TCustomDataList::LoadFromDatalist(const TCustomDataList &source, unsigned flagMask) {

@@ -29,6 +29,9 @@ public:
   TCustomDataList(const TCustomDataList &other);
   /// Takes over columns, rows and their state, shares the text too, and tells this table's own listeners.
   TCustomDataList &operator=(const TCustomDataList &other);
+  /// The same, and leave the other table empty without telling its listeners: a copy is made in milliseconds, this in none.
+  TCustomDataList(TCustomDataList &&other);
+  TCustomDataList &operator=(TCustomDataList &&other);
 
   // Columns
   TFieldList &Fields() { return fields_; }
@@ -53,6 +56,8 @@ public:
   int IndexOf(const TRow &row) const { return rows_.IndexOf(row); }
   TRow AddLine(std::string_view line) { return rows_[rows_.Add(line)]; }
   TRow InsertLine(int index, std::string_view line) { return rows_[rows_.Insert(index, line)]; }
+  /// The lines of a copy that was made of this table as it is now: of its changes those of fields alone.
+  void TakeFields(const TCustomDataList &copy);
   virtual void Clear(bool columnsToo = false);
   /// The columns of another table and copies of its rows that have every flag of the mask.
   void LoadFromDatalist(const TCustomDataList &source, unsigned flagMask = 0);

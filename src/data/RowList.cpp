@@ -6,6 +6,7 @@
 #include <numeric>
 #include <random>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
@@ -43,6 +44,11 @@ void TRowList::Assign(const TRowList &other) {
   places_ = {};
 }
 
+void TRowList::TakeFrom(TRowList &other) {
+  ids_ = std::exchange(other.ids_, {});
+  places_ = std::exchange(other.places_, {});
+}
+
 void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
   const std::vector<uint8_t> &flags = other.table_->flags_;
   const unsigned mask = FlagMask(flag);
@@ -53,6 +59,7 @@ void TRowList::AssignFlagged(const TRowList &other, RowFlag flag) {
 }
 
 void TRowList::Follow(const TRowList &other) {
+  if (ids_.empty()) return Assign(other);
   std::vector<bool> missing(table_->lines_.size());
   for (const TRowId id : other.ids_) missing[id] = true;
   std::erase_if(ids_, [&](TRowId id) { return id >= missing.size() || !missing[id]; });

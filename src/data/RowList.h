@@ -86,6 +86,8 @@ public:
 
 private:
   friend class TCustomDataList;
+  /// Its rows, of which none is left there.
+  void TakeFrom(TRowList &other);
   bool OwnsRows() const;
   void Arrange(const std::vector<uint32_t> &order);
   int FirstNotBelow(int field, const KeySpec &spec, int first, int end, std::string_view sought, bool orEqual) const;

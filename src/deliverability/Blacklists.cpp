@@ -370,6 +370,28 @@ std::string TBlacklists::SettleBeforeSend() {
   return "";
 }
 
+TRowlistsAnswer TBlacklists::ReadAllRowlists() {
+  constexpr int64_t longBytes = 2'000'000; // below that it takes a moment only
+  const std::vector<std::string> selection = Pool.Selection();
+  std::vector<std::pair<std::string, TDataList>> open; // copies: windows go on showing the lists
+  int64_t bytes = 0;
+  for (const TList *list : Lists()) {
+    open.emplace_back(list->Edited.Path(), list->Edited.Rows);
+    bytes += static_cast<int64_t>(list->Edited.Rows.TextBytes());
+  }
+  for (const std::string &path : selection) bytes += FileSize(path);
+  TRowlistsAnswer answer;
+  const auto read = [&] {
+    answer = ReadRowlists(Pool.Folder(), selection, [&](const std::string &path) -> const TDataList * {
+      const auto found = std::ranges::find_if(open, [&](const auto &list) { return EqualNoCase(list.first, path); });
+      return found == open.end() ? nullptr : &found->second;
+    });
+  };
+  if (bytes < longBytes) read();
+  else session_.Ask.RunWithProgress(Loc("qsListsReading"), false, [&](TProgress &) { read(); });
+  return answer;
+}
+
 TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
   if (lists && !forSend) return {lists, rowlists_.Error, rowlists_.Missing};
@@ -378,11 +400,7 @@ TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::string notRenewed = unsettled.empty() ? UpdateSQLBlacklists() : unsettled;
   ReadChangedFiles();
   RemoveExpired();
-  TRowlistsAnswer answer = ReadRowlists(Pool.Folder(), Pool.Selection(), [this](const std::string &path) {
-    for (TList *list : Lists())
-      if (EqualNoCase(list->Edited.Path(), path)) return &list->Edited.Rows;
-    return static_cast<TDataList *>(nullptr);
-  });
+  TRowlistsAnswer answer = ReadAllRowlists();
   if (!notRenewed.empty()) answer.Error = answer.Error.empty() ? notRenewed : notRenewed + "\r\n\r\n" + answer.Error;
   rowlists_ = {answer.Lists, answer.Error, answer.Missing};
   return answer;

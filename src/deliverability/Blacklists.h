@@ -135,6 +135,7 @@ private:
   bool OpenList(TList &list, const std::string &path);
   void ReadChangedFiles();
   void RemoveExpired();
+  TRowlistsAnswer ReadAllRowlists();
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
   void Tell(const std::string &text, int picture);

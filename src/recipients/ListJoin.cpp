@@ -3,6 +3,7 @@
 #include "recipients/ColumnRules.h"
 #include "shared/EachAtOnce.h"
 #include <algorithm>
+#include <bit>
 #include <optional>
 #include <unordered_map>
 
@@ -40,32 +41,37 @@ int SameBeginning(const TDataList &one, const TDataList &other) {
 } // namespace
 
 /// The rows of one list by person. Who stands there several times is known by the order. Up to the first one who came or
-/// went everybody is in the same row of all lists, which saves a long list some seconds.
+/// went everybody is in the same row of all lists, which saves a long list some time.
 class TListJoin::TPeople {
 public:
   TPeople(const TDataList &list, int sameRows)
-      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), sameRows_(sameRows) {
-    rows_.reserve(static_cast<size_t>(list.GetCount() - sameRows));
+      : list_(list), md5_(list.GetFieldByContent(ContentKind::Md5)), sameRows_(sameRows),
+        slots_(std::bit_ceil(size_t(2) * static_cast<size_t>(list.GetCount() - sameRows) + 1)) {
     times_.reserve(static_cast<size_t>(list.GetCount() - sameRows));
     for (int i = sameRows; i < list.GetCount(); ++i) {
-      TPlaces &places = rows_[KeyIn(list.Get(i), md5_)];
-      times_.push_back(places.count++);
-      if (places.first < 0) places.first = i;
-      else others_.emplace(std::pair(places.first, times_.back()), i);
+      const std::string_view key = KeyIn(list.Get(i), md5_);
+      const uint32_t hash = HashOf(key);
+      TSlot &slot = slots_[IndexOf(key, hash)];
+      times_.push_back(slot.count++);
+      if (slot.first < 0) slot = {hash, i, 1};
+      else others_.emplace(std::pair(slot.first, times_.back()), i);
     }
   }
-  /// Where this list has the person of the other one's row; -1 when it doesn't.
-  int Find(const TPeople &other, int row) const {
-    if (row < sameRows_) return row;
-    const auto found = rows_.find(KeyIn(other.list_.Get(row), other.md5_));
-    const int time = other.times_[static_cast<size_t>(row - sameRows_)];
-    if (found == rows_.end() || time >= found->second.count) return -1;
-    return time == 0 ? found->second.first : others_.at({found->second.first, time});
+  /// For each row of the other list where this one has the person; -1 when it doesn't.
+  std::vector<int> PlacesOf(const TPeople &other) const {
+    constexpr size_t share = 20'000, mostThreads = 8;
+    std::vector<int> places(static_cast<size_t>(other.Count()));
+    EachAtOnce((places.size() + share - 1) / share, mostThreads, [&](size_t part) {
+      for (size_t i = part * share; i < std::min(places.size(), (part + 1) * share); ++i)
+        places[i] = Find(other, static_cast<int>(i));
+    });
+    return places;
   }
   int Count() const { return list_.GetCount(); }
 
 private:
-  struct TPlaces {
+  struct TSlot { // of a flat table: with a node for each of a million people it takes seconds
+    uint32_t hash = 0;
     int first = -1, count = 0;
   };
   struct THash {
@@ -73,10 +79,28 @@ private:
       return std::hash<int64_t>()(int64_t{place.first} << 32 | place.second);
     }
   };
+  static uint32_t HashOf(std::string_view key) { return static_cast<uint32_t>(std::hash<std::string_view>()(key)); }
+  /// Where the person stands, or would.
+  size_t IndexOf(std::string_view key, uint32_t hash) const {
+    size_t index = hash & (slots_.size() - 1);
+    while (slots_[index].first >= 0 &&
+           (slots_[index].hash != hash || KeyIn(list_.Get(slots_[index].first), md5_) != key))
+      index = (index + 1) & (slots_.size() - 1);
+    return index;
+  }
+  int Find(const TPeople &other, int row) const {
+    if (row < sameRows_) return row;
+    const std::string_view key = KeyIn(other.list_.Get(row), other.md5_);
+    const TSlot &found = slots_[IndexOf(key, HashOf(key))];
+    const int time = other.times_[static_cast<size_t>(row - sameRows_)];
+    if (time >= found.count) return -1;
+    return time == 0 ? found.first : others_.at({found.first, time});
+  }
+
   const TDataList &list_;
   const int md5_;
   const int sameRows_;
-  std::unordered_map<std::string_view, TPlaces> rows_;
+  std::vector<TSlot> slots_;
   std::unordered_map<std::pair<int, int>, int, THash> others_;
   std::vector<int> times_;
 };
@@ -169,9 +193,10 @@ void TListJoin::CompareRow(int their, int former, int own) {
 }
 
 void TListJoin::Compare(const TPeople &before, const TPeople &own, const TPeople &others) {
+  const std::vector<int> formerOfTheirs = before.PlacesOf(others), hereOfTheirs = own.PlacesOf(others);
   int behind = -1;
   for (int i = 0; i < others.Count(); ++i) {
-    const int former = before.Find(others, i), here = own.Find(others, i);
+    const int former = formerOfTheirs[static_cast<size_t>(i)], here = hereOfTheirs[static_cast<size_t>(i)];
     if (here >= 0) {
       CompareRow(i, former, here);
       behind = here;
@@ -182,12 +207,13 @@ void TListJoin::Compare(const TPeople &before, const TPeople &own, const TPeople
       Dispute(theirs_.Get(i));
     }
   }
+  const std::vector<int> formerOfOwn = before.PlacesOf(own), theirsOfOwn = others.PlacesOf(own);
   bool isEditedHere = own.Count() != before.Count();
   for (int i = 0; i < own.Count(); ++i) {
-    const int former = before.Find(own, i);
+    const int former = formerOfOwn[static_cast<size_t>(i)];
     const bool isEdited = former < 0 || IsEdited(mine_.Get(i), true, before_.Get(former));
     isEditedHere |= isEdited;
-    if (former < 0 || others.Find(own, i) >= 0) continue; // else the others have deleted the person
+    if (former < 0 || theirsOfOwn[static_cast<size_t>(i)] >= 0) continue; // else the others have deleted the person
     (isEdited ? claimed_ : agreed_).gone.push_back(i);
     if (isEdited) Dispute(mine_.Get(i));
   }
@@ -206,21 +232,21 @@ bool TListJoin::TakeInto(TDataList &mine, bool takesDisputed) const {
   mine.BeginUpdate();
   const char separator = mine.GetSplit();
   mine.SetSplit('\t');
-  std::vector<TRow> rows; // as they stand now: others come and go
-  for (const TRow row : mine.Rows()) rows.push_back(row);
-  const auto rowAt = [&](int index) { return rows.at(static_cast<size_t>(index)); };
+  TRowList rows(mine); // as they stand now: others come and go
+  rows.Assign(mine.Rows());
   for (const TFieldDef &column : newColumns_)
     mine.Fields()[mine.InsertColumn(-1, column.Type, column.Content, column.GetCaption())].Assign(column);
   for (const TEdits *edits : {&agreed_, takesDisputed ? &claimed_ : nullptr}) {
     if (!edits) continue;
-    for (const TCell &cell : edits->cells) rowAt(cell.row).SetField(cell.field, cell.value);
+    for (const TCell &cell : edits->cells) rows.Get(cell.row).SetField(cell.field, cell.value);
     const bool isInPlace = edits->added.size() <= MostInPlace;
     // The last one comes first, so that those before it still stand where they stood.
     const bool areUnmoved = edits == &agreed_ && std::ranges::is_sorted(edits->added, {}, &TNewRow::behind);
     for (auto row = edits->added.rbegin(); isInPlace && row != edits->added.rend(); ++row)
-      mine.InsertLine(1 + (areUnmoved || row->behind < 0 ? row->behind : mine.IndexOf(rowAt(row->behind))), row->line);
+      mine.InsertLine(1 + (areUnmoved || row->behind < 0 ? row->behind : mine.IndexOf(rows.Get(row->behind))),
+                      row->line);
     for (size_t i = 0; !isInPlace && i < edits->added.size(); ++i) mine.AddLine(edits->added[i].line);
-    for (const int row : edits->gone) rowAt(row).SetFlag(RowFlag::ToDelete, true);
+    for (const int row : edits->gone) rows.Get(row).SetFlag(RowFlag::ToDelete, true);
   }
   mine.Rows().PackToDelete();
   mine.SetSplit(separator);

@@ -82,7 +82,8 @@ void MarkUnsubscribed(TCampaign &campaign, std::string_view results) {
   }
   for (const auto &[id, hits] : links) {
     if (campaign.Content.Links.FindId(id)->Hits != hits.Count)
-      campaign.Content.Change([&](TMessageRecords &message) { message.Links.SetHits(id, hits.Count); });
+      campaign.Content.Change(
+          [&link = id, count = hits.Count](TMessageRecords &message) { message.Links.SetHits(link, count); });
     const int column = campaign.Recipients.Fields().FindByCaption(std::to_string(id));
     if (column >= 0 && campaign.Recipients.GetFieldContent(column) == ContentKind::TrackedLink)
       MarkRows(campaign.Recipients, column, hits.People);

@@ -207,9 +207,7 @@ TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProg
 void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean) {
   TDataList &list = campaign.Recipients;
   list.BeginUpdate();
-  const auto take = [&](TRowId id) { TRow(list, id).SetLine(TRow(result.List, id).Getline()); };
-  for (const auto &mended : result.Addresses) take(mended.Row);
-  for (const auto &state : result.States) take(state.Row);
+  if (!result.Addresses.empty() || !result.States.empty()) list.TakeFields(result.List);
   campaign.Reached = result.Reached;
   if (clean && !result.ToDelete.empty()) {
     const bool isRenewed = !campaign.Renewed.empty();

@@ -96,9 +96,11 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   const std::unique_ptr<TOthers> others = Read();
   if (!others) return Found::Undecided;
   const bool wasDirty = campaign.IsDirty();
-  campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, others->Campaign.Reached); // a copy too
   const Version version = others->AreDisputed() ? AskAbout(*others) : Version::Keep;
-  if (version == Version::KeepBoth && w_.Campaigns.SaveOwnVersion(campaign.Folder)) return Found::Asked;
+  if (version == Version::KeepBoth) { // the copy says too who has got the message
+    campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, others->Campaign.Reached);
+    if (w_.Campaigns.SaveOwnVersion(campaign.Folder)) return Found::Asked;
+  }
   const bool isPutOff = version == Version::Undecided || version == Version::KeepBoth;
   const TCampaignDocument before = campaign.Stored();
   Take(*others, version == Version::Take);
@@ -111,14 +113,14 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   return isPutOff ? Found::Undecided : others->AreDisputed() ? Found::Asked : Found::Taken;
 }
 
-/// None, after a word about why, when the files can't be read.
+/// None when the person stops it, or, after a word about why, when the files can't be read.
 std::unique_ptr<TCampaignWatch::TOthers> TCampaignWatch::Read() {
   const TCampaign &campaign = w_.Campaign;
   const TCampaignDocument &stored = campaign.Stored();
   auto others = std::make_unique<TOthers>(stored); // what the files don't say is as it was
   TCampaignDocument &theirs = others->Campaign;
   try {
-    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, [&, mine = campaign.Copy()](TProgress *progress) {
+    const auto read = [&, mine = campaign.Copy()](TProgress *progress) {
       {
         const TFolderLock lock(mine.Folder); // not in the middle of a save
         theirs.Load(mine.Folder);
@@ -131,8 +133,13 @@ std::unique_ptr<TCampaignWatch::TOthers> TCampaignWatch::Read() {
       }
       others->Parts.emplace(stored, mine, theirs);
       others->List.emplace(stored.Recipients, mine.Recipients, theirs.Recipients);
-    });
+      if (progress && !progress->Step(0, 0)) throw EAbort();
+    };
+    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, read, true);
     return others;
+  } catch (const EAbort &) {
+    putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
+    return nullptr;
   } catch (const ETovarelle &error) {
     putOff_ = TSeenFiles::In(campaign.Folder);
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);

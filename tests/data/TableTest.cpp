@@ -74,6 +74,30 @@ TEST(Rows, AnotherTableTakesThePlace) {
   EXPECT_EQ(listener.columns, 1);
   EXPECT_EQ(listener.rows, 1);
   EXPECT_FALSE(table->IsDirty());
+
+  const auto third = Table("Pays\nFR\nDE\n");
+  *table = std::move(*third); // which can be used again
+  EXPECT_THAT(Column(table->Rows()), ElementsAre("FR", "DE"));
+  EXPECT_EQ(table->IndexOf(table->Get(1)), 1);
+  EXPECT_EQ(listener.rows, 2);
+  EXPECT_EQ(third->GetCount(), 0);
+  third->InsertColumn(-1, FieldType::Str, ContentKind::None, "Nom");
+  EXPECT_EQ(third->AddLine("Léa").GetField(0), "Léa");
+  EXPECT_EQ(table->Get(0).GetField(0), "FR");
+}
+
+TEST(Rows, FieldsThatAWorkerHasChangedComeBack) {
+  const auto table = Table("Nom\na\nb\nc\n");
+  table->Get(1).SetFlag(RowFlag::Marked, true);
+  const TRow c = table->Get(2);
+  TDataList copy(*table);
+  copy.Get(0).SetField(0, "mended");
+  copy.Get(1).SetFlag(RowFlag::Marked, false);
+  table->TakeFields(copy);
+  EXPECT_THAT(Column(table->Rows()), ElementsAre("mended", "b", "c"));
+  EXPECT_TRUE(table->Get(1).GetFlag(RowFlag::Marked));
+  EXPECT_EQ(table->IndexOf(c), 2);
+  EXPECT_TRUE(table->IsDirty());
 }
 
 TEST(Rows, ManyEditsDontPileUp) {

@@ -49,6 +49,7 @@ TRecipientsGrid::TRecipientsGrid(TWorkspace &workspace, bool forResults)
 
 /// Columns that nobody has sized yet show their values, as far as the first rows tell.
 void TRecipientsGrid::FitToFirstRows() {
+  if (!isVisible()) return; // the rows of a long list are gathered once somebody looks
   constexpr int rows = 100, widest = 280;
   const int unsized = TFieldDef().Width;
   for (int i = 0; i < GetColCount(); ++i) {
@@ -60,6 +61,11 @@ void TRecipientsGrid::FitToFirstRows() {
       width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(GetCellText(col, row))));
     col.SetWidth(std::min(width + Space::Page, widest));
   }
+}
+
+void TRecipientsGrid::showEvent(QShowEvent *event) {
+  FitToFirstRows();
+  TDataView::showEvent(event);
 }
 
 const TTrackedLink *TRecipientsGrid::LinkOf(int field) const {

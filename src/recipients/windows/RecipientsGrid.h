@@ -31,6 +31,7 @@ signals:
 
 protected:
   void ShowField(TCol &col) override;
+  void showEvent(QShowEvent *event) override;
 
 private:
   void FitToFirstRows();

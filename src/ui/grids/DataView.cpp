@@ -168,7 +168,7 @@ TCol *TDataView::EmailCol() const {
 
 // Rows
 
-/// Rows may come one by one, a million times: they are taken over once, when somebody asks or the loop is back.
+/// Rows may come one by one, a million times: they are taken over once, when somebody asks or looks.
 void TDataView::RowsChanged() {
   stale_ = true;
   if (std::exchange(queued_, true)) return;
@@ -176,9 +176,14 @@ void TDataView::RowsChanged() {
       this,
       [this] {
         queued_ = false;
-        Sync();
+        if (isVisible()) Sync();
       },
       Qt::QueuedConnection);
+}
+
+void TDataView::showEvent(QShowEvent *event) {
+  Sync();
+  TCustomGrille::showEvent(event);
 }
 
 void TDataView::Sync() const {

@@ -81,6 +81,7 @@ private:
   void ColMoved() override;
   void RowsChanged() override;
   void Sync() const override;
+  void showEvent(QShowEvent *event) override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
   void Sort(const std::function<void(TRowList &)> &sort);
   void Sort(std::vector<TSortKey> keys);
