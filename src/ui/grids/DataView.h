@@ -71,6 +71,7 @@ signals:
 protected:
   void SortByHeader(TCol &col, bool add) override;
   void ToggleMarks() override;
+  void showEvent(QShowEvent *event) override;
   int ContentWidth(const TCol &col) const override;
   /// Gives a column the caption, kind and width that the table's has.
   virtual void ShowField(TCol &col);
@@ -81,7 +82,6 @@ private:
   void ColMoved() override;
   void RowsChanged() override;
   void Sync() const override;
-  void showEvent(QShowEvent *event) override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
   void Sort(const std::function<void(TRowList &)> &sort);
   void Sort(std::vector<TSortKey> keys);
