@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -75,6 +76,16 @@ std::string DecodeFields(std::string_view lines) {
     lines.remove_prefix(std::min(stop + 1, lines.size()));
   }
   return text;
+}
+
+/// Behind the mark begins a stream: a column may be called so too. Unless the file says so itself.
+bool IsCompressed(std::string_view text, bool isSaidToBe) {
+  if (isSaidToBe) return text.starts_with(DeflateMark);
+  const size_t stop = text.find('\n');
+  if (stop == std::string_view::npos || TrimView(text.substr(0, stop)) != DeflateMark) return false;
+  const std::string_view stream = text.substr(stop + 1);
+  const auto byte = [&](size_t i) { return static_cast<unsigned char>(stream[i]); };
+  return stream.size() < 2 || ((byte(0) & 0xF) == 8 && (byte(0) << 8 | byte(1)) % 31 == 0);
 }
 
 bool HasHighBytes(std::string_view text) {
@@ -151,7 +162,7 @@ TListFormat TListLoader::ReadFormat(const TLoadOptions &options, std::string_vie
   size_t length = 0;
   std::optional<TListFormat> known = ReadDefinitions(Ahead(), codePage_, length);
   if (known) Skip(length);
-  const bool isCompressed = Ahead().starts_with(DeflateMark);
+  const bool isCompressed = IsCompressed(Ahead(), known && known->Flags & ffCompressed);
   if (isCompressed) {
     Skip(std::min(Ahead().find('\n') + 1, Ahead().size()));
     auto begun = std::make_shared<std::string>(Ahead());
@@ -171,7 +182,7 @@ TListFormat TListLoader::ReadFormat(const TLoadOptions &options, std::string_vie
   if (known && options.Separator && options.Separator != known->Separator) known.reset();
   TListFormat format = known ? *known : RecogniseFormat(lines, options.Separator, options.Header, captions);
   format.Flags = (format.Flags & ffHeader) | (isCompressed ? ffCompressed : 0);
-  parser_ = TListParser(format);
+  parser_ = TListParser(format, known ? 1 : 0); // without a column too the program's own rows have a line each
   skipLine_ = format.Flags & ffHeader;
   return format;
 }

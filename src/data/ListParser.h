@@ -1,12 +1,13 @@
 // Turns the bytes of a list's file into stored lines, in place: one row a line, fields between tabs.
 #pragma once
 #include "data/ListFormat.h"
+#include <algorithm>
 
 class TListParser {
 public:
   TListParser() = default;
-  explicit TListParser(const TListFormat &format)
-      : columns_(format.Columns.size()), separator_(format.Separator),
+  explicit TListParser(const TListFormat &format, size_t fewestColumns = 0)
+      : columns_(std::max(format.Columns.size(), fewestColumns)), separator_(format.Separator),
         quotes_(format.Quoted == Quotes::WhereNeeded && format.Separator != '\t' ? Quotes::None : format.Quoted),
         endsWithSeparator_(format.EndsWithSeparator) {}
 

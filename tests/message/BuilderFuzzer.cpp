@@ -2,6 +2,7 @@
 // campaign didn't write, and the mail parser reads from it what was written.
 //
 // The input: a byte of switches, then texts parted by U+001E.
+#include "data/DataContents.h"
 #include "engine/scoring/mime/BlockMsg.h"
 #include "message/MailLines.h"
 #include "message/MsgBuilder.h"
@@ -21,16 +22,24 @@ void Expect(bool holds, const char *what, std::string_view message) {
   std::abort();
 }
 
+/// The column with the addresses has more than one name.
+bool IsColumn(size_t column, std::string_view name) {
+  return EqualNoCase(name, Names[column]) ||
+         (Names[column] == "Email" && TDataContents::FromHeader(name) == ContentKind::Email);
+}
+
 /// Fields filled in the plainest way, for texts without links, comments and system variables.
 std::string Filled(std::string_view text, const std::vector<std::string_view> &values) {
   std::string out;
   for (size_t at = 0; at < text.size();) {
     size_t length = 1;
     std::string_view piece = text.substr(at, 1);
-    for (size_t i = 0; i < std::size(Names); ++i)
-      if (EqualNoCase(text.substr(at, Names[i].size() + 2), "{" + std::string(Names[i]) + "}")) {
+    const size_t end = text.find_first_of("{}", at + 1);
+    const bool isField = text[at] == '{' && end != std::string_view::npos && text[end] == '}';
+    for (size_t i = 0; isField && i < std::size(Names); ++i)
+      if (IsColumn(i, text.substr(at + 1, end - at - 1))) {
         piece = values[i];
-        length = Names[i].size() + 2;
+        length = end + 1 - at;
       }
     out += piece;
     at += length;
