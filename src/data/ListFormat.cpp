@@ -192,7 +192,7 @@ std::string HeaderText(const TFieldList &fields, char separator, int codePage) {
     std::replace(caption.begin(), caption.end(), separator, ' ');
     header += (&column == &*fields.begin() ? "" : std::string(1, separator)) + caption;
   }
-  return header;
+  return header == DeflateMark ? " " + header : header; // a column may be called so
 }
 
 std::string WriteDefinitions(const TFieldList &fields, char separator, unsigned flags, int codePage) {

@@ -24,6 +24,8 @@ struct TListFormat {
   bool EndsWithSeparator = false;
 };
 
+/// The line before rows that are compressed.
+constexpr std::string_view DeflateMark = "#DEFLATE";
 /// The header line. The caption "Envoyé" loses its accent where the charset has none: a list must never be without it.
 std::string HeaderText(const TFieldList &fields, char separator, int codePage);
 

@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
-#include "shared/Strings.h"
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
@@ -12,7 +11,7 @@
 
 namespace {
 
-constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF", Utf16Mark = "\xFF\xFE", DeflateMark = "#DEFLATE";
+constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF", Utf16Mark = "\xFF\xFE";
 constexpr int Utf16CodePage = 1200;
 constexpr uLong LargestList = 1ul << 33; // a few damaged bytes can stand for any length
 
@@ -78,14 +77,10 @@ std::string DecodeFields(std::string_view lines) {
   return text;
 }
 
-/// Behind the mark begins a stream: a column may be called so too. Unless the file says so itself.
-bool IsCompressed(std::string_view text, bool isSaidToBe) {
-  if (isSaidToBe) return text.starts_with(DeflateMark);
-  const size_t stop = text.find('\n');
-  if (stop == std::string_view::npos || TrimView(text.substr(0, stop)) != DeflateMark) return false;
-  const std::string_view stream = text.substr(stop + 1);
-  const auto byte = [&](size_t i) { return static_cast<unsigned char>(stream[i]); };
-  return stream.size() < 2 || ((byte(0) & 0xF) == 8 && (byte(0) << 8 | byte(1)) % 31 == 0);
+/// A column's name may begin so too: the mark has a line of its own.
+bool IsCompressed(std::string_view text) {
+  const std::string_view line = text.substr(0, text.find('\n'));
+  return line == DeflateMark || line == std::string(DeflateMark) + '\r';
 }
 
 bool HasHighBytes(std::string_view text) {
@@ -162,7 +157,7 @@ TListFormat TListLoader::ReadFormat(const TLoadOptions &options, std::string_vie
   size_t length = 0;
   std::optional<TListFormat> known = ReadDefinitions(Ahead(), codePage_, length);
   if (known) Skip(length);
-  const bool isCompressed = IsCompressed(Ahead(), known && known->Flags & ffCompressed);
+  const bool isCompressed = IsCompressed(Ahead());
   if (isCompressed) {
     Skip(std::min(Ahead().find('\n') + 1, Ahead().size()));
     auto begun = std::make_shared<std::string>(Ahead());

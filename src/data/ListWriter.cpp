@@ -64,7 +64,7 @@ void TListWriter::Write(const TCustomDataList &table, const TRowList &rows, unsi
   if (flags & ffEmbedded) sink_(WriteDefinitions(table.Fields(), separator, flags, codePage_));
   std::optional<TDeflater> deflater;
   if (flags & ffCompressed) {
-    sink_("#DEFLATE\r\n");
+    sink_(std::string(DeflateMark) + "\r\n");
     deflater.emplace(sink_);
     sink_ = [&deflater](std::string_view bytes) { deflater->Write(bytes); };
   }
