@@ -115,6 +115,7 @@ TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {
 }
 
 TEST_F(StatisticsView, FiftyLinksTakeTwoSheets) {
+  workspace.Campaign.SetDirty(false);
   OpenClickedExample(workspace, 200, 45);
   Make();
   const std::string pdf = disk / "links.pdf";
