@@ -114,8 +114,9 @@ int main(int argc, char **argv) {
   TApplication application(argc, argv);
   try {
     return Run(application);
-  } catch (const std::exception &error) {          // such as a home that nothing can be written to
-    QCoreApplication::removePostedEvents(nullptr); // what windows that were being made had in mind
+  } catch (const std::exception &error) { // such as a home that nothing can be written to
+    // Windows that were being made are half there, and mustn't go on behind the box.
+    QCoreApplication::removePostedEvents(nullptr);
     TellAndStop(QString::fromStdString(LocFormat("qsStartError", error.what())));
     return 1;
   }
