@@ -1,6 +1,7 @@
 #include "routing/RoutingSessions.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/SaveSending.h"
 #include "online/ProxyAuthenticate.h"
 #include "routing/HttpRoutingPlatform.h"
 #include "routing/OpenSessions.h"
@@ -413,10 +414,13 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id) {
     std::ranges::copy_if(leftOut, std::back_inserter(addresses),
                          [&](const std::string &address) { return stillCounted.contains(address); });
     if (!addresses.empty()) {
+      const bool wasDirty = session_.Campaign.IsDirty();
       if (!Free(addresses)) return;
       people.Remove(addresses);
       CountSent(-static_cast<int>(addresses.size()));
       WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
+      // Nobody is asked to save what only the platform has told.
+      if (SaveSending(session_.Campaign, session_.Ask) && !wasDirty) session_.Campaign.SetDirty(false);
       emit Changed();
     }
     if (!leftOut.empty()) sessions.DeleteLeftOut(id, leftOut);

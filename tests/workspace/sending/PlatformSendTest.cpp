@@ -262,9 +262,12 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
 
   ask.Answer(Modal::Yes); // the other lists are meant
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Summer/"));
+  const bool wasDirty = campaign().IsDirty();
   EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"1", "", "1", ""}; }, 10'000));
-  EXPECT_THAT(campaign().History.ToText(), HasSubstr("\t" + Address(3)));
-  EXPECT_EQ(campaign().Preferences.SendCount, 2);
+  EXPECT_EQ(campaign().IsDirty(), wasDirty);
+  const std::string folder = campaign().Folder;
+  EXPECT_THAT(ReadFile(folder + CampaignFile::History), HasSubstr("\t" + Address(3)));
+  EXPECT_THAT(ReadFile(folder + CampaignFile::Preferences), HasSubstr("SendCount=2"));
   EXPECT_TRUE(std::filesystem::is_empty(lists + "Sessions/"));
 }
 
