@@ -57,6 +57,17 @@ TReferences WithOthers(const TReferences &before, TReferences mine, const TRefer
   return mine;
 }
 
+/// The texts as the open campaign shows them: its own, and those that others have changed with its names of columns.
+void TakeShownTexts(TReferences &references, const TReferences &own) {
+  for (TReference &reference : references.Items)
+    for (TContenu &content : reference.Contents) {
+      const TReference *shown = own.GetReferenceWithName(reference.Name);
+      const TContenu *same = shown ? shown->GetContentWithName(content.Name) : nullptr;
+      if (same && own.WithFormerNames(same->Text) == own.WithFormerNames(content.Text)) content.Text = same->Text;
+      else if (!content.Rules.empty()) content.Text = own.WithNewNames(content.Text);
+    }
+}
+
 } // namespace
 
 const TContenu *TConditionalContents::Content(const std::string &reference, const std::string &content) const {
@@ -67,9 +78,14 @@ const TContenu *TConditionalContents::Content(const std::string &reference, cons
 void TConditionalContents::LoadReferences() {
   TReferences &references = session_.Campaign.References;
   const std::string rules = RulesFileContent(references);
-  LoadReferenceContentFromFile(references, session_.Folders.Sub + referencesFile);
-  stored_ = references;
+  TReferences read;
+  LoadReferenceContentFromFile(read, session_.Folders.Sub + referencesFile);
+  stored_ = std::move(read);
+  references.Items = stored_.Items;
   ReadRules(references, rules, session_.Campaign.RuleCaptions());
+  for (TReference &reference : references.Items)
+    for (TContenu &content : reference.Contents)
+      if (!content.Rules.empty()) content.Text = references.WithNewNames(content.Text);
   TakePictures();
   TellChange();
 }
@@ -96,18 +112,22 @@ void TConditionalContents::AddExamples(const std::string &folder) {
   Change([&](TReferences &references) { AddDemoReferences(references, folder); });
 }
 
-/// With the texts as they were before a column got another name.
-TReferences TConditionalContents::AsStored() const {
-  TReferences references = References();
+/// With the names that columns had before the open campaign gave them others.
+TReferences TConditionalContents::ForEverybody(TReferences references) const {
   for (TReference &reference : references.Items)
-    if (const TReference *stored = stored_.GetReferenceWithName(reference.Name))
-      for (TContenu &content : reference.Contents)
-        if (const TContenu *same = stored->GetContentWithName(content.Name)) content.Text = same->Text;
+    for (TContenu &content : reference.Contents) {
+      const TReference *stored = stored_.GetReferenceWithName(reference.Name);
+      const TContenu *same = stored ? stored->GetContentWithName(content.Name) : nullptr;
+      if (same && references.WithNewNames(same->Text) == content.Text) content.Text = same->Text;
+      else if (!same || same->Text != content.Text) content.Text = references.WithFormerNames(content.Text);
+    }
   return references;
 }
 
 void TConditionalContents::StoreTexts() {
-  if (AsStored() != References()) Change([](TReferences &) {});
+  if (ForEverybody(References()).Items != References().Items)
+    Change([](TReferences &references) { references.Renamed.clear(); });
+  else session_.Campaign.References.Renamed.clear();
 }
 
 std::vector<const TReference *> TConditionalContents::Listed() const {
@@ -141,9 +161,10 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
 void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
   const TFolderLock lock(session_.Folders.Sub);
   const std::string file = session_.Folders.Sub + referencesFile;
-  const TReferences before = AsStored();
-  TReferences changed = References(), theirs;
-  edit(changed);
+  const TReferences before = ForEverybody(References());
+  TReferences own = References(), theirs;
+  edit(own);
+  TReferences changed = ForEverybody(own);
   if (LoadReferenceContentFromFile(theirs, file) == ReadState::Read) {
     const std::string rules = RulesFileContent(changed);
     changed = WithOthers(before, std::move(changed), theirs);
@@ -152,7 +173,9 @@ void TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   }
   TakeForeignRules(changed, session_.Campaign.RuleCaptions());
   SaveReferenceContentIntoFile(changed, file);
-  stored_ = changed;
+  stored_.Items = changed.Items;
+  stored_.ClearAllRules();
+  TakeShownTexts(changed, own);
   session_.Campaign.References = std::move(changed);
   TellChange();
 }

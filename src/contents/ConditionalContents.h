@@ -33,8 +33,10 @@ public:
   /// Reads those of the work folder; the rules of the open campaign stay. To be called when that folder is another one.
   void LoadReferences();
   void AddExamples(const std::string &folder);
-  /// What follows the columns of the campaign, "Our shop in {City}", is stored with the campaign.
+  /// With the campaign: where a column has got another name, texts such as "Our shop in {City}" follow it now for everybody.
   void StoreTexts();
+  /// As the installation has them, whatever the open campaign calls its columns.
+  const TReferences &Stored() const { return stored_; }
   /// Those that people see in the open campaign. The example's belong to the example, until somebody changes one or a
   /// message names it.
   std::vector<const TReference *> Listed() const;
@@ -78,7 +80,7 @@ signals:
   void Changed();
 
 private:
-  TReferences AsStored() const;
+  TReferences ForEverybody(TReferences references) const;
   void TellChange();
   void TakePictures();
   std::string WithOwnPictures(const std::string &text) const;

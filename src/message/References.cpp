@@ -137,6 +137,17 @@ void TReferences::ClearAllRules() {
     for (auto &content : reference.Contents) content.Rules.clear();
 }
 
+std::string TReferences::WithNewNames(std::string text) const {
+  for (const auto &[former, present] : Renamed) text = RenameField(text, former, present, true);
+  return text;
+}
+
+std::string TReferences::WithFormerNames(std::string text) const {
+  for (auto name = Renamed.rbegin(); name != Renamed.rend(); ++name)
+    text = RenameField(text, name->second, name->first, true);
+  return text;
+}
+
 void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption) {
   const auto bare = [](std::string_view text) {
     return text.size() > 1 && text[0] == '{' ? text.substr(1, text.size() - 2) : text;
@@ -144,6 +155,7 @@ void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std
   oldCaption = bare(oldCaption);
   newCaption = bare(newCaption);
   if (oldCaption.empty() || newCaption.empty()) return;
+  Renamed.emplace_back(oldCaption, newCaption);
   // Campaigns share the texts: those without rules here are the matter of others.
   for (auto &reference : Items)
     for (auto &content : reference.Contents) {

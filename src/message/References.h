@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 enum class SeekKind : uint8_t { Contains = 0, Equal = 1, BeginsWith = 2, EndsWith = 3, Pattern = 4, NotEqual = 5 };
@@ -54,6 +55,11 @@ public:
   std::vector<TReference> Items;
   /// Rules of the campaign for contents that this installation lacks, as they were stored: another one may have them.
   std::vector<std::string> ForeignRules = {};
+  /// Columns that got another name, in their order, while no save has stored it. The texts here follow at once, but those of
+  /// the installation are also read by campaigns that know nothing of it.
+  std::vector<std::pair<std::string, std::string>> Renamed = {};
+  std::string WithNewNames(std::string text) const;
+  std::string WithFormerNames(std::string text) const;
 
   TReference *GetReferenceWithName(std::string_view name);
   const TReference *GetReferenceWithName(std::string_view name) const;

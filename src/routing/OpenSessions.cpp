@@ -1,21 +1,24 @@
 #include "routing/OpenSessions.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "routing/SessionPeople.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include <ctime>
 #include <fstream>
 
 namespace {
-constexpr const char *sessionsFolder = "Sessions/";
+constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out";
+constexpr int64_t longestClosed = int64_t{366} * 86'400; // seconds: by then nobody opens the campaign any more
 } // namespace
 
 TOpenSessions::TOpenSessions(const std::string &blacklistsFolder) : folder_(blacklistsFolder + sessionsFolder) {}
 
-std::string TOpenSessions::PathOf(const std::string &id) const {
+std::string TOpenSessions::PathOf(const std::string &id, std::string_view ending) const {
   if (!IsRoutingId(id)) throw ETovarelle("\"" + id + "\" is no routing id");
-  return folder_ + id + ".txt";
+  return folder_ + id + std::string(ending);
 }
 
 void TOpenSessions::Add(const TOpenSession &session, const std::vector<std::string> &addresses) const {
@@ -27,6 +30,7 @@ void TOpenSessions::Add(const TOpenSession &session, const std::vector<std::stri
   file.Write("\r\n");
   for (const std::string &address : addresses) file.Write(address + "\r\n");
   file.Commit();
+  DeleteForgotten();
 }
 
 std::vector<TOpenSession> TOpenSessions::Items() const {
@@ -51,9 +55,50 @@ std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const
 }
 
 void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
-  const std::vector<std::string> files = GetFiles(formerFolder + sessionsFolder, "*.txt");
-  if (!files.empty()) ForcePath(folder_);
-  for (const std::string &path : files) CopyFile(path, folder_ + FileNameOf(path));
+  for (const char *mask : {"*.txt", "*.out"})
+    for (const std::string &path : GetFiles(formerFolder + sessionsFolder, mask)) {
+      ForcePath(folder_);
+      CopyFile(path, folder_ + FileNameOf(path));
+    }
 }
 
 void TOpenSessions::Delete(const std::string &id) const { DeleteFile(PathOf(id)); }
+
+/// Several programs do so.
+void TOpenSessions::ChangeLeftOut(const std::string &id,
+                                  const std::function<void(std::set<std::string> &addresses)> &edit) const {
+  const TFolderLock lock(folder_);
+  const std::vector<std::string> before = LeftOut(id);
+  std::set<std::string> addresses(before.begin(), before.end());
+  edit(addresses);
+  std::string text;
+  for (const std::string &address : addresses) text += address + "\r\n";
+  text.empty() ? DeleteFile(PathOf(id, leftOut)) : WriteFile(PathOf(id, leftOut), text);
+}
+
+void TOpenSessions::AddLeftOut(const std::string &id, const std::vector<std::string> &addresses) const {
+  ChangeLeftOut(id, [&](std::set<std::string> &all) { all.insert(addresses.begin(), addresses.end()); });
+}
+
+void TOpenSessions::DeleteLeftOut(const std::string &id, const std::vector<std::string> &addresses) const {
+  ChangeLeftOut(id, [&](std::set<std::string> &all) {
+    for (const std::string &address : addresses) all.erase(address);
+  });
+}
+
+std::vector<std::string> TOpenSessions::LeftOut(const std::string &id) const {
+  return ParseTokens(ReadFileIfExists(PathOf(id, leftOut)).value_or(""), "\r\n");
+}
+
+std::vector<std::string> TOpenSessions::WithLeftOut() const {
+  std::vector<std::string> ids;
+  for (const std::string &path : GetFiles(folder_, "*.out"))
+    if (std::string id = ExtractFilenameNoExt(path); IsRoutingId(id)) ids.push_back(std::move(id));
+  return ids;
+}
+
+void TOpenSessions::DeleteForgotten() const {
+  for (const std::string &id : WithLeftOut())
+    if (FileTime(PathOf(id, leftOut)) / 1'000'000'000 + longestClosed < std::time(nullptr))
+      DeleteFile(PathOf(id, leftOut));
+}

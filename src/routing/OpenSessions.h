@@ -3,9 +3,13 @@
 //
 // "Sessions/<id>.txt" of the blacklists folder, lines ending with CR LF. The first has, with tabs between, the time at which
 // the session begins to leave, in seconds since 1970, and the names of the campaign's blacklists; then an address a line.
+// "Sessions/<id>.out" has the addresses that the platform has surely left out, until their campaign has freed them.
 #pragma once
 #include <cstdint>
+#include <functional>
+#include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct TOpenSession {
@@ -27,7 +31,16 @@ public:
   /// Nobody gets anything of it any more.
   void Delete(const std::string &id) const;
 
+  void AddLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
+  std::vector<std::string> LeftOut(const std::string &id) const;
+  /// The sessions that have left somebody out.
+  std::vector<std::string> WithLeftOut() const;
+  /// These are free now.
+  void DeleteLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
+
 private:
-  std::string PathOf(const std::string &id) const;
+  std::string PathOf(const std::string &id, std::string_view ending = ".txt") const;
+  void ChangeLeftOut(const std::string &id, const std::function<void(std::set<std::string> &addresses)> &edit) const;
+  void DeleteForgotten() const;
   const std::string folder_;
 };

@@ -1,14 +1,17 @@
 #include "routing/RoutingSessions.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/SaveSending.h"
 #include "online/ProxyAuthenticate.h"
 #include "routing/HttpRoutingPlatform.h"
+#include "routing/OpenSessions.h"
 #include "routing/RoutingServer.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -260,6 +263,7 @@ bool TRoutingSessions::Follow(const TRoutingSession &session) {
   if (people.AreInDoubt()) Confirm(people);
   if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return true;
   if (people.Exist()) {
+    if (!FreeLeftOut(session.Id)) return false;
     // Who may have got it isn't free for another send.
     if (session.State == RoutingState::Stopped && !session.IsInterrupted()) {
       const std::vector<std::string> addresses = people.Read();
@@ -399,15 +403,29 @@ void TRoutingSessions::Withdrawn(const std::string &id) {
   emit Changed();
 }
 
-bool TRoutingSessions::LeftOut(const std::string &id, const std::vector<std::string> &addresses) {
+bool TRoutingSessions::FreeLeftOut(const std::string &id) {
   bool isDone = false;
   Try([&] {
-    if (!(isDone = Free(addresses))) return;
-    TSessionPeople(session_.Campaign.Folder, id).Remove(addresses);
-    CountSent(-static_cast<int>(addresses.size()));
-    WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
+    const TOpenSessions sessions(session_.Folders.Blacklists);
+    const TSessionPeople people(session_.Campaign.Folder, id);
+    const std::vector<std::string> leftOut = sessions.LeftOut(id), counted = people.Read();
+    const std::unordered_set<std::string> stillCounted(counted.begin(), counted.end());
+    std::vector<std::string> addresses;
+    std::ranges::copy_if(leftOut, std::back_inserter(addresses),
+                         [&](const std::string &address) { return stillCounted.contains(address); });
+    if (!addresses.empty()) {
+      const bool wasDirty = session_.Campaign.IsDirty();
+      if (!Free(addresses)) return;
+      people.Remove(addresses);
+      CountSent(-static_cast<int>(addresses.size()));
+      WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
+      // Nobody is asked to save what only the platform has told.
+      if (SaveSending(session_.Campaign, session_.Ask) && !wasDirty) session_.Campaign.SetDirty(false);
+      emit Changed();
+    }
+    if (!leftOut.empty()) sessions.DeleteLeftOut(id, leftOut);
+    isDone = true;
   });
-  if (isDone) emit Changed();
   return isDone;
 }
 

@@ -90,8 +90,8 @@ public:
   [[nodiscard]] TJobHandle FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
   /// Nobody gets the session: its people are free again.
   void Withdrawn(const std::string &id);
-  /// These don't get it. False when that has to be told later.
-  bool LeftOut(const std::string &id, const std::vector<std::string> &addresses);
+  /// Frees those whom the platform has left out of it, also while the campaign was closed. False when that has to wait.
+  bool FreeLeftOut(const std::string &id);
 
 signals:
   /// Anything of Items or IsModerated.

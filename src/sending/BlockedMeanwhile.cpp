@@ -10,7 +10,6 @@
 #include <ctime>
 #include <map>
 #include <mutex>
-#include <unordered_set>
 
 namespace {
 
@@ -33,12 +32,15 @@ TBlockedMeanwhile::TBlockedMeanwhile(TSession &session, TRoutingSessions &routin
   timer_.setSingleShot(true);
   connect(&timer_, &QTimer::timeout, this, &TBlockedMeanwhile::Look);
   timer_.start(firstLook);
-  connect(&session.Campaign, &TCampaign::Opened, this, [this] { seen_.clear(); }); // its people are freed now
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] { // others may have left out its people
+    if (timer_.isActive()) timer_.start(std::min(firstLook, interval_));
+  });
 }
 
 TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
   const std::string &folder = session_.Folders.Blacklists;
-  return {.Folder = folder, .Former = std::exchange(folder_, folder), .Seen = seen_};
+  return {
+      .Campaign = session_.Campaign.Folder, .Folder = folder, .Former = std::exchange(folder_, folder), .Seen = seen_};
 }
 
 void TBlockedMeanwhile::Look() {
@@ -83,11 +85,22 @@ void TBlockedMeanwhile::Find(TLook &look) {
   } catch (const ETovarelle &) { // a disk that isn't there just now
     look.IsComplete = false;
   }
+  FindLeftOut(look);
+}
+
+/// On any thread.
+void TBlockedMeanwhile::FindLeftOut(TLook &look) {
+  look.WithLeftOut = look.Campaign.empty() ? std::vector<std::string>() : TOpenSessions(look.Folder).WithLeftOut();
+  std::erase_if(look.WithLeftOut, [&](const std::string &id) { return !TSessionPeople(look.Campaign, id).Exist(); });
 }
 
 void TBlockedMeanwhile::Tell(const TLook &found) {
   finding_ = routing_.FindPlatform([this, found](const std::shared_ptr<TRoutingPlatform> &platform) {
-    if (!platform) return Told({.IsComplete = false});
+    if (!platform) {
+      TLook untold = found;
+      untold.IsComplete = false;
+      return Told(untold);
+    }
     looking_ = session_.Jobs.Start<TLook>(
         [found, platform](TJob &job, TLook &look) {
           look = found;
@@ -99,37 +112,27 @@ void TBlockedMeanwhile::Tell(const TLook &found) {
 
 /// On any thread.
 void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform &platform, const std::stop_token &stop) {
-  for (TPeople &people : look.People) {
+  const TOpenSessions sessions(look.Folder);
+  for (const TPeople &people : look.People) {
     const RoutingVerdict verdict = platform.LeaveOut(people.Session, people.Addresses, stop);
-    people.AreSurelyLeftOut = verdict == RoutingVerdict::Confirmed;
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
-    if (verdict != RoutingVerdict::Refused) continue;
     try {
-      TOpenSessions(look.Folder).Delete(people.Session);
+      if (verdict == RoutingVerdict::Confirmed && !people.Addresses.empty())
+        sessions.AddLeftOut(people.Session, people.Addresses);
+      if (verdict == RoutingVerdict::Refused) sessions.Delete(people.Session);
     } catch (const ETovarelle &) { // it is asked about again
+      look.IsComplete = false;
     }
   }
+  FindLeftOut(look);
 }
 
-/// What wasn't told or noted is so the next time.
+/// What wasn't told is so the next time, and so are those freed who couldn't be now.
 void TBlockedMeanwhile::Told(const TLook &told) {
-  bool isComplete = told.IsComplete;
-  for (const TPeople &people : told.People)
-    if (people.AreSurelyLeftOut && !Free(people)) isComplete = false;
-  seen_ = isComplete ? told.Seen : "";
+  if (session_.Campaign.Folder == told.Campaign && !session_.Flags.GetAppFlag(AppFlag::Sending))
+    for (const std::string &id : told.WithLeftOut) routing_.FreeLeftOut(id);
+  seen_ = told.IsComplete ? told.Seen : "";
   timer_.start(interval_);
-}
-
-/// In the open campaign. False when that has to wait.
-bool TBlockedMeanwhile::Free(const TPeople &people) {
-  const auto isOfSession = [&](const TDelayedRoutingID &waiting) { return waiting.Id == people.Session; };
-  if (!session_.Campaign.IsOpen() || std::ranges::none_of(routing_.Waiting(), isOfSession)) return true;
-  const std::vector<std::string> counted = TSessionPeople(session_.Campaign.Folder, people.Session).Read();
-  const std::unordered_set<std::string> stillCounted(counted.begin(), counted.end());
-  std::vector<std::string> addresses = people.Addresses;
-  std::erase_if(addresses, [&](const std::string &address) { return !stillCounted.contains(address); });
-  return addresses.empty() ||
-         (!session_.Flags.GetAppFlag(AppFlag::Sending) && routing_.LeftOut(people.Session, addresses));
 }
 
 void TBlockedMeanwhile::TellAtOnce() {

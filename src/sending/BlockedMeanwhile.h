@@ -1,7 +1,7 @@
 // Whoever says no while the platform has a campaign for them: bounces, complaints and people blocked by hand, wherever they
 // were heard. Each program that shares the blacklists looks after the sessions of all campaigns (TOpenSessions), tells the
-// platform whom to leave out, and frees them in the open campaign. Who unsubscribes at the online service needs nobody: the
-// platform knows.
+// platform whom to leave out, and writes that down: their campaign frees them when it is open. Who unsubscribes at the online
+// service needs nobody: the platform knows.
 #pragma once
 #include "routing/RoutingSessions.h"
 #include "sending/SendDialogs.h"
@@ -25,22 +25,23 @@ private:
   struct TPeople {
     std::string Session = {};
     std::vector<std::string> Addresses = {};
-    bool AreSurelyLeftOut = false;
   };
   struct TLook {
+    std::string Campaign = {};            // folder of the open one
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
     std::string Seen = {};                // how they were when all was told
     std::function<void()> Renew = {};     // those that come from databases
     bool IsComplete = true;
-    std::vector<TPeople> People = {}; // nobody: whether the session is over is asked
+    std::vector<TPeople> People = {};          // nobody: whether the session is over is asked
+    std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
   };
   void Look();
   TLook NextLook();
   void Tell(const TLook &found);
   void Told(const TLook &told);
-  bool Free(const TPeople &people);
   static void Find(TLook &look);
   static void Tell(TLook &look, TRoutingPlatform &platform, const std::stop_token &stop);
+  static void FindLeftOut(TLook &look);
 
   TSession &session_;
   TRoutingSessions &routing_;

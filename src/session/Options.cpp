@@ -6,6 +6,7 @@
 #include "shared/OptionsIni.h"
 #include "shared/StoredPaths.h"
 #include <concepts>
+#include <limits>
 #include <variant>
 
 namespace {
@@ -27,6 +28,7 @@ struct TOption {
   std::variant<bool, int, const char *> initially;
   bool isAlwaysWritten = true; // else only when people change it
   int moreInFile = 0;          // the file counts so many more
+  int lowest = std::numeric_limits<int>::min(), highest = std::numeric_limits<int>::max(); // else it is damaged
 };
 
 constexpr TOption table[] = {
@@ -46,11 +48,11 @@ constexpr TOption table[] = {
     {"HOT", "checkHeaderEmailOnSend", &TOptions::checkHeaderEmailOnSend, true},
     {"HOT", "CheckTrkLnkRedirMax", &TOptions::CheckTrkLnkRedirMax, 4, true, 1},
     {"CRM", "CRMShowAllCampaigns", &TOptions::CRMShowAllCampaigns, 1},
-    {"Options", "AutoSaveNbCampaigns", &TOptions::AutoSaveNbCampaigns, -1},
-    {"Options", "AutoSaveAction", &TOptions::AutoSaveAction, 2},
-    {"Options", "AutoSavePeriodicity", &TOptions::AutoSavePeriodicity, 1},
+    {"Options", "AutoSaveNbCampaigns", &TOptions::AutoSaveNbCampaigns, -1, true, 0, -1},
+    {"Options", "AutoSaveAction", &TOptions::AutoSaveAction, 2, true, 0, 0, 2},
+    {"Options", "AutoSavePeriodicity", &TOptions::AutoSavePeriodicity, 1, true, 0, 0, 3},
     {"Options", "BlacklistArchive", &TOptions::BlacklistArchive, true},
-    {"Options", "BlacklistsKeepDaysArchives", &TOptions::BlacklistsKeepDaysArchives, 7},
+    {"Options", "BlacklistsKeepDaysArchives", &TOptions::BlacklistsKeepDaysArchives, 7, true, 0, 1},
     {"Options", "LastTemplate", &TOptions::LastTemplate, ""},
     {"Options", "SendingPackets", &TOptions::SendingPackets, true},
     {"Options", "LogCmpSending", &TOptions::LogCmpSending, true},
@@ -93,9 +95,10 @@ void Field(const TOption &option, TIniRecord &ini, TOptions &options) {
   std::visit(
       [&](auto member) {
         if constexpr (std::same_as<decltype(member), int TOptions::*>) {
-          int inFile = options.*member + option.moreInFile;
+          int64_t inFile = int64_t{options.*member} + option.moreInFile;
           ini.Field(option.section, option.key, inFile);
-          options.*member = inFile - option.moreInFile;
+          const int64_t value = inFile - option.moreInFile;
+          if (value >= option.lowest && value <= option.highest) options.*member = static_cast<int>(value);
         } else {
           ini.Field(option.section, option.key, options.*member);
         }

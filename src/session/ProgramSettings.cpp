@@ -28,9 +28,11 @@ public:
     if (out_) out_->Write(key, name, value);
     else value = in_->ReadBool(key, name, value);
   }
+  /// A number that the value can't hold counts as missing.
   template <class T> void Field(const char *key, const char *name, T &value) {
     if (out_) out_->Write(key, name, static_cast<int64_t>(value));
-    else value = static_cast<T>(in_->ReadInteger(key, name, value));
+    else if (const int64_t stored = in_->ReadInteger(key, name, value); std::in_range<T>(stored))
+      value = static_cast<T>(stored);
   }
 
 private:
@@ -156,8 +158,9 @@ void TProgramSettings::ReadRegisters(const TSettings &settings) {
   for (const DefaultFolder kind :
        {DefaultFolder::Images, DefaultFolder::Sounds, DefaultFolder::Log, DefaultFolder::ExportMap}) {
     std::string &folder = Folders[static_cast<size_t>(kind)];
-    record.Field("\\Paths", folderNames[static_cast<size_t>(kind)], folder);
-    folder = InTodaysHome(folder);
+    std::string stored;
+    record.Field("\\Paths", folderNames[static_cast<size_t>(kind)], stored);
+    if (stored.starts_with('/')) folder = InTodaysHome(AddEndSlash(stored));
     try {
       ForcePath(folder);
     } catch (const EFileError &) {

@@ -27,8 +27,8 @@ int64_t OffsetFromUTC(TDateTime utc) {
 }
 
 std::string PaddedNumber(int number, size_t width) {
-  char text[16];
-  std::snprintf(text, sizeof text, "%0*d", static_cast<int>(width), number);
+  std::string text = std::to_string(number);
+  if (text.size() < width) text.insert(number < 0, width - text.size(), '0');
   return text;
 }
 

@@ -177,9 +177,15 @@ void SetLanguage(std::string_view code, std::string_view userFile) {
   languageChoice = {std::move(lowerCode), std::string(userFile)};
 }
 
-bool InitTrad(const TSettings &settings) {
-  SetLanguage(settings.ReadString("", "lng", "US"), settings.ReadString("", "lngFile"));
-  return LoadLanguage();
+bool InitTrad(const TSettings &settings, std::string_view otherwise) {
+  const std::string chosen = settings.ReadString("", "lng"), userFile = settings.ReadString("", "lngFile");
+  const std::pair<std::string_view, std::string_view> choices[] = {
+      {chosen, userFile}, {chosen, ""}, {otherwise, ""}, {"us", ""}};
+  return std::ranges::any_of(choices, [](const auto &choice) {
+    if (choice.first.empty()) return false;
+    SetLanguage(choice.first, choice.second);
+    return LoadLanguage();
+  });
 }
 
 std::string RetreiveInstallLng(const TSettings &settings) { return settings.ReadString("", "InstallLng", "US"); }

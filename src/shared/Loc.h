@@ -36,8 +36,9 @@ bool IsDayFirstLanguage();
 inline bool HasDecimalComma() { return IsDayFirstLanguage(); }
 std::string ProductTitle();
 
-/// At start: selects and loads the language that the person has chosen in the options.
-bool InitTrad(const TSettings &settings);
+/// At start: selects and loads the language that the person has chosen in the options. Where the settings name none, or one
+/// that this version can't read, it is `otherwise`, and English without that.
+bool InitTrad(const TSettings &settings, std::string_view otherwise = "us");
 /// The language in which the program was installed.
 std::string RetreiveInstallLng(const TSettings &settings);
 

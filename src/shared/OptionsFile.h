@@ -14,6 +14,8 @@ public:
   explicit TOptionsFile(const std::string &applicationData);
   /// Empty for a missing file. Throws EFileError for one that can't be read.
   TIni Read() const { return TIni::FromFile(path_); }
+  /// For what a window remembers of its look, which is no reason to bother anybody: empty then too.
+  TIni ReadIfPossible() const;
   /// Writes only what differs. Throws EFileError.
   void Change(const std::function<void(TIni &options)> &edit) const;
 

@@ -83,28 +83,35 @@ std::string SettingsFile() {
 
 TSettings::TSettings(const std::string &file) : file_(file) { Load(); }
 
-void TSettings::Load() {
+bool TSettings::Load() {
   const std::string content = ReadFileIfExists(file_).value_or("");
+  bool isWhole = true;
   keys_.clear();
   std::string_view text = content;
   while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
+    std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(text.size(), line.size() + 1));
+    if (line.ends_with('\r')) line.remove_suffix(1); // of somebody's editor
     if (line.starts_with('[') && line.ends_with(']')) {
       keys_.push_back({std::string(line.substr(1, line.size() - 2)), {}});
       continue;
     }
-    const size_t equals = line.find('=');
-    if (equals == std::string_view::npos || keys_.empty()) continue;
-    if (auto value = ParseSetting(line.substr(equals + 1)))
+    const size_t equals = std::min(line.find('='), line.size());
+    auto value = ParseSetting(line.substr(std::min(equals + 1, line.size())));
+    if (value && !keys_.empty())
       keys_.back().values.emplace_back(UnescapeSetting(line.substr(0, equals)), std::move(*value));
+    else isWhole = isWhole && line.empty();
   }
+  return isWhole;
 }
 
 void TSettings::Store() {
   ForcePath(FolderOf(file_));
   const TSettingsLock lock(file_ + ".lock");
-  Load();
+  if (!Load()) {
+    WritePrivateFile(file_ + ".damaged", ReadFile(file_));
+    keptFile_ = file_ + ".damaged";
+  }
   for (const TChange &change : changes_) Apply(change);
   std::string text;
   for (const TKey &key : keys_) {

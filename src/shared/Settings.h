@@ -1,6 +1,7 @@
 // The settings of the user on this machine: values with a type, under keys that read like paths
 // ("\Options"). "Missing" and "empty" are kept apart. One file in the user's configuration folder,
-// readable only by its owner; each write replaces the file, and keeps what another process wrote meanwhile.
+// readable only by its owner; each write replaces the file, and keeps what another process wrote meanwhile. One in which
+// something can't be read is kept beside it first, as "<name>.damaged".
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -32,6 +33,9 @@ public:
   void BeginUpdate();
   void EndUpdate();
 
+  /// Where this object has kept a damaged file; empty without one.
+  const std::string &KeptFile() const { return keptFile_; }
+
 private:
   // Format: "[key]" lines, each followed by its values: name=number, name=true, name="text". In names and
   // texts "\\", "\n", "\r" and "\e" (for "=") stand for the characters that would end them.
@@ -47,10 +51,11 @@ private:
   const TValue *Find(std::string_view key, std::string_view name) const;
   void Change(TChange change);
   void Apply(const TChange &change);
-  void Load();
+  /// False when it isn't all settings.
+  bool Load();
   void Store();
 
-  std::string file_;
+  std::string file_, keptFile_;
   std::vector<TKey> keys_;
   std::vector<TChange> changes_; // not yet stored
   int updating_ = 0;

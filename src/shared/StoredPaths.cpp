@@ -7,40 +7,91 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <chrono>
 #include <cstdlib>
 #include <dirent.h>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <sys/stat.h>
 #include <vector>
 
 namespace {
 
-bool Exists(const std::string &path) { return FileExists(path) || DirectoryExists(path); }
+bool Exists(const std::string &path) {
+  struct stat info;
+  return stat(path.c_str(), &info) == 0;
+}
 
 /// The person's own home, or a folder that it lies in. Another one whose name differs in case alone is somebody else's.
 bool LeadsHome(const std::string &folder) {
   const char *home = std::getenv("HOME");
-  return home && DirectoryExists(folder) && AddEndSlash(home).starts_with(folder + "/");
+  return home && AddEndSlash(home).starts_with(folder + "/") && DirectoryExists(folder);
 }
 
-/// Looks for the parts from `index` on below `folder`; several names that differ in case alone are all tried.
-std::string FindParts(const std::string &folder, const std::vector<std::string_view> &parts, size_t index) {
-  if (index == parts.size()) return folder;
-  const std::string exact = folder + std::string(parts[index]);
-  const auto below = [&](const std::string &path) {
-    if (index + 1 == parts.size()) return Exists(path) ? path : std::string();
-    return DirectoryExists(path) ? FindParts(path + "/", parts, index + 1) : std::string();
-  };
-  std::string found = below(exact);
-  if (!found.empty() || LeadsHome(exact)) return found;
-  DIR *entries = opendir(folder.c_str());
-  if (!entries) return "";
+/// With "." and "..": none at all are in a folder that can't be read.
+std::vector<std::string> NamesIn(const std::string &folder) {
   std::vector<std::string> names;
-  while (const dirent *entry = readdir(entries))
-    if (EqualNoCase(entry->d_name, parts[index]) && entry->d_name != parts[index]) names.push_back(entry->d_name);
+  DIR *entries = opendir(folder.c_str());
+  if (!entries) return names;
+  while (const dirent *entry = readdir(entries)) names.push_back(entry->d_name);
   closedir(entries);
   std::sort(names.begin(), names.end());
-  for (const std::string &name : names)
-    if (!(found = below(folder + name)).empty()) return found;
-  return "";
+  return names;
+}
+
+/// Those of the folder, which may lie on a slow share and be asked for each picture of a message: it is read again only when
+/// it has changed.
+std::shared_ptr<const std::vector<std::string>> KnownNamesIn(const std::string &folder) {
+  struct TKnown {
+    int64_t Time = 0;
+    std::shared_ptr<const std::vector<std::string>> Names;
+  };
+  constexpr size_t mostFolders = 100;
+  constexpr int64_t coarsest = 3'000'000'000; // nanoseconds: within two seconds some disks tell no change from another
+  static std::mutex mutex;
+  static std::map<std::string, TKnown> known;
+  const int64_t time = FileTime(folder);
+  {
+    const std::lock_guard lock(mutex);
+    if (const auto found = known.find(folder); found != known.end() && found->second.Time == time)
+      return found->second.Names;
+  }
+  const auto names = std::make_shared<const std::vector<std::string>>(NamesIn(folder));
+  const std::chrono::nanoseconds now = std::chrono::system_clock::now().time_since_epoch();
+  if (names->empty() || now.count() < time + coarsest) return names;
+  const std::lock_guard lock(mutex);
+  if (known.size() >= mostFolders) known.clear();
+  known[folder] = {time, names};
+  return names;
+}
+
+/// What exists and has these parts, from `first` on, below `folder`. The exact names come first, then those that differ in
+/// case alone: the deepest before others, since the beginning of a path is mostly right.
+std::string FindParts(const std::string &folder, const std::vector<std::string_view> &parts, size_t first) {
+  std::string path = folder;
+  std::vector<size_t> starts;
+  for (size_t i = first; i < parts.size(); ++i) {
+    starts.push_back(path.size());
+    path.append(parts[i]) += i + 1 < parts.size() ? "/" : "";
+  }
+  if (Exists(path)) return path;
+  if (starts.empty()) return "";
+  size_t index = starts.size() - 1;
+  while (index > 0 && !DirectoryExists(path.substr(0, starts[index]))) --index;
+  for (;; --index) {
+    const std::string parent = path.substr(0, starts[index]);
+    const std::string_view part = parts[first + index];
+    if (LeadsHome(parent + std::string(part))) return "";
+    const auto names = KnownNamesIn(parent);
+    for (const std::string &name : *names) {
+      if (name == part || !EqualNoCase(name, part)) continue;
+      const bool isLast = first + index + 1 == parts.size();
+      const std::string found = FindParts(parent + name + (isLast ? "" : "/"), parts, first + index + 1);
+      if (!found.empty()) return found;
+    }
+    if (index == 0) return "";
+  }
 }
 
 /// The existing path, empty when there is none.

@@ -101,7 +101,7 @@ bool TCampaigns::DirtyWork() {
 
 TCampaignDocument TCampaigns::NewDocument() const {
   TCampaignDocument document;
-  document.References = w_.Campaign.References; // their rules come with each campaign
+  document.References = w_.Contents.Stored(); // their rules come with each campaign
   w_.Program.GiveTo(document.Preferences);
   document.Preferences.DeleteFinalSlash = false;
   document.Preferences.TestEmails = w_.Settings.ReadString("\\Test", "Address");

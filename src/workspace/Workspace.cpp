@@ -167,6 +167,7 @@ bool TWorkspace::CheckWorkFolders() {
     Folders = TFolders(Settings);
   }
   Try([&] { ReadOptionsAffichage(); });
+  if (!Settings.KeptFile().empty()) Ask.Tell(LocFormat("qsSettingsDamaged", Settings.KeptFile()));
 
   struct TWorkFolder {
     std::string TFolders::*folder;

@@ -95,6 +95,31 @@ TEST_F(ConditionalContents, TextsKeepFollowingARenamedColumn) {
   EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop in {Town}");
 }
 
+/// Other campaigns share the texts, and this one isn't saved.
+TEST_F(ConditionalContents, ARenamedColumnLeavesNoTraceWithoutItsCampaign) {
+  contents().AddForSome({inPortland, "Our shop in {City}", ""});
+  contents().AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Hello", ""});
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  TFieldDef &column = campaign().Recipients.Fields()[campaign().Recipients.Fields().FindByCaption("City")];
+  column.FName = "Town";
+  ReplaceEverywhereNewNames(campaign(), {{"City", "Town"}});
+  contents().SaveContentText("Salem", "Salem", "Hello {Town}"); // stored at once, with all others
+  contents().AddForSome({{true, "Town", SeekKind::Equal, "Bend"}, "In {Town}", ""});
+  EXPECT_THAT(Stored(), Not(HasSubstr("{Town}")));
+
+  contents().LoadReferences();
+  const auto texts = [&] {
+    return std::array{Content("Portland", "Portland").Text, Content("Salem", "Salem").Text,
+                      Content("Bend", "Bend").Text};
+  };
+  EXPECT_THAT(texts(), ElementsAre("Our shop in {Town}", "Hello {Town}", "In {Town}")) << "it is still open";
+  ask.Answer(Modal::No); // whether to save
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Summer/"));
+  EXPECT_THAT(texts(), ElementsAre("Our shop in {City}", "Hello {City}", "In {City}"));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_THAT(Stored(), Not(HasSubstr("{Town}")));
+}
+
 /// Its own texts belong to the example campaign, and nobody sees them elsewhere.
 TEST_F(ConditionalContents, TheExampleTakesNobodysNames) {
   contents().AddExamples(AssetsFolder() + "Demo/us/");

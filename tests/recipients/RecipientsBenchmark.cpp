@@ -1,6 +1,7 @@
 // What a list of a million people costs from the file to the marks, beside GNU sort finding the same duplicates.
 // Run by hand: build/benchmarks/recipients_benchmark [rows]
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/ReceivedJournal.h"
 #include "recipients/ColumnRules.h"
@@ -64,6 +65,7 @@ int main(int argc, char **argv) {
 
   // A send to a tenth of the list, and what follows it.
   const std::string campaign = folder / "Campaign/";
+  MakeLastFolder(campaign);
   std::vector<std::string> sent;
   for (int row = 0; row < rows / 10; ++row) sent.emplace_back(list.Get(row).GetField(0));
   constexpr size_t messages = 1000;

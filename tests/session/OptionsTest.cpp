@@ -77,6 +77,24 @@ TEST(Options, StoreWhatPeopleChangeAndNothingElse) {
   EXPECT_FALSE(again.SendingPackets) << "changed beside, by another start of the program";
 }
 
+/// Campaigns go into the archive and backups are deleted by them.
+TEST(Options, DamagedNumbersCountAsMissing) {
+  const TTemporaryFolder data;
+  for (const char *damaged : {"", "word", "4294967296", "99999999999999999999", "-2147483648"}) {
+    std::string text = "[Options]\n";
+    for (const char *key :
+         {"AutoSaveNbCampaigns", "AutoSaveAction", "AutoSavePeriodicity", "BlacklistsKeepDaysArchives"})
+      text += std::string(key) + "=" + damaged + "\n";
+    WriteFile(data / "Options.Ini", text + "[HOT]\nTimeOut_Com=4294967296\n");
+    TOptions options;
+    options.ReadOptionsAffichage(data.Path());
+    EXPECT_THAT((std::array{options.AutoSaveNbCampaigns, options.AutoSaveAction, options.AutoSavePeriodicity,
+                            options.BlacklistsKeepDaysArchives, options.TimeOut_Com}),
+                ElementsAre(-1, 2, 1, 7, 45000))
+        << damaged;
+  }
+}
+
 TEST(Options, LongestFieldThatTheServiceAllows) {
   const TTemporaryFolder data;
   for (const auto &[stored, characters] : {std::pair{-1, 256}, {0, 256}, {1, 512}, {2, 1024}, {3, 2048}, {4, 1}}) {

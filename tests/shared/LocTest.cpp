@@ -149,8 +149,21 @@ TEST(Loc, StartsInTheChosenLanguage) {
   settings.Write("", "lng", std::string("DE"));
   ASSERT_TRUE(InitTrad(settings));
   EXPECT_EQ(Loc("qsYes"), "Ja");
-  settings.Write("", "lngFile", locFolder.Path() + "gone.dat");
-  EXPECT_FALSE(InitTrad(settings));
+  settings.Write("", "lngFile", locFolder.Path() + "gone.dat"); // somebody's own table
+  ASSERT_TRUE(InitTrad(settings));
+  EXPECT_EQ(Loc("qsYes"), "Ja");
+}
+
+/// Another version may speak it, or the settings are damaged.
+TEST(Loc, ALanguageThatNobodySpeaksGivesWayToThatOfTheDesktop) {
+  TSettings settings(locFolder.Path() + "unknown");
+  for (const TSettings::TValue &damaged : {TSettings::TValue("IT"), {""}, {int64_t{7}}, {"../../x"}}) {
+    settings.Write("", "lng", damaged);
+    ASSERT_TRUE(InitTrad(settings, "ES"));
+    EXPECT_EQ(InterfaceLanguage() + Loc("qsYes"), "esSí");
+    ASSERT_TRUE(InitTrad(settings));
+    EXPECT_EQ(InterfaceLanguage() + Loc("qsYes"), "usYes");
+  }
 }
 
 TEST(Loc, ThreadsReadWhileTheLanguageChanges) {

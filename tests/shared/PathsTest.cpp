@@ -2,7 +2,9 @@
 #include "base/Files.h"
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <gtest/gtest.h>
 
 TEST(Paths, Parts) {
@@ -71,6 +73,17 @@ TEST(Paths, AHomeThatDiffersInCaseIsSomebodyElses) {
   setenv("HOME", (disk / "ann").c_str(), 1);
   EXPECT_EQ(FindWhateverCase(path), path);
   setenv("HOME", before.c_str(), 1);
+}
+
+/// What a folder held is remembered while it stays as it was.
+TEST(Paths, WhatCameSinceTheLastLookIsFound) {
+  const TTemporaryFolder disk;
+  const std::string folder = disk / "Html/", path = folder + "shop.png";
+  ForcePath(folder);
+  std::filesystem::last_write_time(folder, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+  EXPECT_EQ(FindWhateverCase(path), path);
+  WriteFile(folder + "Shop.PNG", "");
+  EXPECT_EQ(FindWhateverCase(path), folder + "Shop.PNG");
 }
 
 TEST(Paths, KindsOfReferences) {

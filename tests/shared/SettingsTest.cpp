@@ -44,3 +44,20 @@ TEST(Settings, TwoProcessesKeepEachOthersValues) {
   EXPECT_EQ(both.ReadInteger("\\A", "one"), 1);
   EXPECT_EQ(both.ReadInteger("\\A", "two"), 2);
 }
+
+TEST(Settings, WhatCannotBeReadIsKept) {
+  const TTemporaryFolder folder;
+  const std::string file = folder / "s", whole = "[\\A]\r\none=1\r\n\r\ntwo=\"2\"\r\n";
+  for (const std::string damage : {"three=word\n", "=\n", "four\n", "five=99999999999999999999\n"}) {
+    WriteFile(file, whole + damage);
+    TSettings settings(file);
+    settings.Write("\\A", "one", int64_t{7});
+    EXPECT_EQ(settings.KeptFile(), file + ".damaged");
+    EXPECT_EQ(ReadFile(file + ".damaged"), whole + damage);
+    EXPECT_EQ(TSettings(file).ReadInteger("\\A", "one"), 7);
+    EXPECT_EQ(TSettings(file).ReadString("\\A", "two"), "2");
+  }
+  TSettings settings(file);
+  settings.Write("\\A", "one", int64_t{8});
+  EXPECT_EQ(settings.KeptFile(), "");
+}

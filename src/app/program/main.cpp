@@ -20,13 +20,16 @@
 
 namespace {
 
-/// Who starts the program for the first time gets it in the language of the desktop, when it speaks that.
-bool InitLanguage(TSettings &settings) {
-  if (settings.Has("", "lng")) return InitTrad(settings);
+/// The language of the desktop, when the program speaks it.
+std::string DesktopLanguage() {
   const auto desktop = QLocale::system().name().left(2).toUpper().toStdString();
-  const auto language = desktop == "FR" || desktop == "DE" || desktop == "ES" ? desktop : "US";
-  SetLanguage(language);
-  if (!LoadLanguage()) return false;
+  return desktop == "FR" || desktop == "DE" || desktop == "ES" ? desktop : "US";
+}
+
+/// Who starts the program for the first time gets it in the language of the desktop.
+bool InitLanguage(TSettings &settings, const std::string &language) {
+  if (!InitTrad(settings, language)) return false;
+  if (settings.Has("", "lng")) return true; // also one that only a newer version speaks
   settings.Write("", "InstallLng", language);
   settings.Write("", "lng", language);
   return true;
@@ -56,8 +59,11 @@ void WaitForEnd(TSendSession &sending) {
 int Run(TApplication &application) {
   StartLook();
   QApplication::setWindowIcon(Icon("paper-plane-tilt", Tone::Accent));
+  const std::string language = DesktopLanguage();
+  SetLanguage(language);
+  LoadLanguage(); // settings that can't be read are told of in it
   TSettings settings(SettingsFile());
-  if (!InitLanguage(settings)) {
+  if (!InitLanguage(settings, language)) {
     TellAndStop(
         "Fatal Error, program stopped: The product localization database has errors. Please contact technical "
         "support.\n\n"
@@ -109,6 +115,8 @@ int main(int argc, char **argv) {
   try {
     return Run(application);
   } catch (const std::exception &error) { // such as a home that nothing can be written to
+    // Windows that were being made are half there, and mustn't go on behind the box.
+    QCoreApplication::removePostedEvents(nullptr);
     TellAndStop(QString::fromStdString(LocFormat("qsStartError", error.what())));
     return 1;
   }

@@ -225,6 +225,7 @@ void TMainCRM::MakeGrid() {
 QWidget *TMainCRM::MakeTable() {
   table_ = new QStackedWidget;
   table_->setMinimumHeight(150);
+  ShowWhileEmpty(*grid_, "qsCRMNobodyMarked", commands_->Action("AcShowAllContact"));
   table_->addWidget(grid_);
   const auto card = new TEmptyCard("users-three");
   for (const auto &[name, icon, command] : {std::tuple("BtnEmptyCampaigns", "paper-plane-tilt", "AcSrcCampaign"),

@@ -4,6 +4,8 @@
 #include "recipients/ListImport.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <memory>
+#include <sys/mman.h>
 
 namespace {
 
@@ -28,6 +30,15 @@ void AppendCell(std::string &line, std::string_view value, bool keepsBreaks = fa
   if (isQuoted) line += '"';
 }
 
+/// Takes no memory before it is used; the system hands it out much faster in large pages.
+void Reserve(std::string &text, size_t size) {
+  constexpr size_t page = 1 << 21;
+  text.reserve(size);
+  void *start = text.data();
+  size_t length = text.capacity();
+  if (std::align(page, page, start, length)) madvise(start, length / page * page, MADV_HUGEPAGE); // only a wish
+}
+
 } // namespace
 
 std::string TSheetRows::WithBreaks(std::string_view value) {
@@ -37,6 +48,17 @@ std::string TSheetRows::WithBreaks(std::string_view value) {
     text += c == WindowsBreak || c == Break ? '\n' : c;
   }
   return text;
+}
+
+void TSheetRows::SetNames(const std::vector<std::string> &names) {
+  names_ = names;
+  text_.clear();
+  for (const std::string &name : names_) {
+    if (&name != names_.data()) text_ += '\t';
+    AppendCell(text_, name);
+  }
+  text_ += '\n';
+  firstRow_ = rowStart_ = text_.size();
 }
 
 void TSheetRows::Cell(int column, std::string_view value) {
@@ -63,8 +85,12 @@ void TSheetRows::HideRow() {
 
 bool TSheetRows::EndRow(int64_t done, int64_t total) {
   if (text_.size() > rowStart_) {
+    if (const int last = static_cast<int>(names_.size()) - 1; last > column_)
+      text_.append(static_cast<size_t>(last - column_), '\t');
     text_ += '\n';
     ++count_;
+    constexpr size_t ahead = 1 << 20; // a long text is hardly ever copied while it grows
+    if (text_.size() > ahead && text_.capacity() - text_.size() < ahead) Reserve(text_, text_.size() * 4);
   }
   rowStart_ = text_.size();
   column_ = 0;
@@ -77,20 +103,11 @@ bool TSheetRows::WantsMore(int64_t done, int64_t total) const {
   return !progress_->IsEnough();
 }
 
-std::string TSheetRows::Header() const {
-  std::string header;
-  for (size_t i = 0; i < names_.size(); ++i) {
-    if (i) header += '\t';
-    AppendCell(header, names_[i]);
-  }
-  return header + '\n';
-}
-
 /// Of lines with any number of fields; all get the same. A stray value far to the right makes only its own line long.
 std::string TSheetRows::FilledColumns(std::string_view lines) const {
   const auto columns = static_cast<size_t>(std::count(hasValue_.begin(), hasValue_.end(), true));
   std::string filled;
-  filled.reserve(lines.size() + lines.size() / 8);
+  Reserve(filled, lines.size() + lines.size() / 8);
   while (!lines.empty()) {
     std::string_view line = lines.substr(0, lines.find('\n'));
     lines.remove_prefix(line.size() + 1);
@@ -116,12 +133,12 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
   TImportedList imported;
   text_.resize(rowStart_);
   if (count_) {
-    std::string text = names_.empty() ? "" : FilledColumns(Header());
-    text += FilledColumns(text_);
-    text_ = {};
-    if (names_.empty()) imported = RecipientsTextImport(std::move(text), name, '\t');
-    else if (!imported.List.LoadFromText(text, {.Separator = '\t', .Header = HeaderLine::Present}))
+    const bool isFilled = hasValue_.size() == names_.size() && std::ranges::count(hasValue_, false) == 0;
+    if (!isFilled) text_ = FilledColumns(text_);
+    if (names_.empty()) imported = RecipientsTextImport(std::move(text_), name, '\t');
+    else if (!imported.List.LoadFromText(text_, {.Separator = '\t', .Header = HeaderLine::Present}))
       throw ETovarelle(imported.List.LastError());
+    text_ = {};
   }
   imported.HiddenRows = hidden_;
   return imported;
@@ -130,6 +147,8 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
 TDataList TSheetRows::TakeRows() {
   TDataList list;
   hasValue_.assign(std::max<size_t>({names_.size(), hasValue_.size(), 1}), true);
-  if (count_) list.LoadFromText(FilledColumns(text_), {.Separator = '\t', .Header = HeaderLine::Absent});
+  if (count_)
+    list.LoadFromText(FilledColumns(std::string_view(text_).substr(firstRow_)),
+                      {.Separator = '\t', .Header = HeaderLine::Absent});
   return list;
 }

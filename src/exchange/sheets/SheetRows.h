@@ -12,7 +12,7 @@ public:
   explicit TSheetRows(TProgress *progress = nullptr) : progress_(progress) {}
 
   /// For tables that name their columns, before the first row. Else the rows may begin with names, or a title.
-  void SetNames(const std::vector<std::string> &names) { names_ = names; }
+  void SetNames(const std::vector<std::string> &names);
   /// Cells come from left to right; those that are left out are empty. Line breaks and tabs become blanks, or with
   /// KeepBreaks breaks become marks of one letter, which WithBreaks turns back.
   void KeepBreaks() { keepsBreaks_ = true; }
@@ -38,14 +38,13 @@ public:
   TDataList TakeRows();
 
 private:
-  std::string Header() const;
   std::string FilledColumns(std::string_view lines) const;
 
   TProgress *progress_;
   std::vector<std::string> names_;
-  std::string text_;           // whole rows, and the present one from rowStart_ on
+  std::string text_;           // the line of names, whole rows, and the present one from rowStart_ on
   std::vector<bool> hasValue_; // of each column, up to the last one with a value
-  size_t rowStart_ = 0;
+  size_t firstRow_ = 0, rowStart_ = 0;
   int column_ = 0; // of the present row
   int count_ = 0;
   int seen_ = 0; // empty rows too

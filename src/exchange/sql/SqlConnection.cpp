@@ -146,18 +146,19 @@ public:
     if (rowsOfBlock_ == 1) fetched_ = 1;
     return fetched_ > 0;
   }
-  std::string Field(size_t index) {
+  /// Each is asked for once, from left to right, and lives until the next one.
+  std::string_view Field(size_t index) {
     TColumn &column = columns_[index];
     const size_t row = next_ - 1;
     if (column.Room.empty()) return LongText(static_cast<SQLUSMALLINT>(index + 1));
     const SQLLEN length = column.Lengths[row];
-    if (length == SQL_NULL_DATA) return "";
-    const char *const value = column.Room.data() + row * column.Width;
-    if (column.Type == SQL_C_TYPE_TIMESTAMP) return Date(*reinterpret_cast<const SQL_TIMESTAMP_STRUCT *>(value));
-    if (column.Type == SQL_C_CHAR)
-      return Shown(column, std::string(value, std::min(static_cast<size_t>(length), column.Width - 1)));
-    const size_t count = std::min(static_cast<size_t>(length), column.Width - 2) / 2;
-    return Shown(column, Narrow(reinterpret_cast<const SQLWCHAR *>(value), count));
+    if (length == SQL_NULL_DATA) return {};
+    char *const value = column.Room.data() + row * column.Width;
+    if (column.Type == SQL_C_TYPE_TIMESTAMP)
+      return text_ = Date(*reinterpret_cast<const SQL_TIMESTAMP_STRUCT *>(value));
+    if (column.Type == SQL_C_CHAR) return Shown(column, {value, std::min<size_t>(length, column.Width - 1)});
+    text_ = Narrow(reinterpret_cast<const SQLWCHAR *>(value), std::min<size_t>(length, column.Width - 2) / 2);
+    return Shown(column, text_);
   }
 
 private:
@@ -195,7 +196,7 @@ private:
       if (isDate) column.Type = SQL_C_TYPE_TIMESTAMP, column.Width = sizeof(SQL_TIMESTAMP_STRUCT);
       else if (size == 0 || size > longest) hasLong = true;
       else column.Width = (std::max<size_t>(size, 40) + 2) * 2 * sizeof(SQLWCHAR); // a character may take two
-      if (connection_.speaksUtf8_ && column.Type == SQL_C_WCHAR && type != SQL_BIT) column.Type = SQL_C_CHAR;
+      if (connection_.speaksUtf8_ && column.Type == SQL_C_WCHAR) column.Type = SQL_C_CHAR;
       rowBytes += column.Width;
     }
     if (count == 0) return;
@@ -217,20 +218,21 @@ private:
     }
   }
 
-  std::string LongText(SQLUSMALLINT column) {
+  std::string_view LongText(SQLUSMALLINT column) {
     std::vector<SQLWCHAR> text;
     SQLWCHAR room[8192];
     for (SQLLEN length = 0;;) {
       const SQLRETURN result = SQLGetData(handle_, column, SQL_C_WCHAR, room, sizeof room, &length);
       if (result == SQL_NO_DATA) break;
       Check(result);
-      if (length == SQL_NULL_DATA) return "";
+      if (length == SQL_NULL_DATA) return {};
       const bool isWhole = result == SQL_SUCCESS;
       const size_t count = isWhole ? static_cast<size_t>(length) / 2 : std::size(room) - 1;
       text.insert(text.end(), room, room + count);
       if (isWhole) break;
     }
-    return Shown(columns_[column - 1u], Narrow(text.data(), text.size()));
+    text_ = Narrow(text.data(), text.size());
+    return Shown(columns_[column - 1u], text_);
   }
 
   static std::string Date(const SQL_TIMESTAMP_STRUCT &d) {
@@ -239,23 +241,23 @@ private:
     return InterfaceDate(date) + FormatDateTime(d.second ? " hh:nn:ss" : " hh:nn", date);
   }
 
-  static std::string Shown(const TColumn &column, std::string text) {
+  std::string_view Shown(const TColumn &column, std::span<char> value) const {
+    const std::string_view text(value.data(), value.size());
     switch (column.SqlType) {
-    case SQL_BIT: return text == "0" || text.empty() ? Loc("qsSheetFalse") : Loc("qsSheetTrue");
+    case SQL_BIT: // a digit, or from MariaDB's driver the byte itself
+      return text.empty() || text[0] == '0' || text[0] == '\0' ? false_ : true_;
     case SQL_DECIMAL:
     case SQL_NUMERIC:
     case SQL_REAL:
     case SQL_FLOAT:
     case SQL_DOUBLE:
-      if (HasDecimalComma()) std::replace(text.begin(), text.end(), '.', ',');
+      if (hasDecimalComma_) std::ranges::replace(value, '.', ',');
       return text;
     case SQL_CHAR:
-    case SQL_WCHAR: // filled with blanks
-      text.erase(text.find_last_not_of(' ') + 1);
-      return text;
+    case SQL_WCHAR: return text.substr(0, text.find_last_not_of(' ') + 1); // filled with blanks
     case SQL_BINARY:
     case SQL_VARBINARY:
-    case SQL_LONGVARBINARY: return "";
+    case SQL_LONGVARBINARY: return {};
     default: return text;
     }
   }
@@ -269,6 +271,9 @@ private:
   std::vector<TColumn> columns_;
   size_t rowsOfBlock_ = 1, next_ = 0;
   SQLULEN fetched_ = 0;
+  std::string text_; // of the present field, where the driver gives it in another form
+  const std::string true_ = Loc("qsSheetTrue"), false_ = Loc("qsSheetFalse");
+  const bool hasDecimalComma_ = HasDecimalComma();
 };
 
 TSqlConnection::TSqlConnection(const TSqlSettings &settings)
@@ -348,7 +353,7 @@ std::vector<std::vector<std::string>> TSqlConnection::Rows(const std::string &re
   std::vector<std::vector<std::string>> rows;
   for (TStatement statement(*this, request, parameters); statement.Next();) {
     std::vector<std::string> &row = rows.emplace_back();
-    for (size_t i = 0; i < statement.Names().size(); ++i) row.push_back(statement.Field(i));
+    for (size_t i = 0; i < statement.Names().size(); ++i) row.emplace_back(statement.Field(i));
   }
   return rows;
 }

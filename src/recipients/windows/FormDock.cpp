@@ -88,12 +88,9 @@ void TFormDock::ReadSize() {
   const QSize smallest = form_.minimumSizeHint();
   width_ = smallest.width();
   height_ = smallest.height() + form_.Fields().Cell().height(); // two rows
-  try {
-    const TIni options = TOptionsFile(workspace_.Folders.ApplicationData()).Read();
-    width_ = static_cast<int>(options.ReadInteger(Section, WidthKey, width_));
-    height_ = static_cast<int>(options.ReadInteger(Section, HeightKey, height_));
-  } catch (const EFileError &) { // its size is no reason to bother anybody
-  }
+  const TIni options = TOptionsFile(workspace_.Folders.ApplicationData()).ReadIfPossible();
+  width_ = static_cast<int>(options.ReadInteger(Section, WidthKey, width_));
+  height_ = static_cast<int>(options.ReadInteger(Section, HeightKey, height_));
 }
 
 void TFormDock::KeepSize() {

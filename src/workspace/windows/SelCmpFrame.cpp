@@ -93,7 +93,7 @@ TSelCmpFrame::TSelCmpFrame(const std::string &applicationData)
   setFocusProxy(list_);
   texts_->Fill();
 
-  const TIni options = TOptionsFile(applicationData_).Read();
+  const TIni options = TOptionsFile(applicationData_).ReadIfPossible();
   const auto sort = std::clamp<int64_t>(options.ReadInteger("Options", "OpenSort"), 0, std::size(SortColumns) - 1);
   list_->sortByColumn(SortColumns[sort], options.ReadBool("Options", "OpenAscendingSort", true) ? Qt::AscendingOrder
                                                                                                 : Qt::DescendingOrder);

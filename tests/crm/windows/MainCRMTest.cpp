@@ -20,6 +20,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
+#include <QPushButton>
 #include <QSpinBox>
 #include <QTreeWidget>
 #include <gmock/gmock.h>
@@ -366,8 +367,14 @@ TEST_F(MainCRMTest, AllContactsCanBeShownOnlyWhileSomeAreHidden) {
   Trigger(*window, "AcMarkSelection");
   Trigger(*window, "AcShowMarkedContact");
   EXPECT_EQ(Grid(*window).GetRowCount(), 1);
-  Trigger(*window, "AcShowAllContact");
-  EXPECT_EQ(Grid(*window).GetRowCount(), 3);
+  const auto wayBack = Grid(*window).viewport()->findChild<QPushButton *>();
+  EXPECT_FALSE(wayBack->isVisible());
+  Trigger(*window, "AcMarkNone");
+  EXPECT_EQ(Grid(*window).GetRowCount(), 0);
+  EXPECT_TRUE(wayBack->isVisible()) << "an empty table says why";
+  wayBack->click();
+  EXPECT_TRUE(WaitUntil([&] { return Grid(*window).GetRowCount() == 3; }));
+  EXPECT_FALSE(wayBack->isVisible());
   EXPECT_FALSE(all->isEnabled());
 }
 

@@ -4,19 +4,34 @@
 #include "campaign/CampaignFiles.h"
 #include "reports/ResultsMerge.h"
 #include "shared/Ciphers.h"
+#include "shared/Html.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <random>
 #include <string>
 
-inline void OpenClickedExample(TWorkspace &workspace, int people) {
+/// As a shop has them.
+inline void AddLinks(TMessageContent &message, int count) {
+  std::string links;
+  for (int i = 0; i < count; ++i) {
+    const std::string url = "https://www.shop.example/garden/spring-2024/garden-furniture/article-" +
+                            std::to_string(1000 + i) + ".html?colour=green&size=large&utm_source=newsletter";
+    links += "<p><a href=\"" + HtmlToText(url) + "\">Garden chair number " + std::to_string(i) + "</a></p>";
+    message.Change([&](TMessageRecords &records) { records.Links.AddTrackedLink(url, false); });
+  }
+  message.SetSource(Replace(message.GetSource(), "</body>", links + "</body>"));
+}
+
+inline void OpenClickedExample(TWorkspace &workspace, int people, int moreLinks = 0) {
   const std::string folder = workspace.Folders.Campaigns + Loc("qsDemoCampaign") + "/";
   std::mt19937 random(7);
   const auto chance = [&](double share) { return std::uniform_real_distribution<>()(random) < share; };
   const TDateTime sent(2024, 9, 12, 8, 0); // UTC
   workspace.Campaigns.LoadCampaign(folder);
   TCampaign &campaign = workspace.Campaign;
+  AddLinks(campaign.Content, moreLinks);
   std::vector<int32_t> links;
   for (const TTrackedLink &link : campaign.Content.Links.Items())
     if (link.LinkId != TTrackedLinks::OpeningId && link.Tracked) links.push_back(link.LinkId);
@@ -38,7 +53,9 @@ inline void OpenClickedExample(TWorkspace &workspace, int people) {
   DeleteFile(folder + CampaignFile::RecipientColumns);
   ForcePath(folder + "Tracking/");
   WriteFile(folder + ResultsFile::Delivered, hits);
+  campaign.SetDirty(false);
   workspace.Campaigns.LoadCampaign(folder);
+  AddLinks(campaign.Content, moreLinks);
   campaign.Reached.RazSent(campaign.Recipients, true);
   campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
     preferences.StartSendCmp = FormatDateTime("yyyymmddhhnn", UTCToLocal(sent));

@@ -87,6 +87,14 @@ TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   EXPECT_FALSE(workspace.Campaign.IsDirty());
 }
 
+/// The program starts without them.
+TEST_F(ResultsPage, NeedsNoOptions) {
+  const std::string options = workspace.Folders.ApplicationData() + "Options.Ini";
+  DeleteFile(options);
+  ForcePath(options + "/"); // nothing that can be read
+  EXPECT_NO_THROW(TResultsPage{workspace});
+}
+
 TEST_F(ResultsPage, WhoHitALinkFirstStandsFirst) {
   service.Answers["file"] = TRawServer::Ok("202412240830\t" + RecipientKey(2) + "\t-1\r\n");
   Download();

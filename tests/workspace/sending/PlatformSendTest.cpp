@@ -257,8 +257,18 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
     bounces.AddLine(Address(3));
     return true;
   });
-  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::is_empty(lists + "Sessions/"); }, 30'000)) << "it is over";
+  ASSERT_TRUE(WaitUntil([&] { return GetFiles(lists + "Sessions/", "*.txt").empty(); }, 30'000)) << "it is over";
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+
+  ask.Answer(Modal::Yes); // the other lists are meant
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Summer/"));
+  const bool wasDirty = campaign().IsDirty();
+  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"1", "", "1", ""}; }, 10'000));
+  EXPECT_EQ(campaign().IsDirty(), wasDirty);
+  const std::string folder = campaign().Folder;
+  EXPECT_THAT(ReadFile(folder + CampaignFile::History), HasSubstr("\t" + Address(3)));
+  EXPECT_THAT(ReadFile(folder + CampaignFile::Preferences), HasSubstr("SendCount=2"));
+  EXPECT_TRUE(std::filesystem::is_empty(lists + "Sessions/"));
 }
 
 TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {

@@ -42,16 +42,21 @@
   });
 
   // An address takes one line: where it is too long, its middle is left out.
-  const fit = () => document.querySelectorAll('.picture .link small').forEach(line => {
-    const address = line.title || line.textContent;
-    line.title = line.textContent = address;
-    for (let kept = address.length - 1; kept > 8 && line.scrollWidth > line.clientWidth; --kept)
-      line.textContent = address.slice(0, Math.ceil(kept / 2)) + '\u2026' + address.slice(address.length - (kept >> 1));
-  });
+  const lines = document.querySelectorAll('.picture .link small');
+  const whole = () => lines.forEach(line => { line.title = line.textContent = line.title || line.textContent; });
+  const fit = () => {
+    whole();
+    lines.forEach(line => {
+      const address = line.title;
+      for (let kept = address.length - 1; kept > 8 && line.scrollWidth > line.clientWidth; --kept)
+        line.textContent = address.slice(0, Math.ceil(kept / 2)) + '\u2026' + address.slice(address.length - (kept >> 1));
+    });
+  };
   fit();
   document.fonts.ready.then(fit);
   window.addEventListener('resize', fit);
-  window.addEventListener('beforeprint', fit);
+  window.addEventListener('beforeprint', whole); // on paper nobody can point at what was cut
+  window.addEventListener('afterprint', fit);
 })();
 
 // What the places of the message's picture say

@@ -51,7 +51,7 @@ bool HaveAnyPlace(std::string_view results) {
 TFormMapFrance::TFormMapFrance(TWorkspace &workspace, TRecipientsGrid &grid, const TCampaignResults &results)
     : workspace_(workspace), grid_(grid), results_(results), places_(new QMenu(this)), views_(new QMenu(this)),
       targets_(new QMenu(this)), toolBar_(new TToolRow), hint_(new QLabel) {
-  options_.LoadFromIni(TOptionsFile(workspace.Folders.ApplicationData()).Read(), OptionsSection);
+  options_.LoadFromIni(TOptionsFile(workspace.Folders.ApplicationData()).ReadIfPossible(), OptionsSection);
   MakePlacesMenu();
   MakeTargetMenu();
   MakeToolBar();

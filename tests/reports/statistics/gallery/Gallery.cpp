@@ -45,8 +45,10 @@ void TakePictures(TWorkspace &workspace, const std::string &folder) {
                                          {ReportPage::Opens, 1},
                                          {ReportPage::Links},
                                          {ReportPage::LinksList}};
-  view.Print(pages, folder + "printed.pdf");
-  WaitUntil([&] { return !view.findChild<TStatisticsPrint *>(); }, 15000);
+  for (const auto &[printed, name] : {std::pair(pages, "printed.pdf"), {{{ReportPage::Links}}, "links.pdf"}}) {
+    view.Print(printed, folder + name);
+    WaitUntil([&] { return !view.findChild<TStatisticsPrint *>(); }, 15000);
+  }
   TNoProgress progress;
   for (const auto &[form, name] : {std::pair(RtfForm::Word, "word.rtf"), std::pair(RtfForm::Simple, "simple.rtf")})
     WriteFile(folder + name, ExportPages(*reporting->Report(), pages, form, TChartPainter(), progress));
@@ -116,7 +118,7 @@ int main(int argc, char **argv) {
       return 0;
     }
     if (argc > 3) workspace.Campaigns.LoadCampaign(argv[3]);
-    else OpenClickedExample(workspace, 3000);
+    else OpenClickedExample(workspace, 3000, qEnvironmentVariableIntValue("LINKS"));
     DelTree(folder);
     ForcePath(folder);
     TakePictures(workspace, folder);

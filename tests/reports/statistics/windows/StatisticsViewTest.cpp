@@ -114,6 +114,18 @@ TEST_F(StatisticsView, PrintedSheetsSayWhichTheyAre) {
   EXPECT_THAT(ReadFile(pdf), HasSubstr("LiberationSans")) << "its texts are no drawings";
 }
 
+TEST_F(StatisticsView, FiftyLinksTakeTwoSheets) {
+  workspace.Campaign.SetDirty(false);
+  OpenClickedExample(workspace, 200, 45);
+  Make();
+  const std::string pdf = disk / "links.pdf";
+  view->Print({{ReportPage::Links}}, pdf);
+  ASSERT_TRUE(WaitUntil([&] { return !view->findChild<TStatisticsPrint *>(); }, 20000));
+  QPdfDocument sheets;
+  sheets.load(QString::fromStdString(pdf));
+  EXPECT_EQ(sheets.pageCount(), 2);
+}
+
 TEST_F(StatisticsView, MailThatCameBackCountsWhereverItWasCollected) {
   const std::string list = workspace.Folders.Blacklists + "BlacklistBounces.dbb",
                     &id = workspace.Campaign.Preferences.CampaignId;
