@@ -166,6 +166,7 @@ void TCustomDataList::Clear(bool columnsToo) {
 }
 
 void TCustomDataList::TakeFields(const TCustomDataList &copy) {
+  if (copy.lines_.size() != lines_.size()) throw ETovarelle("row table: no copy of these rows");
   text_ = copy.text_;
   lines_ = copy.lines_;
   Changed(ManyRows);
