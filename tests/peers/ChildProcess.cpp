@@ -47,8 +47,9 @@ bool TChildProcess::Running() {
 void TChildProcess::End(int signal) {
   if (!Running()) return;
   kill(pid_, signal);
-  waitpid(pid_, nullptr, 0);
-  pid_ = -1;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+  for (; Running(); std::this_thread::sleep_for(std::chrono::milliseconds(5)))
+    if (std::chrono::steady_clock::now() > end) kill(pid_, SIGKILL); // a server may miss a signal while it starts
 }
 
 int FreePort() {
@@ -64,7 +65,7 @@ int FreePort() {
 
 void WaitForPort(int port, TChildProcess &process, const std::string &outputFile) {
   const sockaddr_in address = Loopback(port);
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
   while (process.Running() && std::chrono::steady_clock::now() < end) {
     const int handle = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const bool connected = connect(handle, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0;

@@ -12,7 +12,7 @@ public:
   TChildProcess(const TChildProcess &) = delete;
   TChildProcess &operator=(const TChildProcess &) = delete;
 
-  /// Asks it to end and waits.
+  /// Asks it to end and waits; who doesn't is killed after 30 seconds.
   void Terminate() { End(15); }
   /// kill -9
   void Kill() { End(9); }
@@ -25,5 +25,5 @@ private:
 };
 
 int FreePort();
-/// Waits until something listens on the port; throws when nothing does within 10 seconds, or the process has ended.
+/// Waits until something listens on the port; throws when nothing does within 30 seconds, or the process has ended.
 void WaitForPort(int port, TChildProcess &process, const std::string &outputFile);

@@ -1,6 +1,7 @@
 // A line to a server of this machine that is as slow as the test says, and may fall silent for a while: what was sent
 // meanwhile arrives when it speaks again.
 #pragma once
+#include <algorithm>
 #include <arpa/inet.h>
 #include <atomic>
 #include <chrono>
@@ -8,6 +9,7 @@
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 class TSlowLine {
@@ -31,6 +33,7 @@ public:
 
   int Port = 0;
   std::atomic<bool> IsSilent = false;
+  std::atomic<ssize_t> Carried = 0; // bytes in both directions
 
 private:
   static sockaddr_in Address(int port) {
@@ -53,16 +56,22 @@ private:
       threads_.emplace_back([this, client, server] { Carry(client, server); });
     }
   }
+  /// As much as the time since the last time allows: a busy machine makes the line no slower.
   void Carry(int client, int server) {
-    std::vector<char> room(static_cast<size_t>(bytesPerSecond_ / 50));
-    const auto carry = [&](int from, int to) {
+    using TClock = std::chrono::steady_clock;
+    std::vector<char> room(static_cast<size_t>(bytesPerSecond_ / 5));
+    const auto carry = [&, carried = TClock::now()](int from, int to) mutable {
       if (!HasData(from)) return true;
-      const ssize_t count = recv(from, room.data(), room.size(), 0);
+      const std::chrono::duration<double> time = TClock::now() - std::exchange(carried, TClock::now());
+      const size_t allowed = static_cast<size_t>(time.count() * bytesPerSecond_) + 1;
+      const ssize_t count = recv(from, room.data(), std::min(allowed, room.size()), 0);
+      Carried += count;
       return count > 0 && send(to, room.data(), static_cast<size_t>(count), MSG_NOSIGNAL) == count;
     };
+    auto there = carry, back = carry;
     while (!isOver_) {
       std::this_thread::sleep_for(std::chrono::milliseconds(IsSilent ? 20 : 1));
-      if (!IsSilent && (!carry(client, server) || !carry(server, client))) break;
+      if (!IsSilent && (!there(client, server) || !back(server, client))) break;
     }
     close(client);
     close(server);

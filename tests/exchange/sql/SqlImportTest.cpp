@@ -97,6 +97,26 @@ TEST_F(SqlImport, ValuesArriveAsPeopleKnowThem) {
   EXPECT_EQ(lines[2], "2\tb@x.example\t\t\t\t\tFAUX\ta b c");
 }
 
+/// The driver hands them out in blocks, of which each fills the room of the one before.
+TEST_F(SqlImport, ManyRowsKeepTheirOwnValues) {
+  const std::string request =
+      "SELECT seq, IF(seq % 3, CAST(seq % 2 AS CHAR), NULL) AS text, NULL AS nothing, REPEAT('é', "
+      "seq % 50) AS name, active, IF(seq % 5, NULL, born) AS born FROM seq_1_to_40000 LEFT JOIN "
+      "flags ON id = seq % 3 ORDER BY seq";
+  server->Run("CREATE TABLE shop.flags (id INT PRIMARY KEY, active BIT(1), born DATE)");
+  server->Run("INSERT INTO shop.flags VALUES (0,NULL,'2011-03-13'),(1,1,'1980-12-01'),(2,0,NULL)");
+  const std::vector<std::string> lines = Lines(ReadSqlList(Choice(request), nullptr).List);
+  ASSERT_EQ(lines.size(), 40'001u);
+  EXPECT_EQ(lines[0], "seq|text|name|active|born");
+  for (size_t i = 1; i < lines.size(); ++i) {
+    std::string name;
+    for (size_t letter = 0; letter < i % 50; ++letter) name += "é";
+    const char *const active[] = {"", "VRAI", "FAUX"}, *const born[] = {"13/03/2011", "01/12/1980", ""};
+    ASSERT_EQ(lines[i], std::to_string(i) + "\t" + (i % 3 ? std::to_string(i % 2) : "") + "\t" + name + "\t" +
+                            active[i % 3] + "\t" + (i % 5 ? "" : born[i % 3]));
+  }
+}
+
 TEST_F(SqlImport, ARequestRunsAsItWasTyped) {
   server->Run("CREATE TABLE shop.many (email VARCHAR(40))");
   server->Run("INSERT INTO shop.many SELECT CONCAT(seq,'@x.example') FROM shop.many RIGHT JOIN "
@@ -442,8 +462,10 @@ TEST_F(SqlImport, ASlowLineIsNoDeadServerAndADeadOneGetsNothingMore) {
       TSqlConnection &connection = talk.Connect(settings);
       *result = Export(connection, "slow", *list);
     };
-    std::jthread silence([&] {
-      std::this_thread::sleep_for(std::chrono::seconds(2));
+    constexpr ssize_t halfOfTheFourth = 45'000; // rows are on their way, and their commit isn't
+    std::jthread silence([&](const std::stop_token &over) {
+      while (!over.stop_requested() && line.Carried < halfOfTheFourth)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
       line.IsSilent = fallsSilent;
     });
     const auto begin = std::chrono::steady_clock::now();
