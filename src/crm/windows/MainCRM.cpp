@@ -359,7 +359,8 @@ void TMainCRM::GroupsChanged() {
 
 void TMainCRM::UpdateStatusBar() {
   table_->setCurrentIndex(contacts_.Table.GetCount() ? 0 : 1);
-  count_->setText(Text(NumberText(contacts_.Table.GetCount()) + " " + Loc("qsCRMStatusBar1")));
+  const int count = contacts_.Table.GetCount();
+  count_->setText(Text(NumberText(count) + " " + Loc(count == 1 ? "qsCRMStatusBarOne" : "qsCRMStatusBar1")));
   marked_->setText(Text(LocFormat("qsMarkedCount", NumberText(contacts_.Table.GetFlagCount(RowFlag::Marked)))));
   Update();
 }
