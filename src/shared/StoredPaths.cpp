@@ -133,11 +133,16 @@ bool IsCampaignFolder(const std::string &folder) { return !FindExisting(folder +
 /// The entry inside the campaign whose path ends as `path` does, empty when there is none.
 std::string FindByTail(const std::string &path, const std::string &campaignFolder) {
   const std::string asItStands = FindExisting(path);
+  const auto here = KnownNamesIn(campaignFolder);
+  const auto isHere = [&](std::string_view name) {
+    return std::any_of(here->begin(), here->end(), [&](const std::string &other) { return EqualNoCase(other, name); });
+  };
   for (size_t slash = path.find('/'); slash != std::string::npos; slash = path.find('/', slash + 1)) {
     const std::string root = path.substr(0, slash + 1), tail = path.substr(slash + 1);
     if (tail.empty()) break;
     // A bare file name says too little: it must have been in a folder of the campaign's name.
     if (tail.find('/') == std::string::npos && !EqualNoCase(LastFolder(root), LastFolder(campaignFolder))) continue;
+    if (!isHere(tail.substr(0, tail.find('/')))) continue;
     const std::string found = FindExisting(campaignFolder + tail);
     // The same tail outside any campaign is another file ("/home/ann/Html/offer.pdf").
     if (!found.empty() && (asItStands.empty() || IsCampaignFolder(root))) return found;
