@@ -79,8 +79,13 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsPage::ListChanged);
   connect(&workspace.Recipients, &TRecipients::MarkedWanted, this,
           [this] { view_->IndexationBtnClick(Indexation::Marks); });
+  changed_.setSingleShot(true);
+  connect(&changed_, &QTimer::timeout, this, &TRecipientsPage::ListChanged);
+  workspace.Recipients.List().AddListener(*this);
   ListChanged();
 }
+
+TRecipientsPage::~TRecipientsPage() { Workspace().Recipients.List().RemoveListener(*this); }
 
 // Menus and tool bar
 

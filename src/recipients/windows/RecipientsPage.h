@@ -1,8 +1,10 @@
 // The page of the recipients: the list of the open campaign, filled from a file, looked through, mended and marked.
 #pragma once
+#include "data/CustomDataList.h"
 #include "exchange/sheets/ListSources.h"
 #include "recipients/windows/RecipientWindows.h"
 #include "workspace/windows/MainPage.h"
+#include <QTimer>
 
 class QStackedWidget;
 class QToolButton;
@@ -12,10 +14,11 @@ class TImportFileName;
 class TRecipientCommands;
 class TRecipientsView;
 
-class TRecipientsPage : public TMainPage {
+class TRecipientsPage : public TMainPage, private TTableListener {
   Q_OBJECT
 public:
   explicit TRecipientsPage(TWorkspace &workspace);
+  ~TRecipientsPage() override;
 
   /// Fills the list or adds to it, from the given file or from what the person chooses.
   void DestImportAddOrReplace(RecipientSource source, const std::string &path = "");
@@ -41,6 +44,8 @@ private:
   Offer OfferOf(RecipientSource source) const;
   /// Lets the person choose where the list comes from.
   void DestSrcButClick();
+  /// People come and go by other ways too: a colleague saves, a send takes some out.
+  void RowsChanged() override { changed_.start(); }
   void ListChanged();
   void ShowCounts();
 
@@ -51,5 +56,6 @@ private:
   QStackedWidget *stack_;
   TFormDock *dock_;
   TImportFileName *source_;
+  QTimer changed_;
   QMenu *sourceMenu_, *markMenu_, *columnMenu_, *indexMenu_, *mainMenu_;
 };

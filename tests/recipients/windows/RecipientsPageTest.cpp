@@ -366,6 +366,11 @@ TEST_F(RecipientsPage, AnotherProgramsChangeIsThereWithinTwoSeconds) {
   WriteFile(file, "Email\r\nd@x.example\r\n");
   std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now() + std::chrono::seconds(2));
   EXPECT_TRUE(WaitUntil([&] { return List().GetCount() == 1; }, 2000));
+
+  QString status;
+  QObject::connect(page.get(), &TMainPage::StatusChanged, [&](const QString &text) { status = text; });
+  WriteFile(file, "Email\r\nd@x.example\r\ne@x.example\r\n");
+  EXPECT_TRUE(WaitUntil([&] { return status.startsWith("Recipients: 2 "); }, 3000));
 }
 
 TEST_F(RecipientsPage, AllTextsFitInEveryLanguage) {
