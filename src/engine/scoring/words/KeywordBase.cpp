@@ -69,9 +69,12 @@ private:
       return;
     }
     Require(Fits(section.FirstLine, count, header_.Lines), "lines of a section");
-    // Each line belongs to one section. Otherwise a small file could ask for endless indexes.
-    linesInSections_ += count;
-    Require(linesInSections_ <= header_.Lines.Count, "lines of the sections");
+    // Each line belongs to one section. Otherwise a small file could ask for endless indexes, and what is left out of one
+    // section would change another.
+    linesInSections_.resize(header_.Lines.Count);
+    const auto begin = linesInSections_.begin() + section.FirstLine, end = begin + section.LineCount;
+    Require(std::find(begin, end, true) == end, "lines of the sections");
+    std::fill(begin, end, true);
   }
 
   void CheckLine(const TLsLine &line, size_t index) const {
@@ -81,7 +84,7 @@ private:
 
   TBlock database_;
   TLsHeader header_{};
-  uint64_t linesInSections_ = 0;
+  std::vector<bool> linesInSections_;
 };
 
 /// What is wrong with the pattern of a line, or nothing.
