@@ -1,6 +1,7 @@
 #include "data/RowView.h"
 #include "data/RowSearch.h"
 #include "data/SortKeys.h"
+#include "shared/EachAtOnce.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <utility>
@@ -43,9 +44,23 @@ void TRowView::RefreshKeys() {
     if (marked < table_.GetCount()) keys_.AddKey(Loc("qsDTL_NotMarked"), table_.GetCount() - marked);
     if (marked) keys_.AddKey(Loc("qsDTL_Marked"), marked);
   } else if (field_ >= 0 && spec_.Kind != KeyKind::None) {
-    for (const TRow row : table_.Rows()) keys_.AddKey(KeyText(row.GetField(field_), spec_));
+    CountKeys();
   }
   keys_.EndUpdate();
+}
+
+/// A million rows are shared out between threads.
+void TRowView::CountKeys() {
+  constexpr size_t worthAThread = 20'000, mostThreads = 8;
+  const auto count = static_cast<size_t>(table_.GetCount());
+  std::vector<TKeyList> parts(std::clamp<size_t>(count / worthAThread, 1, mostThreads));
+  for (TKeyList &part : parts) part.BeginUpdate();
+  EachAtOnce(parts.size(), parts.size(), [&](size_t part) {
+    for (size_t i = part * count / parts.size(); i < (part + 1) * count / parts.size(); ++i)
+      parts[part].AddKey(KeyText(table_.Get(static_cast<int>(i)).GetField(field_), spec_));
+  });
+  for (const TKeyList &part : parts) // in the order of the rows: the first form met is kept
+    for (int key = 0; key < part.GetCount(); ++key) keys_.AddKey(part.getKeyValue(key), part.GetKeyCount(key));
 }
 
 void TRowView::AddKeyFilter(int keyIndex) { filters_.Add(field_, spec_, keys_.getKeyValue(keyIndex)); }

@@ -54,6 +54,7 @@ private:
   void ColumnsChanged(const std::vector<int> &origins) override;
   void RowsChanged() override;
   void MoveKeyField(int field);
+  void CountKeys();
 
   TDataList &table_;
   int field_ = -1;

@@ -168,7 +168,11 @@ int TIncomingLists::Complete(TImportedList imported) {
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   const int before = List().GetCount();
-  Append(source, pairs);
+  try {
+    Append(source, pairs);
+  } catch (const EAbort &) {
+    return -1;
+  }
   InitEnumsGreetingColumn(List());
   for (TEquivName &name : names) { // the column that it fills
     const int from = source.Fields().FindByCaption(name.Modified);
@@ -259,14 +263,25 @@ void TIncomingLists::Refresh(const TDataList &source) {
 
 /// Who has received the campaign, in whatever list, has done so here too.
 void TIncomingLists::Append(const TDataList &source, TColumnPairs &pairs) {
-  TDataList &list = List();
+  TDataList list = List(); // windows go on showing the other one
+  TReachedPeople reached = campaign_.Reached;
+  RunLong("qsCorrectingAddresses", source.GetCount(),
+          [&](TProgress *progress) { AppendTo(list, reached, source, pairs, progress); });
+  static_cast<TCustomDataList &>(List()) = std::move(list); // its file stays the campaign's
+  campaign_.Reached = std::move(reached);
+}
+
+void TIncomingLists::AppendTo(TDataList &list, TReachedPeople &reached, const TDataList &source, TColumnPairs &pairs,
+                              TProgress *progress) {
   list.BeginUpdate();
   const char separator = list.GetSplit();
   list.SetSplit('\t');
   const std::vector<int> sources = pairs.MakeColumns(list);
   const int email = list.GetFieldByContent(ContentKind::Email);
   std::string line;
+  int done = 0;
   for (const TRow row : source.Rows()) {
+    StepRow(progress, done++, source.GetCount());
     const std::string address = email < 0 ? "" : CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
     line.clear();
     for (int field = 0; field < list.GetfieldCount(); ++field) {
@@ -275,7 +290,7 @@ void TIncomingLists::Append(const TDataList &source, TColumnPairs &pairs) {
     }
     const TRow added = list.AddLine(line);
     if (!address.empty() && !IsEmail(address)) added.SetFlag(RowFlag::Marked, true);
-    SetAddress(campaign_.Reached, list, added, address, PersonOfRow::Same);
+    SetAddress(reached, list, added, address, PersonOfRow::Same);
   }
   list.SetSplit(separator);
   list.EndUpdate();

@@ -62,6 +62,8 @@ private:
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
+  static void AppendTo(TDataList &list, TReachedPeople &reached, const TDataList &source, TColumnPairs &pairs,
+                       TProgress *progress);
   void RememberSource(const TImportedList &imported, const TEquivNames &names, std::optional<int> before = {});
   bool KeepReached(TDataList &list);
 };

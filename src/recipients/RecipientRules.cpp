@@ -12,12 +12,6 @@
 
 namespace {
 
-constexpr int StepRows = 1 << 12;
-
-void StepRow(TProgress *progress, int row, int count) {
-  if (progress && row % StepRows == 0 && !progress->Step(row, count)) throw EAbort();
-}
-
 /// Lower-case addresses that were met.
 class TSeenAddresses {
 public:
@@ -65,6 +59,11 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
 }
 
 } // namespace
+
+void StepRow(TProgress *progress, int row, int count) {
+  constexpr int rows = 1 << 12;
+  if (progress && row % rows == 0 && !progress->Step(row, count)) throw EAbort();
+}
 
 void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::string> *changed) {
   const int email = list.GetFieldByContent(ContentKind::Email);

@@ -9,6 +9,9 @@
 #include <string_view>
 #include <vector>
 
+/// Tells now and then how far a pass is. Throws EAbort when the person stops it.
+void StepRow(TProgress *progress, int row, int count);
+
 /// Mends each address as far as it can be, and gives rows without a key that of their address. A row keeps its sent
 /// flag, and names that stood beside addresses get a column. Throws EAbort when the person stops it.
 /// `changed` gets those that are written otherwise than before, not only taken out of a text: "ann@x,fr → ann@x.fr".

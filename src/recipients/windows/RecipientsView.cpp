@@ -17,6 +17,7 @@
 #include <QTimer>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <utility>
 
 namespace {
 
@@ -80,6 +81,7 @@ TRecipientsView::TRecipientsView(TWorkspace &workspace, bool forResults)
     if (indexation_ == Indexation::Marks) keys_->RefreshKeys();
     emit grid_->RowStateChanged();
   });
+  workspace.Recipients.List().AddListener(*this);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TRecipientsView::DestFileChanged);
   connect(grid_, &TCustomGrille::Selected, this, [this] {
     TRecipients &recipients = workspace_.Recipients;
@@ -91,6 +93,14 @@ void TRecipientsView::ShowSeek(bool show) {
   if (show) return seekBar_->Open();
   seekBar_->hide();
   grid_->setFocus();
+}
+
+TRecipientsView::~TRecipientsView() { workspace_.Recipients.List().RemoveListener(*this); }
+
+/// Wherever people come from or are deleted.
+void TRecipientsView::RowsChanged() {
+  const int count = workspace_.Recipients.List().GetCount();
+  if (std::exchange(countedRows_, count) != count) RowsEdited();
 }
 
 void TRecipientsView::RowsEdited() {

@@ -1,6 +1,7 @@
 // The recipient list as both of its pages show it: the grid, at its left the groups of its rows, above it the search.
 // Marks, groups and order are those of the page's view of the list.
 #pragma once
+#include "data/CustomDataList.h"
 #include <QWidget>
 
 class QTimer;
@@ -12,10 +13,11 @@ class TWorkspace;
 /// What rows are grouped by.
 enum class Indexation { None, Domains, Sent, Marks, Greeting, Link };
 
-class TRecipientsView : public QWidget {
+class TRecipientsView : public QWidget, private TTableListener {
   Q_OBJECT
 public:
   TRecipientsView(TWorkspace &workspace, bool forResults);
+  ~TRecipientsView() override;
   TRecipientsGrid &Grid() const { return *grid_; }
   TSeekBar &SeekBar() const { return *seekBar_; }
   TKeyView &Keys() const { return *keys_; }
@@ -38,6 +40,7 @@ protected:
   void hideEvent(QHideEvent *event) override;
 
 private:
+  void RowsChanged() override;
   int KeyFieldOf(Indexation by, int linkId);
   void DestFileChanged();
   void PaintKey(QPainter &painter, QString &text, bool &drawText, int &offset, const QRect &area) const;
@@ -49,5 +52,5 @@ private:
   TKeyView *keys_;
   QTimer *marksTimer_, *keysTimer_;
   Indexation indexation_ = Indexation::None;
-  int linkId_ = 0;
+  int linkId_ = 0, countedRows_ = 0;
 };

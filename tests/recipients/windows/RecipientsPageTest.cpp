@@ -334,6 +334,10 @@ TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
   List().DeleteColumn(0);
   workspace.Recipients.View.ApplyFilters();
   EXPECT_EQ(Grid().GetRowCount(), 2);
+
+  const TKeyList &keys = workspace.Recipients.View.Keys();
+  List().AddLine("d@x.example"); // by whatever way people come and go
+  EXPECT_TRUE(WaitUntil([&] { return keys.GetKeyCount(keys.IndexOf("x.example")) == 3; }, 3000));
 }
 
 TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
