@@ -175,14 +175,24 @@ std::vector<uint32_t> SortedByKeys(size_t count, const std::function<void(std::s
     std::sort(entries.begin() + first, entries.begin() + last, isBefore);
   });
   for (size_t width = 1; width < runs; width *= 2) {
-    const size_t pairs = (runs + 2 * width - 1) / (2 * width);
-    ForEachRun(pairs, [&](size_t pair) {
+    const size_t pairs = (runs + 2 * width - 1) / (2 * width), parts = runs / pairs;
+    ForEachRun(pairs * parts, [&](size_t task) {
       const auto at = [&](size_t run) {
         return entries.begin() + static_cast<std::ptrdiff_t>(std::min(count, run * share));
       };
-      const size_t first = pair * 2 * width;
-      std::merge(at(first), at(first + width), at(first + width), at(first + 2 * width),
-                 merged.begin() + (at(first) - entries.begin()), isBefore);
+      const size_t first = task / parts * 2 * width;
+      const auto left = at(first), right = at(first + width), end = at(first + 2 * width);
+      // Where a part of both begins: no entry of an earlier part comes after it.
+      const auto cut = [&](size_t part) {
+        const auto inLeft =
+            left + (right - left) * static_cast<std::ptrdiff_t>(part) / static_cast<std::ptrdiff_t>(parts);
+        if (part == 0) return std::pair(left, right);
+        return std::pair(inLeft, inLeft == right ? end : std::lower_bound(right, end, *inLeft, isBefore));
+      };
+      const auto [leftBegin, rightBegin] = cut(task % parts);
+      const auto [leftEnd, rightEnd] = cut(task % parts + 1);
+      std::merge(leftBegin, leftEnd, rightBegin, rightEnd,
+                 merged.begin() + (leftBegin - entries.begin()) + (rightBegin - right), isBefore);
     });
     entries.swap(merged);
   }

@@ -140,6 +140,7 @@ void TYearsOfUse::UseLargeList() {
   window_.ShowPage("nbpDestinataires");
   TRecipientsGrid &grid = window_.findChild<TRecipientsPage *>()->findChild<TRecipientsView *>()->Grid();
   Step("open a million people", {years_.Large}, [this] { Open(years_.Large); });
+  Step("sort by address", {}, [&] { grid.DoColSort(*grid.EmailCol(), CompareType::ByType); });
   Step("sort by frequency", {}, [&] { grid.DoColAction(TDataView::SortByFrequency, *grid.GetCol(2)); });
   Step("mark bounces", {years_.Blacklists}, [this] { Choose("TBXMarkBounces"); });
   Step("checks of a send", {years_.Large, years_.Blacklists}, [this] {
