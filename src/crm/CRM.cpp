@@ -110,8 +110,7 @@ int64_t TCRM::GetContactCountInBase() {
 }
 
 bool TCRM::Work(int64_t contacts, const std::function<bool()> &work) {
-  constexpr int64_t few = 20'000;
-  return contacts <= few ? work() : ShowWait(ask_, work);
+  return contacts <= Few ? work() : ShowWait(ask_, work);
 }
 
 bool TCRM::HasHitsByContact() {

@@ -73,6 +73,8 @@ public:
   bool HasHitsByContact();
   void DropHitsByContact() { Database().Execute("DROP TABLE IF EXISTS temp.HitsByContact"); }
   TAsk &Ask() { return ask_; }
+  /// With more contacts than that people wait for work on all of them.
+  static constexpr int64_t Few = 20'000;
   /// Work on so many contacts: behind the wait window unless it is done in a moment.
   bool Work(int64_t contacts, const std::function<bool()> &work);
 

@@ -2,6 +2,7 @@
 #include "crm/ContactImport.h"
 #include "crm/GreetingCodes.h"
 #include "recipients/GreetingColumn.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <unordered_map>
 #include <unordered_set>
@@ -22,10 +23,26 @@ std::string GreetingCodeOf(std::string_view text) {
 
 /// Meanwhile the grid goes on showing the old rows.
 bool TContactList::Load() {
+  return TakeOver([&](TDataList &loaded) {
+    return crm_.Work(crm_.GetContactCountInBase(), [&] { return LoadContactIntoDataView(crm_, groups_, loaded); });
+  });
+}
+
+bool TContactList::LoadOrStop() {
+  if (crm_.GetContactCountInBase() <= TCRM::Few) return Load();
+  return TakeOver([&](TDataList &loaded) {
+    bool isLoaded = false;
+    crm_.Ask().RunWithProgress(Loc("qsCRMReadingContacts"), true, [&](TProgress &progress) {
+      isLoaded = LoadContactIntoDataView(crm_, groups_, loaded, &progress);
+    });
+    return isLoaded;
+  });
+}
+
+bool TContactList::TakeOver(const std::function<bool(TDataList &loaded)> &load) {
   if (!Table.GetfieldCount()) CreateContactColumns(Table);
   TDataList loaded;
-  if (!crm_.Work(crm_.GetContactCountInBase(), [&] { return LoadContactIntoDataView(crm_, groups_, loaded); }))
-    return false;
+  if (!load(loaded)) return false;
   Table.BeginUpdate();
   if (Table.GetCount()) Take(loaded);
   else Table.Rows().AddRows(loaded.Rows(), 0, {});

@@ -4,6 +4,7 @@
 #include "crm/ContactTable.h"
 #include "crm/Contacts.h"
 #include "data/RowView.h"
+#include <functional>
 
 class TContactList {
 public:
@@ -14,6 +15,8 @@ public:
   /// Anew from the store. The rows of contacts that are still there stay, and with them their marks and places; new ones
   /// come behind them.
   bool Load();
+  /// The first time. Throws EAbort when the person stops it.
+  bool LoadOrStop();
   static int64_t IdOf(const TRow &row) { return row.GetInteger(0); }
   /// No row when the contact isn't there.
   TRow RowOf(int64_t id) const;
@@ -32,6 +35,7 @@ public:
   bool SetGreetings(const std::vector<TRow> &rows);
 
 private:
+  bool TakeOver(const std::function<bool(TDataList &loaded)> &load);
   void Take(const TDataList &loaded);
   void Show(const TRow &row);
   TCRM &crm_;

@@ -1,4 +1,5 @@
 #include "crm/ContactTable.h"
+#include "base/Errors.h"
 #include "crm/Contacts.h"
 #include "crm/CrmTexts.h"
 #include "crm/FieldMapping.h"
@@ -77,9 +78,12 @@ void ShowContact(const TRow &row, const TCrmContact &contact, const TCrmGroups &
 }
 
 /// The columns stay, as the person has arranged them.
-bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table) {
+bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table, TProgress *progress) {
   if (!table.GetfieldCount()) CreateContactColumns(table);
   const TDataList before = table;
+  const int64_t total = progress ? crm.GetContactCountInBase() : 0;
+  constexpr int stepRows = 1 << 12;
+  bool isStopped = false;
   table.BeginUpdate();
   const bool succeeded = crm.Succeeds([&] {
     std::string sql;
@@ -88,7 +92,9 @@ bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &tab
     TContactLines lines(groups);
     std::string line;
     table.Clear();
-    for (bool more = all.Run(); more; more = all.Next()) {
+    for (bool more = all.Run(); more && !isStopped; more = all.Next()) {
+      const int done = table.GetCount();
+      isStopped = progress && done % stepRows == 0 && !progress->Step(done, total);
       line.clear();
       for (int i = 0; i < ContactFieldCount; ++i) {
         if (i) line += '\t';
@@ -97,8 +103,9 @@ bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &tab
       table.AddLine(line);
     }
   });
-  if (!succeeded && table.GetCount() != before.GetCount()) table = before;
+  if ((isStopped || !succeeded) && table.GetCount() != before.GetCount()) table = before;
   table.SetDirty(false);
   table.EndUpdate();
+  if (isStopped) throw EAbort();
   return succeeded;
 }

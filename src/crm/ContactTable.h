@@ -4,12 +4,14 @@
 #include "crm/Contact.h"
 #include "crm/Groups.h"
 #include "data/DataList.h"
+#include "shared/Ask.h"
 
 void CreateContactColumns(TDataList &table);
 /// In pixels, at first.
 int WidthOfColumn(ContactField field);
-/// LoadContactIntoDataView: all contacts in the place of the table's rows. On a failure the table stays as it was.
-bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table);
+/// LoadContactIntoDataView: all contacts in the place of the table's rows. On a failure the table stays as it was, and when
+/// the person stops it, which throws EAbort.
+bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table, TProgress *progress = nullptr);
 /// What the table shows of a stored value.
 std::string ShownValue(ContactField field, std::string_view stored, const TCrmGroups &groups);
 void ShowContact(const TRow &row, const TCrmContact &contact, const TCrmGroups &groups);

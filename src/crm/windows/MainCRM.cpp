@@ -1,4 +1,5 @@
 #include "crm/windows/MainCRM.h"
+#include "base/Errors.h"
 #include "crm/GreetingCodes.h"
 #include "crm/windows/CampaignDialogs.h"
 #include "crm/windows/ContactCommands.h"
@@ -68,7 +69,11 @@ bool TMainCRM::Open() {
   }
   LaunchOneShotUpdateGreeting(crm_, workspace_.Folders.ApplicationData());
   MakeWindow();
-  Reload();
+  try {
+    Reload(true);
+  } catch (const EAbort &) {
+    return false;
+  }
   LoadPreferences();
   Update();
   grid_->setFocus();
@@ -320,8 +325,8 @@ void TMainCRM::SavePreferences() {
 // What is shown
 
 /// Several chosen rows stay together: sorting would bring others between them.
-void TMainCRM::Reload() {
-  if (!contacts_.Load())
+void TMainCRM::Reload(bool isFirst) {
+  if (!(isFirst ? contacts_.LoadOrStop() : contacts_.Load()))
     return workspace_.Ask.Tell(Loc("qsCRMMsgErrorLoadContact") + "\n" + crm_.LastError(), Picture::Error);
   if (!grid_->GetSortList().empty() && grid_->GetFirstRow() == grid_->GetLastRow())
     grid_->DoMultiColSort(std::vector(grid_->GetSortList()));

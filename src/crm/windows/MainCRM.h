@@ -46,7 +46,7 @@ private:
   void SavePreferences();
 
   // What is shown
-  void Reload();
+  void Reload(bool isFirst = false);
   void ShowRows();
   void ShowContact();
   void GroupsChanged();
