@@ -17,20 +17,17 @@ int KeyField(const TCustomDataList &list) { return list.GetFieldByContent(Conten
 
 /// Keys that meet a condition, looked for by several threads.
 template <class TIs> std::vector<std::string> KeysWhere(const THashTab &people, const TIs &is) {
-  constexpr size_t worthAThread = 20'000, mostThreads = 8;
   const auto size = static_cast<size_t>(people.TableSize());
-  const size_t parts = std::clamp<size_t>(size / worthAThread, 1, mostThreads);
-  std::vector<std::vector<std::string>> found(parts);
-  EachAtOnce(parts, parts, [&](size_t part) {
-    const auto end = static_cast<int32_t>((part + 1) * size / parts);
-    auto i = static_cast<int32_t>(part * size / parts) - 1;
+  std::vector<std::vector<std::string>> found(PartsOf(size));
+  EachPart(size, [&](size_t part, size_t first, size_t end) {
+    auto i = static_cast<int32_t>(first) - 1;
     std::string key;
-    for (people.Next(i); i >= 0 && i < end; people.Next(i)) {
+    for (people.Next(i); i >= 0 && i < static_cast<int32_t>(end); people.Next(i)) {
       people.getStr(i, key);
       if (is(key)) found[part].push_back(key);
     }
   });
-  for (size_t part = 1; part < parts; ++part) std::ranges::move(found[part], std::back_inserter(found[0]));
+  for (size_t part = 1; part < found.size(); ++part) std::ranges::move(found[part], std::back_inserter(found[0]));
   return std::move(found[0]);
 }
 

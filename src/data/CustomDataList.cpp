@@ -41,7 +41,6 @@ private:
 /// Each line as `edit` changes it; the rows of a long table are shared out between threads.
 template <class TEdit>
 void EditLines(const TRowList &rows, TTableText &text, std::vector<TLineRef> &lines, const TEdit &edit) {
-  constexpr size_t worthAThread = 20'000, mostThreads = 8;
   const auto count = static_cast<size_t>(rows.GetCount());
   const auto eachOf = [&](size_t first, size_t last, const auto &take) {
     std::string line;
@@ -52,16 +51,14 @@ void EditLines(const TRowList &rows, TTableText &text, std::vector<TLineRef> &li
       take(row, line);
     }
   };
-  const size_t runs = std::min(count / worthAThread, mostThreads);
   const auto isLong = [](TLineRef line) { return (line & 0xFFFFFF) > TTableText::BlockSize / 2; };
-  if (runs < 2 || std::any_of(lines.begin(), lines.end(), isLong))
+  if (PartsOf(count) == 1 || std::any_of(lines.begin(), lines.end(), isLong))
     return eachOf(0, count, [&](const TRow &row, const std::string &line) {
       lines[row.Id()] = text.Replace(lines[row.Id()], line);
     });
-  std::vector<TNewLines> written(runs);
-  EachAtOnce(runs, runs, [&](size_t run) {
-    eachOf(run * count / runs, (run + 1) * count / runs,
-           [&](const TRow &, const std::string &line) { written[run].Add(line); });
+  std::vector<TNewLines> written(PartsOf(count));
+  EachPart(count, [&](size_t part, size_t first, size_t end) {
+    eachOf(first, end, [&](const TRow &, const std::string &line) { written[part].Add(line); });
   });
   int place = 0;
   for (TNewLines &part : written)

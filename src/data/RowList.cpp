@@ -14,11 +14,10 @@ constexpr uint32_t NoPlace = UINT32_MAX;
 
 /// Of the values without letter case and accents. So long that equal ones stand for equal values.
 std::vector<uint64_t> HashesOf(const TRowList &rows, int field) {
-  constexpr size_t share = 20'000, mostThreads = 8;
   std::vector<uint64_t> hashes(static_cast<size_t>(rows.GetCount()));
-  EachAtOnce((hashes.size() + share - 1) / share, mostThreads, [&](size_t part) {
+  EachPart(hashes.size(), [&](size_t, size_t first, size_t end) {
     TFolder fold;
-    for (size_t i = part * share; i < std::min(hashes.size(), (part + 1) * share); ++i)
+    for (size_t i = first; i < end; ++i)
       hashes[i] = std::hash<std::string_view>()(fold(rows[static_cast<int>(i)].GetField(field)));
   });
   return hashes;

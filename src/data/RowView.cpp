@@ -51,12 +51,11 @@ void TRowView::RefreshKeys() {
 
 /// A million rows are shared out between threads.
 void TRowView::CountKeys() {
-  constexpr size_t worthAThread = 20'000, mostThreads = 8;
   const auto count = static_cast<size_t>(table_.GetCount());
-  std::vector<TKeyList> parts(std::clamp<size_t>(count / worthAThread, 1, mostThreads));
+  std::vector<TKeyList> parts(PartsOf(count));
   for (TKeyList &part : parts) part.BeginUpdate();
-  EachAtOnce(parts.size(), parts.size(), [&](size_t part) {
-    for (size_t i = part * count / parts.size(); i < (part + 1) * count / parts.size(); ++i)
+  EachPart(count, [&](size_t part, size_t first, size_t end) {
+    for (size_t i = first; i < end; ++i)
       parts[part].AddKey(KeyText(table_.Get(static_cast<int>(i)).GetField(field_), spec_));
   });
   for (const TKeyList &part : parts) // in the order of the rows: the first form met is kept

@@ -59,11 +59,9 @@ public:
   }
   /// For each row of the other list where this one has the person; -1 when it doesn't.
   std::vector<int> PlacesOf(const TPeople &other) const {
-    constexpr size_t share = 20'000, mostThreads = 8;
     std::vector<int> places(static_cast<size_t>(other.Count()));
-    EachAtOnce((places.size() + share - 1) / share, mostThreads, [&](size_t part) {
-      for (size_t i = part * share; i < std::min(places.size(), (part + 1) * share); ++i)
-        places[i] = Find(other, static_cast<int>(i));
+    EachPart(places.size(), [&](size_t, size_t first, size_t end) {
+      for (size_t i = first; i < end; ++i) places[i] = Find(other, static_cast<int>(i));
     });
     return places;
   }

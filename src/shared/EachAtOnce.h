@@ -28,3 +28,15 @@ template <class TWork> void EachAtOnce(size_t count, size_t threads, const TWork
   }
   if (failure) std::rethrow_exception(failure);
 }
+
+/// A long range is worth several threads: each gets a part of neighbours. A short one is a single part.
+inline size_t PartsOf(size_t count) {
+  constexpr size_t worthAThread = 20'000, mostThreads = 8;
+  return std::clamp<size_t>(count / worthAThread, 1, mostThreads);
+}
+
+/// Calls work(part, first, end) for the parts of the numbers from 0 to count - 1, all at once.
+template <class TWork> void EachPart(size_t count, const TWork &work) {
+  const size_t parts = PartsOf(count);
+  EachAtOnce(parts, parts, [&](size_t part) { work(part, part * count / parts, (part + 1) * count / parts); });
+}

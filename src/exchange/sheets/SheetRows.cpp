@@ -1,11 +1,10 @@
 #include "exchange/sheets/SheetRows.h"
 #include "base/Errors.h"
+#include "base/LargePages.h"
 #include "data/TabFields.h"
 #include "recipients/ListImport.h"
 #include "shared/Loc.h"
 #include <algorithm>
-#include <memory>
-#include <sys/mman.h>
 
 namespace {
 
@@ -32,11 +31,8 @@ void AppendCell(std::string &line, std::string_view value, bool keepsBreaks = fa
 
 /// Takes no memory before it is used; the system hands it out much faster in large pages.
 void Reserve(std::string &text, size_t size) {
-  constexpr size_t page = 1 << 21;
   text.reserve(size);
-  void *start = text.data();
-  size_t length = text.capacity();
-  if (std::align(page, page, start, length)) madvise(start, length / page * page, MADV_HUGEPAGE); // only a wish
+  PreferLargePages(text.data(), text.capacity());
 }
 
 } // namespace
