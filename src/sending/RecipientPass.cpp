@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "message/MergeFields.h"
+#include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -13,7 +14,6 @@
 namespace {
 
 constexpr const char *workstationFile = "hfeml1.dat";
-constexpr int StepRows = 1 << 12;
 
 /// Longer than so many characters.
 bool IsLonger(std::string_view value, int most) {
@@ -68,7 +68,7 @@ private:
     FindReached();
     std::vector<std::string_view> fields;
     for (int i = 0; i < list_.GetCount(); ++i) {
-      if (i % StepRows == 0 && !progress_.Step(i, list_.GetCount())) throw EAbort();
+      StepRow(&progress_, i, list_.GetCount());
       const TRow row = list_.Get(i);
       const std::string_view typed = row.GetField(email_);
       std::string address = CorrectEmail(typed);
