@@ -42,6 +42,7 @@ public:
       people_.SetData(index, data + Once - data % Once + std::max(data % Once, static_cast<uint32_t>(state)));
     else if (data >= Once) people_.SetData(index, data - Once);
   }
+  int32_t Count() const { return people_.Count(); }
   template <class TTake> void Each(TTake take) const {
     std::string key;
     for (int32_t i = people_.First(); i >= 0; people_.Next(i)) {
@@ -204,6 +205,7 @@ bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignF
   TReceivedJournal::Read(DecodeMixed(text.value_or("")), add);
   for (const std::string &address : unwritten) add(TrimView(address), SentState::Sent);
   for (const std::string &address : announced) add(address, SentState::Sent);
+  Own().SetCapacity(Own().Count() + journal.Count()); // keys in the order of their hashes would crowd a growing table
   journal.Each([this](const std::string &key, SentState state) {
     if (IndexOf(key) < 0) Add(key, state);
   });

@@ -181,15 +181,11 @@ public:
   }
 
   /// After a stop, people who weren't reached keep what they have.
-  void DropOld(bool wasStopped) {
-    const std::string oldHits = "DELETE FROM ACTIVITE WHERE IDCa = ?1 AND rowid <= ?2";
-    if (wasStopped) {
-      database_.Prepare(oldHits + " AND IDCo IN (SELECT IDCo FROM CAMPAGNEASS WHERE IDCa = ?1 AND rowid > ?3)")
-          .Run(campaign_, lastHit_, lastPerson_);
-      return;
-    }
-    database_.Prepare(oldHits).Run(campaign_, lastHit_);
-    database_.Prepare("DELETE FROM CAMPAGNEASS WHERE IDCa = ? AND rowid <= ?").Run(campaign_, lastPerson_);
+  void DropOld() {
+    database_
+        .Prepare("DELETE FROM ACTIVITE WHERE IDCa = ?1 AND rowid <= ?2 AND IDCo IN (SELECT IDCo FROM CAMPAGNEASS WHERE "
+                 "IDCa = ?1 AND rowid > ?3)")
+        .Run(campaign_, lastHit_, lastPerson_);
   }
 
 private:
@@ -252,7 +248,7 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
     ImportLinkIntoBase(crm, campaign, id);
     TActivityRows activity(crm.Database(), id, std::move(hits));
     ImportRows(crm, campaign.Recipients, choice, &activity, progress, counts);
-    activity.DropOld(counts.Stopped);
+    activity.DropOld();
   });
 }
 

@@ -70,7 +70,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
     std::map<std::vector<std::string>, TRowlistsAnswer> lists; // most campaigns mind the same
     for (const TOpenSession &session : open) {
       TPeople people{.Session = session.Id};
-      if (isNew) {
+      if (isNew || isDue(session)) { // a platform that was restored from a backup knows nobody any more
         std::vector<std::string> paths;
         for (const std::string &name : session.Blacklists) paths.push_back(look.Folder + name);
         TRowlistsAnswer &known = lists[paths];

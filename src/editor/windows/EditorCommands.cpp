@@ -138,7 +138,8 @@ TEditorCommands::TEditorCommands(QWidget &page) : QObject(&page), page_(page) {
         const auto work = works_.find(model);
         if (work == works_.end()) return;
         PostOnce(&page_, model, [this, model] {
-          works_[model].run();
+          const TWork command = works_[model];
+          if (!command.can || command.can()) command.run(); // the page may have been left meanwhile
           Update();
         });
       });

@@ -270,7 +270,7 @@ void TRecipientsPage::ListChanged() {
   stack_->setCurrentIndex(isEmpty ? 0 : 1);
   source_->SetLastImportedDestFileName(isEmpty ? "" : Workspace().Campaign.Preferences.LastImportFile);
   empty_->setEnabled(Workspace().Campaign.IsOpen());
-  if (isEmpty) view_->HideKeyView();
+  if (isEmpty && view_->IndexedBy() != Indexation::None) view_->HideKeyView();
   commands_->Update();
   ShowCounts();
 }

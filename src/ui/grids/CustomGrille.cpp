@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <algorithm>
 #include <utility>
@@ -375,7 +376,8 @@ void TCustomGrille::setSelection(const QRect &rect, QItemSelectionModel::Selecti
     const int row = verticalHeader()->logicalIndexAt(y);
     return row >= 0 ? row : y < 0 ? 0 : GetRowCount() - 1;
   };
-  const int from = rowOf(rect.top()), to = rowOf(rect.bottom());
+  const bool extends = byKeys_ && anchorRow_ >= 0; // Qt begins at the last cell that was clicked
+  const int from = extends ? anchorRow_ : rowOf(rect.top()), to = extends ? currentIndex().row() : rowOf(rect.bottom());
   if ((options_ & goMultiSelect) && from != to && !(command & QItemSelectionModel::Deselect))
     return SelectRows(std::min(from, to), std::max(from, to));
   const auto whole = options_ & goCellSelect ? QItemSelectionModel::NoUpdate : QItemSelectionModel::Rows;
@@ -486,6 +488,7 @@ void TCustomGrille::keyPressEvent(QKeyEvent *event) {
     if (options_ & goMultiSelect) SelectAll();
     return;
   }
+  const QScopedValueRollback byKeys(byKeys_, true);
   QTableView::keyPressEvent(event);
 }
 

@@ -190,6 +190,7 @@ private:
   TCol *chosenCol_ = nullptr; // in column mode
   std::vector<TRowSpan> chosen_;
   int anchorRow_ = -1;
+  bool byKeys_ = false;
   int updating_ = 0;
   bool choosing_ = false, told_ = false;
   bool toggling_ = false; // since a press with Ctrl: moving the mouse chooses nothing

@@ -271,6 +271,22 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
   EXPECT_TRUE(std::filesystem::is_empty(lists + "Sessions/"));
 }
 
+TEST_F(PlatformSend, APlatformFromABackupLeavesOutWhoSaidNoSince) {
+  MakeList(3);
+  UseRouting(true);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 12)), "OK") << testing::PrintToString(ask.Asked);
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(1)});
+  const std::string leftOut = std::filesystem::directory_iterator(service.Data() + "Sessions/")->path() / "LeftOut.txt";
+  ASSERT_TRUE(WaitUntil([&] { return FileExists(leftOut); }, 10'000));
+  service.Kill();
+  DeleteFile(leftOut);
+  service.Start();
+  ASSERT_TRUE(WaitUntil([&] { return server.Reached().size() >= 2; }, 30'000));
+  WaitForEnd();
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
 TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {
   MakeList(2);
   UseRouting(true);
