@@ -42,6 +42,7 @@
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
 #include "workspace/windows/MessageSizeLabel.h"
+#include "workspace/windows/WriterLabel.h"
 #include <QAbstractScrollArea>
 #include <QApplication>
 #include <QCloseEvent>
@@ -96,6 +97,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   statusBar->addWidget(messageSize_);
   statusBar->addWidget(statusIcon_);
   statusBar->addWidget(status_, 1);
+  statusBar->addWidget(new TWriterLabel(workspace.Watch));
   grid->addLayout(statusBar, 1, 1);
   setCentralWidget(middle);
 

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr std::string_view lockNames[] = {".locked", ".opened", ".working"};
+constexpr std::string_view penName = ".pen"; // and one for each who has taken it: see campaign/Pen.h
 
 /// Whoever may write into the folder may lock it, also when the file is another person's.
 void ShareWithFolder(int handle, int folder) {
@@ -21,7 +22,7 @@ void ShareWithFolder(int handle, int folder) {
 bool IsLockFile(std::string_view name) {
   for (const std::string_view known : lockNames)
     if (name == known) return true;
-  return false;
+  return name.starts_with(penName);
 }
 
 TLockFile::TLockFile(const std::string &folder, const std::string &name, Kind kind, std::chrono::milliseconds patience)
@@ -57,6 +58,12 @@ bool TLockFile::IsInPlace() const {
 /// A lock that can't become one for this program alone may be lost on the way.
 bool TLockFile::TryAlone() const {
   if (flock(handle_, LOCK_EX | LOCK_NB) == 0) return true;
+  flock(handle_, LOCK_SH | LOCK_NB);
+  return false;
+}
+
+bool TLockFile::IsSharedNow() const {
+  if (handle_ < 0 || !TryAlone()) return handle_ >= 0;
   flock(handle_, LOCK_SH | LOCK_NB);
   return false;
 }

@@ -257,11 +257,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
-  try {
-    ClearUnusedFromHtmlCacheIncluded(folder);
-  } catch (const EFileError &) {
-    // They only take room, and the next save tries again.
-  }
+  if (!seen) DeleteUnused(folder);
   return true;
 }
 
@@ -306,6 +302,23 @@ void TCampaignDocument::SaveNew() const {
   files.Put(CampaignFile::Header, header.Text());
   files.Put(CampaignFile::Preferences, preferences.Text());
   files.Commit();
+}
+
+std::string TCampaignDocument::WrittenText() const {
+  TCampaignPreferences settings = Preferences;
+  settings.ForgetSending();
+  settings.DestCount = 0;
+  TIni preferences, header;
+  settings.SavePreferencesIni(preferences, Content);
+  THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
+  std::string text = preferences.Text() + header.Text() + RulesFileContent(References);
+  for (const std::string &attachment : Content.Attachments) text += attachment + '\n';
+  for (TTrackedLink link : Content.Links.Items()) {
+    if (link.LinkId == TTrackedLinks::OpeningId) continue; // the first results bring it
+    link.Hits = 0;
+    text += TTrackedLinks::EntryToText(link) + '\n';
+  }
+  return text + '\0' + Content.GetText() + '\0' + Content.GetSource();
 }
 
 std::string TCampaignDocument::FindLoss() const {
@@ -383,7 +396,7 @@ void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_
   References.RenameDatabaseFieldInAllRules(oldText, newText);
 }
 
-void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const {
+void TCampaignDocument::DeleteUnused(const std::string &folder) const try {
   std::vector<std::string> included, cached, attached;
   for (const std::string &object : Content.ObjList())
     if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
@@ -410,6 +423,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
   const bool isComplete = std::all_of(Content.Attachments.begin(), Content.Attachments.end(),
                                       [](const std::string &attachment) { return FileExists(attachment); });
   if (isComplete) clear(CampaignFolder::Attached, attached);
+} catch (const EFileError &) {
+  // They only take room, and the next save tries again.
 }
 
 void TCampaignDocument::ChangeRootFolder(const std::string &folder) {

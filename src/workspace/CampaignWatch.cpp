@@ -2,11 +2,8 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
-#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/CampaignJoin.h"
-#include "message/ReferenceFiles.h"
-#include "recipients/ListJoin.h"
+#include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
@@ -18,40 +15,53 @@
 namespace {
 
 constexpr int WatchInterval = 500; // milliseconds
+// A colleague's program needs a moment to show what was saved here. Who begins to write before that still finds the pen taken.
+constexpr int LooksAfterSave = 2;
 
-std::string NamesOf(unsigned parts, const std::vector<std::string> &people) {
-  constexpr size_t shown = 5; // the question stays in sight
-  std::string names;
-  const auto add = [&](const std::string &name) { names += (names.empty() ? "" : ", ") + name; };
-  for (const auto &[part, key] : {std::pair(JoinedPart::Message, "qsOtherMessage"),
-                                  {JoinedPart::Header, "qsOtherHeader"},
-                                  {JoinedPart::Settings, "qsOtherSettings"},
-                                  {JoinedPart::Rules, "qsOtherContents"}})
-    if (parts & part) add(Loc(key));
-  if (people.empty()) return names;
-  std::string list;
-  for (size_t i = 0; i < std::min(shown, people.size()); ++i) list += (i ? ", " : "") + people[i];
-  if (people.size() > shown) list += "...";
-  add(LocFormat("qsOtherPeople", static_cast<int>(people.size()), list));
-  return names;
+std::string WhenInWords(TDateTime time) {
+  return InterfaceDate(time) == InterfaceDate(TDateTime::Now()) ? InterfaceTime(time) : InterfaceDateTime(time);
+}
+
+/// Nobody may be forgotten whom this program knows to be reached, whatever the files say: a sync tool may have brought old
+/// ones. The history and the sessions are those of both by now (TakeOverSending).
+void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
+  newer.Reached.TakeOver(newer.Recipients, {}, open.Reached);
+  newer.History = open.History;
+  TCampaignPreferences &settings = newer.Preferences;
+  const TCampaignPreferences &known = open.Preferences;
+  settings.SendCount = known.SendCount;
+  settings.SessionCount = known.SessionCount;
+  settings.StartSendCmp = known.StartSendCmp;
+  settings.StartSendZone = known.StartSendZone;
+  settings.Routing.Ids = known.Routing.Ids;
+  settings.Routing.TestIds = known.Routing.TestIds;
+  settings.Routing.LastIdDate = known.Routing.LastIdDate;
 }
 
 } // namespace
 
-/// What the folder holds now, and how it comes together with what is open here.
-struct TCampaignWatch::TOthers {
+/// What the folder holds now.
+struct TCampaignWatch::TNewer {
   TCampaignDocument Campaign;
-  std::optional<TCampaignJoin> Parts;
-  std::optional<TListJoin> List;
-  bool AreDisputed() const { return Parts->Disputed() || !List->Disputed().empty(); }
+  std::optional<TNewerList> List; // from the one that is open
+  bool HasSameText = false;       // as when it was last read or written here
 };
 
-TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace) {
+TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(workspace.Jobs) {
   connect(&timer_, &QTimer::timeout, this, &TCampaignWatch::LookByItself);
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     written_.reset();
     putOff_.reset();
-    isGonePutOff_ = false;
+    isGonePutOff_ = isPenPutOff_ = isSending_ = false;
+    pen_.LetGo();
+    ShowWriter({});
+  });
+  connect(&workspace.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
+    isPenPutOff_ = false;
+    if (isDirty && timer_.isActive() && !IsWorking()) LookAtPen();
+  });
+  connect(&workspace.Flags, &TAppFlags::Changed, this, [this](AppFlag flag) {
+    if (flag == AppFlag::Sending && !w_.Flags.GetAppFlag(flag)) isSending_ = false;
   });
 }
 
@@ -60,83 +70,135 @@ void TCampaignWatch::Start(std::function<bool()> isFree) {
   timer_.start(WatchInterval);
 }
 
-bool TCampaignWatch::IsBusy() const {
+bool TCampaignWatch::IsWorking() const {
   for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving, AppFlag::Sending})
     if (w_.Flags.GetAppFlag(flag)) return true;
-  return isFree_ && !isFree_();
+  return false;
+}
+
+bool TCampaignWatch::HasChanges() const { return w_.Campaign.IsDirty() && !isSending_; }
+
+void TCampaignWatch::Saved() {
+  looksWithoutChange_ = 0;
+  if (!timer_.isActive()) pen_.LetGo();
 }
 
 void TCampaignWatch::LookByItself() {
   const TCampaign &campaign = w_.Campaign;
-  if (isLooking_ || !campaign.Place() || IsBusy()) return;
+  if (isSending_ && w_.Sending.Stage() > SendStage::Registering) pen_.LetGo();
+  if (isLooking_ || !campaign.Place() || IsWorking() || (isFree_ && !isFree_())) return;
   if (campaign.Place()->IsGone()) {
     if (!isGonePutOff_) Look();
     return;
   }
+  LookAtPen();
+  // Who was writing just now is done in a moment, or is asked about.
+  if (HasChanges() && writer_ && !isPenPutOff_ && (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave)) Look();
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return;
   if (written_ && !written_->AreTouched(campaign.Folder)) Look();
   else written_ = TSeenFiles::In(campaign.Folder);
 }
 
-TCampaignWatch::Found TCampaignWatch::Look() {
-  const TCampaign &campaign = w_.Campaign;
+void TCampaignWatch::LookAtPen() {
+  const std::string &folder = w_.Campaign.Folder;
+  ShowWriter(pen_.OtherHolder(folder));
+  if (HasChanges()) {
+    looksWithoutChange_ = 0;
+    if (!writer_ && !pen_.IsOurs()) pen_.Take(folder, [this](const TPen::THeld &other) { ShowWriter(other); });
+  } else if (pen_.WasTaken() && ++looksWithoutChange_ > LooksAfterSave) {
+    pen_.LetGo();
+  }
+}
+
+void TCampaignWatch::ShowWriter(TPen::THeld writer) {
+  if (!writer) looksAtWriter_ = 0;
+  if (std::exchange(writer_, std::move(writer)) != writer_) emit WriterChanged();
+}
+
+std::string TCampaignWatch::WriterText() const {
+  return writer_ ? LocFormat("qsWriterNow", writer_->Name, WhenInWords(writer_->Since)) : "";
+}
+
+TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
+  TCampaign &campaign = w_.Campaign;
   if (!campaign.Place()) return Found::Nothing; // none is open, or this program is taking it away
   if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
   if (campaign.Place()->IsGone()) return FolderIsGone();
+  emit campaign.FlushEdits(); // what is being typed counts too
+  if (purpose == Purpose::Write || HasChanges()) {
+    const bool hadPen = pen_.WasTaken();
+    ShowWriter(pen_.Take(campaign.Folder));
+    if (writer_) return hadPen && HasChanges() ? GiveWay(*writer_) : AskWhoWrites(*writer_, purpose);
+  }
   return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
 }
 
 TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   TCampaign &campaign = w_.Campaign;
-  emit campaign.FlushEdits(); // what is being typed counts too
   TakeOverSending(w_);
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
-  const std::unique_ptr<TOthers> others = Read();
-  if (!others) return Found::Undecided;
-  const bool wasDirty = campaign.IsDirty();
-  const Version version = others->AreDisputed() ? AskAbout(*others) : Version::Keep;
-  if (version == Version::KeepBoth) { // the copy says too who has got the message
-    campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, others->Campaign.Reached);
-    if (w_.Campaigns.SaveOwnVersion(campaign.Folder)) return Found::Asked;
+  const std::unique_ptr<TNewer> newer = Read();
+  if (!newer) return Found::Undecided;
+  const bool wasDirty = campaign.IsDirty(), isDisputed = HasChanges() && !newer->HasSameText;
+  if (isDisputed) {
+    const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsOtherSaved", campaign.Name()),
+                                       .caption = Loc("qsDialogCaptionAttention"),
+                                       .buttons = Buttons::YesNo,
+                                       .picture = Picture::Question,
+                                       .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsOtherTake"});
+    if (!answer.closed && answer.button == Modal::Yes) return KeepAsAnother();
+    if (answer.closed || answer.button != Modal::No) {
+      putOff_ = newer->Campaign.Seen;
+      return Found::Undecided;
+    }
   }
-  const bool isPutOff = version == Version::Undecided || version == Version::KeepBoth;
-  const TCampaignDocument before = campaign.Stored();
-  Take(*others, version == Version::Take);
-  campaign.SetDirty(wasDirty);
-  if (isPutOff) { // what was agreed is here by now, the rest differs as before
-    putOff_ = campaign.Seen;
-    campaign.SetStored(before);
+  if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
+    const bool hasOtherColumns = newer->List->TakeResultsInto(campaign.Recipients);
+    campaign.Reached.TakeOver(campaign.Recipients, {}, newer->Campaign.Reached);
+    campaign.Content.Change([&](TMessageRecords &message) {
+      for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
+        message.Links.SetHits(link.LinkId, link.Hits);
+    });
+    if (hasOtherColumns) emit w_.Recipients.DestFileChanged();
+    campaign.SetStored(std::move(newer->Campaign));
+  } else {
+    const bool hasOtherRules = campaign.References != newer->Campaign.References;
+    if (campaign.Renew(std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
+    if (hasOtherRules) emit w_.Contents.Changed();
   }
+  campaign.SetDirty(wasDirty && !isDisputed);
   if (!hasSameResults) emit ResultsChanged();
-  return isPutOff ? Found::Undecided : others->AreDisputed() ? Found::Asked : Found::Taken;
+  return isDisputed ? Found::Asked : Found::Taken;
 }
 
 /// None when the person stops it, or, after a word about why, when the files can't be read.
-std::unique_ptr<TCampaignWatch::TOthers> TCampaignWatch::Read() {
+std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
   const TCampaign &campaign = w_.Campaign;
   const TCampaignDocument &stored = campaign.Stored();
-  auto others = std::make_unique<TOthers>(stored); // what the files don't say is as it was
-  TCampaignDocument &theirs = others->Campaign;
+  auto newer = std::make_unique<TNewer>(stored); // what the files don't say is as it was
+  TCampaignDocument &theirs = newer->Campaign;
+  theirs.References = campaign.References; // their texts belong to this computer, only the rules to the campaign
   try {
-    const auto read = [&, mine = campaign.Copy()](TProgress *progress) {
+    const auto read = [&, open = campaign.Copy()](TProgress *progress) {
       {
-        const TFolderLock lock(mine.Folder); // not in the middle of a save
-        theirs.Load(mine.Folder);
+        const TFolderLock lock(open.Folder); // not in the middle of a save
+        theirs.Load(open.Folder);
       }
       PrepareRecipients(theirs, progress);
-      if (!FileExists(mine.Folder + CampaignFile::Recipients)) { // nobody deletes people that way
+      if (!FileExists(open.Folder + CampaignFile::Recipients)) { // nobody deletes people that way
         theirs.Recipients = stored.Recipients;
-        theirs.Reached = stored.Reached;
         theirs.Renewed = stored.Renewed;
       }
-      others->Parts.emplace(stored, mine, theirs);
-      others->List.emplace(stored.Recipients, mine.Recipients, theirs.Recipients);
+      KeepWhatHappened(theirs, open);
+      newer->HasSameText = theirs.WrittenText() == stored.WrittenText() &&
+                           TNewerList(stored.Recipients, theirs.Recipients).HasSameText();
+      newer->List.emplace(open.Recipients, theirs.Recipients);
       if (progress && !progress->Step(0, 0)) throw EAbort();
     };
     w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, read, true);
-    return others;
+    return newer;
   } catch (const EAbort &) {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
     return nullptr;
@@ -147,45 +209,45 @@ std::unique_ptr<TCampaignWatch::TOthers> TCampaignWatch::Read() {
   }
 }
 
-TCampaignWatch::Version TCampaignWatch::AskAbout(const TOthers &others) {
+/// The first change here, while a colleague is changing it too.
+TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other, Purpose purpose) {
+  const TCampaign &campaign = w_.Campaign;
   const TAnswer answer =
-      w_.Ask.Ask({.text = LocFormat("qsOtherSaved", w_.Campaign.Name(),
-                                    NamesOf(others.Parts->Disputed(), others.List->Disputed())),
+      w_.Ask.Ask({.text = LocFormat("qsOtherWrites", other.Name, campaign.Name(), WhenInWords(other.Since)),
                   .caption = Loc("qsDialogCaptionAttention"),
                   .buttons = Buttons::YesNoCancel,
                   .picture = Picture::Question,
-                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsOtherTake\r\nCancelBut=qsKeepMyVersion",
-                  .defaultButton = Modal::Yes});
-  if (answer.closed) return Version::Undecided;
-  return answer.button == Modal::Yes ? Version::KeepBoth : answer.button == Modal::No ? Version::Take : Version::Keep;
+                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsTakePenOver\r\nCancelBut=qsLeaveItToThem"});
+  isPenPutOff_ = true;
+  if (answer.closed) return Found::Undecided;
+  if (answer.button == Modal::Yes) return KeepAsAnother();
+  if (answer.button == Modal::Cancel)
+    return HasChanges() ? Discard() : purpose == Purpose::Write ? Found::Undecided : Found::Nothing;
+  pen_.TakeOver(campaign.Folder);
+  ShowWriter({});
+  return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
 }
 
-void TCampaignWatch::Take(TOthers &others, bool takesDisputed) {
-  TCampaign &campaign = w_.Campaign;
-  const bool hasOtherColumns = others.List->TakeInto(campaign.Recipients, takesDisputed);
-  campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, others.Campaign.Reached);
-  if (others.Campaign.Renewed != campaign.Stored().Renewed) campaign.Renewed = others.Campaign.Renewed;
-  const unsigned news = others.Parts->News(takesDisputed);
-  if (news & (JoinedPart::Message | JoinedPart::Rules)) TakeMessage(others, news);
-  if (news & (JoinedPart::Settings | JoinedPart::Message)) // whether links are followed stands among the settings
-    campaign.ChangePreferences(
-        [&](TCampaignPreferences &settings) { others.Parts->TakeSettings(settings, campaign.Content, takesDisputed); });
-  if (news & (JoinedPart::Header | JoinedPart::Message)) others.Parts->TakeHeader(campaign, takesDisputed);
-  campaign.Content.Change([&](TMessageRecords &message) {
-    for (const TTrackedLink &link : others.Campaign.Content.Links.Items())
-      message.Links.SetHits(link.LinkId, link.Hits);
-  });
-  campaign.SetStored(std::move(others.Campaign));
-  if (hasOtherColumns) emit w_.Recipients.DestFileChanged();
+/// Back to what the files hold.
+TCampaignWatch::Found TCampaignWatch::Discard() {
+  w_.Campaign.SetDirty(false);
+  const std::unique_ptr<TNewer> newer = Read();
+  if (!newer) return Found::Undecided;
+  if (w_.Campaign.Renew(std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
+  emit w_.Contents.Changed();
+  return Found::Asked;
 }
 
-/// Editors and tables of rules show the campaign anew.
-void TCampaignWatch::TakeMessage(const TOthers &others, unsigned parts) {
-  TCampaignDocument document = w_.Campaign.Copy();
-  if (parts & JoinedPart::Message) document.Content = others.Campaign.Content;
-  if (parts & JoinedPart::Rules) // the texts themselves belong to this computer
-    LoadRuleFromFile(document.References, document.Folder + CampaignFile::Rules, document.RuleCaptions());
-  w_.Campaign.Open(std::move(document), w_.Campaign.IsDirty());
+/// Somebody has taken the pen over while this program was asleep, or nobody was there.
+TCampaignWatch::Found TCampaignWatch::GiveWay(const TPen::THolder &other) {
+  const std::string name = w_.Campaign.Name();
+  if (!w_.Campaigns.SaveOwnVersion(w_.Campaign.Folder, TCampaigns::OwnName::Given)) return Found::Undecided;
+  w_.Ask.Tell(LocFormat("qsPenTakenOver", other.Name, name, w_.Campaign.Name()));
+  return Found::Asked;
+}
+
+TCampaignWatch::Found TCampaignWatch::KeepAsAnother() {
+  return w_.Campaigns.SaveOwnVersion(w_.Campaign.Folder) ? Found::Asked : Found::Undecided;
 }
 
 TCampaignWatch::Found TCampaignWatch::FolderIsGone() {

@@ -1,23 +1,25 @@
-// Who notices that somebody else has changed, moved or deleted the open campaign? This object, and nobody else. A colleague
-// on the share, another window, the start's own archiving and the file manager may do so at any moment.
+// One person writes at a time, and everybody sees the latest state. This object keeps to that for the open campaign, and
+// nobody else does: colleagues on the share, another window, the start's own archiving and the file manager may change,
+// move or delete it at any moment.
 //
 // Look() is called twice a second while nothing else goes on, and by everybody who is about to rely on the files: a save,
-// the start of a send, a planned time, the end of a send. What others have stored is compared with what was last seen
-// here (TCampaign::Stored) and with what was done here since:
+// the start of a send, a planned time, the end of a send.
 //
-//   sent flags, sessions, results      taken over always
-//   what this person hasn't changed    taken over, without a question
-//   what both have changed otherwise   asked about once, by the names of people and parts
+//   nobody here has changed anything     what others have saved is shown, without a question
+//   the first change                     takes the pen (campaign/Pen.h). When somebody else has it the person goes on in
+//                                        another campaign, leaves it, or takes the pen over
+//   somebody takes over this one's pen   what was written here becomes a campaign of its own
+//   changes here, and other files        somebody wrote there without the pen: asked about once, before it is written over
 //
 // Nobody makes the folder of a campaign anew: when it is gone the person decides where to go on.
 #pragma once
+#include "campaign/Pen.h"
 #include "campaign/SeenFiles.h"
 #include <QObject>
 #include <QTimer>
 #include <functional>
 #include <memory>
 #include <optional>
-#include <string>
 
 class TWorkspace;
 
@@ -35,33 +37,49 @@ public:
     Asked,    // the person has decided something: another version, or another campaign, may be open now
     Undecided // the person hasn't, or the files can't be read: nothing may be written there, nor sent
   };
-  /// Also asks again about what the person has put off.
-  Found Look();
+  /// Also asks again about what the person has put off. Who is about to write needs the pen, whether anything was changed
+  /// or not.
+  enum class Purpose { Read, Write };
+  Found Look(Purpose purpose = Purpose::Read);
+  /// The pen goes on to others in a moment.
+  void Saved();
+  /// A send has saved what it sends: from here to its end only facts come in. Others may write once messages leave.
+  void SendBegins() { isSending_ = true; }
+
+  /// Says who changes the campaign on another computer, or in another window, and since when; empty for nobody.
+  std::string WriterText() const;
 
 signals:
+  void WriterChanged();
   /// Another program has merged results.
   void ResultsChanged();
 
 private:
-  struct TOthers;
-  enum class Version { KeepBoth, Take, Keep, Undecided };
+  struct TNewer;
 
-  bool IsBusy() const;
+  bool IsWorking() const;
+  bool HasChanges() const;
   void LookByItself();
+  void LookAtPen();
+  void ShowWriter(TPen::THeld writer);
   Found LookForChanges();
-  std::unique_ptr<TOthers> Read();
-  Version AskAbout(const TOthers &others);
-  void Take(TOthers &others, bool takesDisputed);
-  void TakeMessage(const TOthers &others, unsigned parts);
+  std::unique_ptr<TNewer> Read();
+  Found AskWhoWrites(const TPen::THolder &other, Purpose purpose);
+  Found GiveWay(const TPen::THolder &other);
+  Found Discard();
+  Found KeepAsAnother();
   Found FolderIsGone();
 
   TWorkspace &w_;
+  TPen pen_;
+  TPen::THeld writer_;
   QTimer timer_;
   std::function<bool()> isFree_;
-  bool isLooking_ = false;
-  std::optional<TSeenFiles> written_; // since the last look: whoever writes there may not be done
-  std::optional<TSeenFiles> putOff_;  // the person hasn't decided about this state
-  bool isGonePutOff_ = false;
+  bool isLooking_ = false, isSending_ = false;
+  int looksWithoutChange_ = 0, looksAtWriter_ = 0;
+  std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done
+  std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state
+  bool isGonePutOff_ = false, isPenPutOff_ = false; // nor about these
 };
 
 /// What another program has sent meanwhile is shown with the rest.

@@ -76,15 +76,6 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
   return "";
 }
 
-/// A campaign without rules begins with those that were saved last. True when there are any.
-bool TakeLastRules(TCampaignDocument &document, const std::string &folder) {
-  LoadRuleFromFile(document.References, folder + lastRulesFile, document.RuleCaptions());
-  for (const TReference &reference : document.References.Items)
-    for (const TContenu &content : reference.Contents)
-      if (!content.Rules.empty()) return true;
-  return false;
-}
-
 } // namespace
 
 bool TCampaigns::DirtyWork() {
@@ -201,20 +192,19 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   ReadSharedFiles(w_);
   NoteBeside(w_, [&] { w_.Contents.LoadReferences(); });
   TCampaignDocument document = NewDocument();
-  bool changed = false;
   std::string mergeProblem;
   try {
     AskAboutDoubtful(w_.Ask, folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
-          changed = document.Load(folder);
+          document.Load(folder);
           if (MergeLeftResults(document, progress, mergeProblem)) {
             document = NewDocument();
-            changed = document.Load(folder);
+            document.Load(folder);
           }
-          changed |= WriteInterruptedSession(document);
-          changed |= PrepareRecipients(document, progress);
+          WriteInterruptedSession(document);
+          PrepareRecipients(document, progress);
         },
         true);
   } catch (const EAbort &) {
@@ -223,19 +213,16 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return false;
   }
-  bool gotRules = false;
-  if (!FileExists(folder + CampaignFile::Rules))
-    NoteBeside(w_, [&] { gotRules = TakeLastRules(document, w_.Folders.Sub); });
+  if (!FileExists(folder + CampaignFile::Rules)) // it begins with those that were saved last
+    NoteBeside(w_,
+               [&] { LoadRuleFromFile(document.References, w_.Folders.Sub + lastRulesFile, document.RuleCaptions()); });
   TCampaignPreferences &preferences = document.Preferences;
   const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {
     SeparateFromOriginal(document);
     preferences.CampaignId.clear();
   }
-  if (preferences.CampaignId.empty()) {
-    preferences.CampaignId = w_.CampaignIds.GetCampaignID();
-    changed = true;
-  }
+  if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   // Somebody else's mail program: the header page offers only this person's, and the mail names what it shows.
   const std::string &mailer = document.Content.HeaderInfos.Mailer;
   if (!mailer.starts_with('-') && std::none_of(w_.Program.XMailers.begin(), w_.Program.XMailers.end(),
@@ -249,7 +236,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
-  w_.Campaign.Open(std::move(document), ((changed && !isNew) || gotRules) && !staysAsItIs);
+  w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
   if (wasLong) GiveMemoryBack(w_);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
@@ -310,8 +297,10 @@ bool TCampaigns::SaveCampaign() {
   const std::string folder = campaign.Folder;
   bool saved = false;
   for (int tries = 0; tries < 10 && !saved; ++tries) { // others may save at the same moment
-    if (w_.Watch.Look() == TCampaignWatch::Found::Undecided) break;
-    if (campaign.Folder != folder && !campaign.IsDirty()) return campaign.IsOpen(); // it was saved as another one
+    const TCampaignWatch::Found found = w_.Watch.Look(TCampaignWatch::Purpose::Write);
+    if (found == TCampaignWatch::Found::Undecided) break;
+    if (found == TCampaignWatch::Found::Asked && !campaign.IsDirty())
+      return campaign.IsOpen(); // or saved as another one
     if (!FitCharset()) break;
     saved = SaveIntoFolder();
     if (!saved && !campaign.Seen.AreTouched(campaign.Folder)) break;
@@ -323,6 +312,7 @@ bool TCampaigns::SaveCampaign() {
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
+  w_.Watch.Saved();
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
@@ -333,13 +323,13 @@ bool TCampaigns::SaveIntoFolder() {
   bool saved = false;
   RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
     saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
+    if (saved && campaign.Place() && !campaign.Place()->IsOpenElsewhere()) document.DeleteUnused(document.Folder);
   });
   return saved;
 }
 
 /// The campaign as it is here, under another name; the stored one stays what it is.
-bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
-  const std::string folder = AskForFolder(request);
+bool TCampaigns::SaveCopy(const std::string &folder, const std::string &source, Reached reached) {
   if (folder.empty()) return false;
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
@@ -350,10 +340,14 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
   return true;
 }
 
-bool TCampaigns::SaveOwnVersion(const std::string &source) {
+bool TCampaigns::SaveOwnVersion(const std::string &source, OwnName name) {
   if (DirectoryExists(source)) // a send may have gone on there until now
     NoteBeside(w_, [&] { w_.Campaign.Reached.TakeFromDisk(w_.Campaign.Recipients, source); });
-  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
+  const TNameRequest request{.Numbered = true, .OpenCampaign = w_.Campaign.Folder, .CanceledKey = "qsSaveAsCanceled"};
+  const std::string folder = name == OwnName::Asked
+                                 ? AskForFolder(request)
+                                 : w_.Folders.Campaigns + ProposeCampaignName(request, w_.Folders) + "/";
+  return SaveCopy(folder, source, Reached::Keep);
 }
 
 void TCampaigns::FollowTo(const std::string &folder) {
@@ -394,11 +388,11 @@ bool TCampaigns::SaveCampaignAs() {
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  return SaveCopy({.Numbered = true,
-                   .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
-                   .OkKey = "qsSave",
-                   .CanceledKey = "qsSaveAsCanceled"},
-                  campaign.Folder);
+  const std::string folder = AskForFolder({.Numbered = true,
+                                           .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                                           .OkKey = "qsSave",
+                                           .CanceledKey = "qsSaveAsCanceled"});
+  return SaveCopy(folder, campaign.Folder);
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
@@ -600,6 +594,7 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
   TCampaign &campaign = w_.Campaign;
   try {
     CopyFile2Campaign(campaign.Folder, CampaignPart::Recipients, lines[1]);
+    campaign.Seen = TSeenFiles::In(campaign.Folder);
     campaign.LoadRecipients();
     PrepareRecipients(campaign);
     campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.LastImportFile = "QM"; });

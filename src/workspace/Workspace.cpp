@@ -47,7 +47,11 @@ struct TWorkspace::TRooms {
   public:
     explicit TRoomsForSending(TWorkspace &workspace) : w_(workspace) {}
 
-    bool SaveCampaign() override { return w_.Campaigns.SaveCampaign(); }
+    bool SaveCampaign() override {
+      const bool isSaved = w_.Campaigns.SaveCampaign();
+      if (isSaved) w_.Watch.SendBegins();
+      return isSaved;
+    }
 
     Others LookAtOthers() override {
       using Found = TCampaignWatch::Found;

@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/CampaignJoin.h"
 #include "message/MsgBuilder.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -116,7 +115,7 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
   document.History.Nodes.push_back({2, "11:00"});
   document.Preferences.SendCount += 5;
   document.Preferences.Routing.Ids = "gone;kept;mine";
-  EXPECT_EQ(DifferingParts(document, other), 0u) << "nobody's text";
+  EXPECT_EQ(document.WrittenText(), other.WrittenText()) << "nobody's text";
   for (int time = 0; time < 2; ++time) { // the second time there is nothing new
     document.TakeOverSending();
     EXPECT_THAT(document.History.Nodes,

@@ -1,4 +1,4 @@
-#include "campaign/CampaignJoin.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
@@ -93,10 +93,9 @@ TEST(Preferences, ASendThatBeginsIsNoOtherVersionOfTheCampaign) {
   ForgetFirstSending(before.Preferences);
   after.Preferences = before.Preferences;
   SetFirstSending(after.Preferences, TDateTime(2026, 10, 20, 9, 5));
-  after.Preferences.LastImportFile = "/home/ann/list.csv"; // noted by the program
-  EXPECT_EQ(DifferingParts(before, after), 0u);
+  EXPECT_EQ(before.WrittenText(), after.WrittenText());
   after.Preferences.TestEmails = "other@x.example";
-  EXPECT_EQ(DifferingParts(before, after), JoinedPart::Settings);
+  EXPECT_NE(before.WrittenText(), after.WrittenText());
 }
 
 TEST(Preferences, TheFirstSendingIsTheSameMomentEverywhere) {

@@ -1,7 +1,7 @@
 #include "reports/ResultsMerge.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "campaign/CampaignJoin.h"
+#include "campaign/CampaignDocument.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -89,7 +89,7 @@ TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
   before.Load(campaign);
   Merge("202412240930\t" + Anne + "\t1\r\n");
   after.Load(campaign);
-  EXPECT_EQ(DifferingParts(before, after), 0u);
+  EXPECT_EQ(before.WrittenText(), after.WrittenText());
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {

@@ -53,82 +53,129 @@ protected:
 
 TEST_F(CampaignWatch, WhoHasChangedNothingGetsItWithoutAQuestion) {
   EXPECT_EQ(other.Watch.Look(), Found::Nothing);
+  TRowView &seen = other.Recipients.View; // of the colleague, who looks at Cy and has marked Bob
+  seen.Mark(other.Campaign.Recipients.Get(1), true);
+  seen.Chosen = other.Campaign.Recipients.Get(2);
   Subject(*workspace, "New");
   Campaign().Content.SetText("text");
-  Type(*workspace, 0, "Name", "Anne");
+  Type(*workspace, 1, "Name", "Rob");
   Send(*workspace, 1);
+  Campaign().Recipients.Get(0).SetFlag(RowFlag::ToDelete, true);
+  Campaign().Recipients.Rows().PackToDelete();
   workspace->Recipients.InsertPerson({});
-  Type(*workspace, 3, "Email", "d@x.example");
+  Type(*workspace, 2, "Email", "d@x.example");
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(workspace->Watch.Look(), Found::Nothing) << "its own save";
 
   EXPECT_EQ(other.Watch.Look(), Found::Taken);
   EXPECT_EQ(other.Campaign.Content.HeaderInfos.Subject, "New");
   EXPECT_EQ(other.Campaign.Content.GetText(), "text");
-  EXPECT_EQ(Values(other, "Name"), "Anne|Bob|Cy|");
-  EXPECT_EQ(Values(other, "Email"), "a@x.example|b@x.example|c@x.example|d@x.example");
-  EXPECT_EQ(Values(other, "Envoyé"), "|1||");
+  EXPECT_EQ(Values(other, "Name"), "Rob|Cy|");
+  EXPECT_EQ(Values(other, "Email"), "b@x.example|c@x.example|d@x.example");
+  EXPECT_EQ(Values(other, "Envoyé"), "1||");
+  EXPECT_EQ(seen.MarkedRows(), std::vector{other.Campaign.Recipients.Get(0)});
+  EXPECT_EQ(seen.Chosen, other.Campaign.Recipients.Get(1));
   EXPECT_FALSE(other.Campaign.IsDirty());
   EXPECT_EQ(other.Watch.Look(), Found::Nothing);
 
-  workspace->Recipients.FreePeople(std::vector<std::string>{"b@x.example"}); // a session that was cancelled
-  EXPECT_EQ(other.Watch.Look(), Found::Taken);
-  EXPECT_EQ(Values(other, "Envoyé"), "|||");
-  EXPECT_THAT(ask.Asked, IsEmpty());
-}
-
-TEST_F(CampaignWatch, ChangesOfDifferentPartsAndPeopleBothStay) {
-  Subject(*workspace, "From the first");
-  Type(*workspace, 0, "Name", "Anne");
+  Campaign().Recipients.InsertColumn(0, FieldType::Str, ContentKind::None, "Town");
+  Type(*workspace, 0, "Town", "Lyon");
   ASSERT_TRUE(Campaigns().SaveCampaign());
-  other.Campaign.Content.SetText("From the second");
-  Type(other, 1, "Name", "Rob");
-  other.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = "t@x.example"; });
-  ASSERT_TRUE(other.Campaigns.SaveCampaign()) << "it looks before it writes";
-  ASSERT_EQ(workspace->Watch.Look(), Found::Taken);
-  for (const TWorkspace *program : {&*workspace, &other}) {
-    EXPECT_EQ(program->Campaign.Content.HeaderInfos.Subject, "From the first");
-    EXPECT_EQ(program->Campaign.Content.GetText(), "From the second");
-    EXPECT_EQ(program->Campaign.Preferences.TestEmails, "t@x.example");
-    EXPECT_EQ(Values(*program, "Name"), "Anne|Rob|Cy");
-    EXPECT_FALSE(program->Campaign.IsDirty());
-  }
+  EXPECT_EQ(other.Watch.Look(), Found::Taken);
+  EXPECT_EQ(Values(other, "Town"), "Lyon||");
+  EXPECT_EQ(seen.MarkedRows(), std::vector{other.Campaign.Recipients.Get(0)});
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
-TEST_F(CampaignWatch, TheSameTextIsAskedAboutByName) {
-  const auto change = [&](const char *first, const char *second) {
-    Campaign().Content.SetText(first);
-    Type(*workspace, 0, "Name", first);
-    ASSERT_TRUE(Campaigns().SaveCampaign());
-    other.Campaign.Content.SetText(second);
-    Type(other, 0, "Name", second);
+TEST_F(CampaignWatch, OnePersonWritesAtATime) {
+  Campaign().Content.SetText("Ann's");
+  EXPECT_EQ(workspace->Watch.Look(), Found::Nothing); // has the pen from here on
+  other.Campaign.Content.SetText("Bob's");
+  Type(other, 0, "Name", "Bob's");
+  ask.Answer(TAnswer{.button = Modal::Cancel, .closed = true});
+  EXPECT_FALSE(other.Campaigns.SaveCampaign()) << "nothing is decided";
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("is changing the campaign")));
+  EXPECT_TRUE(other.Campaign.IsDirty());
+
+  ask.Answer(Modal::Cancel); // "Leave it"
+  EXPECT_EQ(other.Watch.Look(), Found::Asked);
+  EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "Ann|Bob|Cy");
+  EXPECT_FALSE(other.Campaign.IsDirty());
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(other.Watch.Look(), Found::Taken);
+  EXPECT_EQ(other.Campaign.Content.GetText(), "Ann's");
+
+  Send(*workspace, 2);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Nothing);
+  other.Campaign.Content.SetText("Bob's");
+  ask.Answer(Modal::Yes); // "New campaign with my version"
+  ask.AnswerText("Mine");
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_EQ(other.Campaign.Folder, Folder("Mine"));
+  EXPECT_EQ(other.Campaign.Content.GetText(), "Bob's");
+  EXPECT_THAT(ReadFile(Folder("Shared") + CampaignFile::Text), HasSubstr("Ann's"));
+  Type(other, 0, "Name", "Anne");
+  EXPECT_TRUE(other.Campaigns.SaveCampaign()) << "nobody else writes there";
+}
+
+TEST_F(CampaignWatch, WhosePenIsTakenOverGoesOnInACampaignOfHisOwn) {
+  const std::string picture = CopyFile2Campaign(Folder("Shared"), "new.png", "picture");
+  Campaign().Content.SetSource("<img src=\"" + FileUrl(picture) + "\">Ann's");
+  EXPECT_EQ(workspace->Watch.Look(), Found::Nothing);
+  other.Campaign.Content.SetText("Bob's");
+  ask.Answer(Modal::No); // "Take over"
+  ASSERT_TRUE(other.Campaigns.SaveCampaign());
+  ask.Asked.clear();
+  other.Campaign.Content.SetText("Bob's 2");
+  EXPECT_EQ(other.Watch.Look(), Found::Nothing);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Asked);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("has taken over the campaign \"Shared\"")));
+  EXPECT_NE(Campaign().Folder, Folder("Shared"));
+  EXPECT_THAT(Campaign().Content.GetSource(), HasSubstr("Ann's"));
+  EXPECT_TRUE(FileExists(Campaign().Folder + "Html/Included/new.png")) << "the other's save has left it there";
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_THAT(ReadFile(Folder("Shared") + CampaignFile::Text), HasSubstr("Bob's 2"));
+}
+
+/// A sync tool, or an editor of files.
+TEST_F(CampaignWatch, FilesOfAnotherHandAreAskedAboutOnce) {
+  const auto change = [&](const char *there, const char *here) {
+    WriteFile(Folder("Shared") + CampaignFile::Text, there);
+    other.Campaign.Content.SetText(here);
   };
   change("1", "2");
   ask.Answer(TAnswer{.button = Modal::Cancel, .closed = true});
   EXPECT_FALSE(other.Campaigns.SaveCampaign());
-  EXPECT_THAT(ask.Asked, Contains(HasSubstr("the message, 1 recipient (a@x.example)")));
-  EXPECT_TRUE(other.Campaign.IsDirty());
-  ask.Answer(Modal::Cancel); // "Keep my version"
-  EXPECT_TRUE(other.Campaigns.SaveCampaign());
-  EXPECT_EQ(Values(other, "Name"), "2|Bob|Cy");
-  ASSERT_EQ(workspace->Watch.Look(), Found::Taken);
-  EXPECT_EQ(Campaign().Content.GetText(), "2");
-
-  change("3", "4");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("no longer those that you opened")));
   ask.Answer(Modal::No); // "Keep the other version"
-  EXPECT_EQ(other.Watch.Look(), Found::Asked);
-  EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "33|Bob|Cy");
-
-  Send(*workspace, 2);
-  change("5", "6");
-  ask.Answer(Modal::Yes); // "New campaign with my version"
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_EQ(other.Campaign.Content.GetText(), "1");
+  change("3", "4");
+  ask.Answer(Modal::Yes);
   ask.AnswerText("Mine");
-  EXPECT_EQ(other.Watch.Look(), Found::Asked);
-  EXPECT_EQ(other.Campaign.Folder, Folder("Mine"));
-  EXPECT_EQ(other.Campaign.Content.GetText(), "6");
-  EXPECT_EQ(Values(other, "Envoyé"), "||1") << "nobody gets it twice";
-  EXPECT_THAT(ReadFile(Folder("Shared") + CampaignFile::Text), HasSubstr("5"));
+  EXPECT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_EQ(other.Campaign.Folder + other.Campaign.Content.GetText(), Folder("Mine") + "4");
+  EXPECT_EQ(ReadFile(Folder("Shared") + CampaignFile::Text), "3");
+}
+
+TEST_F(CampaignWatch, WhatASendWritesIsNobodysChange) {
+  other.Campaign.Content.SetText("Bob's");
+  Type(other, 0, "Name", "Anne");
+  Send(*workspace, 1);
+  ASSERT_TRUE(Campaign().SaveRecipients(ask));
+  Campaign().SetDirty(false);
+  ASSERT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_EQ(Values(other, "Name") + Values(other, "Envoyé"), "Anne|Bob|Cy|1|");
+  EXPECT_EQ(workspace->Watch.Look(), Found::Taken);
+  EXPECT_EQ(Campaign().Content.GetText() + Values(*workspace, "Envoyé"), "Bob's|1|");
+
+  // An old list comes back: nobody who was reached is forgotten.
+  TCampaignDocument old = Campaign().Copy();
+  old.Reached.Free(old.Recipients, std::vector<std::string>{"b@x.example"});
+  ASSERT_TRUE(old.SaveRecipients(ask));
+  EXPECT_EQ(other.Watch.Look(), Found::Taken);
+  EXPECT_EQ(Values(other, "Envoyé"), "|1|");
 }
 
 TEST_F(CampaignWatch, AMovedFolderIsFollowed) {
@@ -170,8 +217,7 @@ TEST_F(CampaignWatch, AMissingFileIsNoEmptyList) {
 TEST_F(CampaignWatch, WhatASendTellsGoesIntoTheCopyThatIsOpenByThen) {
   TSessionHistory session(other.Campaign.History, false);
   session.HistoryWrite("begun");
-  Campaign().Content.SetText("1");
-  ASSERT_TRUE(Campaigns().SaveCampaign());
+  WriteFile(Folder("Shared") + CampaignFile::Text, "1");
   other.Campaign.Content.SetText("2");
   ask.Answer(Modal::Yes);
   ask.AnswerText("Mine");

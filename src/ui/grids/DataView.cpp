@@ -251,7 +251,9 @@ void TDataView::DeleteRow(int index) {
 void TDataView::Sort(const std::function<void(TRowList &)> &sort) {
   const TWaitCursor wait;
   EndEdit(true);
+  Table().SetState(1); // who sorts has changed nothing
   sort(view_->Order());
+  Table().ClearState(1);
   UpdateRows();
   horizontalHeader()->viewport()->update();
   if (GetSelectedRow() >= 0) scrollTo(currentIndex());

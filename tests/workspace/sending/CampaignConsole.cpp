@@ -2,7 +2,7 @@
 //
 //   campaign_console SEED NAME OWN SHARED      folders: its own one, and that of both
 //
-//   new FOLDER COUNT PORT | open FOLDER | type text|subject|name TOKEN | person ADDRESS | save | send | plan SECONDS |
+//   new FOLDER COUNT PORT | open FOLDER | type text|subject|name|column|picture TOKEN | person ADDRESS | save | send | plan SECONDS |
 //   archive NAME | restore ARCHIVE | delete NAME | state | reached | quit
 //
 // Each is answered by a line "= ...". Before it stand the questions, "? caption keys -> button", and "- ended STATUS" when
@@ -71,9 +71,11 @@ public:
       : settings_(own + "settings"), ask_(seed, name) {
     SwitchOffServices(workspace_.Cheats);
     ask_.Texts = [this] {
-      const std::string &folder = workspace_.Campaign.Folder;
-      std::string texts = State();
-      for (const char *file : {CampaignFile::Text, CampaignFile::Header, CampaignFile::Recipients})
+      const TCampaign &campaign = workspace_.Campaign;
+      const std::string &folder = campaign.Folder;
+      std::string texts = campaign.WrittenText() + campaign.Recipients.Text();
+      std::erase(texts, '\0');
+      for (const char *file : {CampaignFile::Text, CampaignFile::Html, CampaignFile::Header, CampaignFile::Recipients})
         texts += " " + ReadFileIfExists(folder + file).value_or("");
       return Replace(Replace(texts, "\r", " "), "\n", " ");
     };
@@ -103,7 +105,9 @@ public:
 private:
   std::string Do(const std::string &command, std::istringstream &words) {
     std::string first, second;
-    words >> first >> second;
+    if (command == "open" || command == "restore" || command == "delete" || command == "archive")
+      std::getline(words >> std::ws, first); // names have blanks
+    else words >> first >> second;
     TCampaigns &campaigns = workspace_.Campaigns;
     if (command == "new") {
       int port = 0;
@@ -170,6 +174,13 @@ private:
     } else if (place == "subject") {
       former = campaign.Content.HeaderInfos.Subject;
       campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = token; });
+    } else if (place == "picture") {
+      const std::string picture = CopyFile2Campaign(campaign.Folder, token + ".png", "picture " + token);
+      campaign.Content.SetSource("<img src=\"" + FileUrl(picture) + "\">" + campaign.Content.GetSource());
+    } else if (place == "column") {
+      TDataList &people = campaign.Recipients;
+      const int column = people.InsertColumn(-1, FieldType::Str, ContentKind::None, token);
+      if (people.GetCount()) workspace_.Recipients.SetCell(people.Get(people.GetCount() - 1), column, "of " + token);
     } else {
       if (!campaign.Recipients.GetCount()) return "none";
       const TRow row = campaign.Recipients.Get(0);

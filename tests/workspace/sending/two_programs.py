@@ -41,7 +41,7 @@ class Mail(socketserver.StreamRequestHandler):
                     text += line
                 if not line:
                     return
-                name = re.search(rb"(?:none|T\d+) (\w+)", text)[1].decode()
+                name = re.search(rb"(?:none|T\d+) (\w+(?: \(\d+\))?)", text)[1].decode()
                 mails.extend((address, world.identity.get(name, name)) for address in people)
                 people = []
             elif word == b"QUIT":
@@ -70,7 +70,7 @@ class Program:
     def start(self):
         self.starts += 1
         command = [CONSOLE, str(SEED + self.starts), f"{self.name}{self.starts}x", f"{self.own}/", f"{disk}/shared/"]
-        self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True,
+        self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True, errors="replace",
                                         stderr=open(self.own / "errors", "a"))
         self.answer()
 
@@ -109,7 +109,7 @@ def names():
 def texts_in(folder):
     """The typed words that a campaign's files hold."""
     found = set()
-    for name in ("Text/Content.txt", "Header.ini", "Recipients/Recipients.txt"):
+    for name in ("Text/Content.txt", "Html/Content.html", "Header.ini", "Recipients/Recipients.txt"):
         if (folder / name).exists():
             found.update(re.findall(r"\bT\d+\b", (folder / name).read_text(errors="replace")))
     return found
@@ -133,7 +133,7 @@ class World:
         known = names()
         for name in known:
             if name not in self.identity:
-                is_copy = not from_archive and re.fullmatch(r"[A-Z][a-z]+\d+x\d+", name)  # two versions had met
+                is_copy = not from_archive and re.fullmatch(r"[A-Z][a-z]+\d+x\d+|.* \(\d+\)", name)  # two had met
                 self.identity[name] = f"{name}.{len(self.begun)}"
                 own = self.identity[name]
                 others = {self.identity.get(other) for other in known} - {own} if is_copy else set()
@@ -166,7 +166,7 @@ def step(program):
     elif action == "type":
         world.tokens += 1
         token = f"T{world.tokens}"
-        answer, questions = program.do(f"type {chance.choice(['text', 'subject', 'name'])} {token}")
+        answer, questions = program.do(f"type {chance.choice(['text', 'subject', 'name', 'column', 'picture'])} {token}")
         if answer.startswith("replaced"):
             world.after[answer.split()[1]].add(token)
             world.unsaved[program.name].add(token)

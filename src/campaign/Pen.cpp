@@ -1,0 +1,121 @@
+#include "campaign/Pen.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "shared/Machine.h"
+#include "shared/Strings.h"
+#include <fmt/format.h>
+#include <pwd.h>
+#include <random>
+#include <unistd.h>
+
+namespace {
+
+constexpr const char *recordName = ".pen";
+
+std::string LockNameOf(const std::string &word) { return std::string(recordName) + "-" + word; }
+
+/// As the system knows the person: most of them have written their name there.
+std::string PersonHere() {
+  passwd entry{}, *found = nullptr;
+  char room[4096];
+  getpwuid_r(getuid(), &entry, room, sizeof room, &found);
+  std::string name = found && found->pw_gecos ? found->pw_gecos : "";
+  name.resize(std::min(name.find(','), name.size()));
+  if (TrimView(name).empty() && found) name = found->pw_name;
+  const std::string computer = GetHostName();
+  return name + " (" + computer.substr(0, computer.find('.')) + ")";
+}
+
+struct TRecord {
+  std::string Word, Person;
+};
+
+/// A missing or unreadable one names nobody.
+TRecord ReadRecord(const std::string &folder) {
+  try {
+    const std::vector<std::string> lines = StringToList(ReadFileIfExists(folder + recordName).value_or(""), '\n');
+    const bool isWord = !lines.empty() && lines[0].find_first_not_of("0123456789abcdef") == std::string::npos;
+    if (lines.size() >= 2 && isWord) return {lines[0], lines[1]};
+  } catch (const EFileError &) {
+  }
+  return {};
+}
+
+TPen::THeld HolderIn(const std::string &folder) {
+  const TRecord record = ReadRecord(folder);
+  const std::string lock = LockNameOf(record.Word);
+  if (record.Word.empty() || !FileExists(folder + lock)) return std::nullopt;
+  if (!TLockFile(folder, lock, TLockFile::Kind::Alone).IsTaken()) return std::nullopt; // his program has ended
+  return TPen::THolder{record.Person, UTCToLocal(TDateTime::FromUnixTime(FileTime(folder + recordName) / 1'000'000))};
+}
+
+} // namespace
+
+TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
+  TTaken taken;
+  taken.Folder = folder;
+  const TFolderLock lock(folder);
+  if (!takesOver && (taken.Holder = HolderIn(folder))) return taken;
+  const std::string word = fmt::format("{:08x}{:08x}", std::random_device()(), std::random_device()());
+  taken.Lock = std::make_unique<TLockFile>(folder, LockNameOf(word), TLockFile::Kind::Alone);
+  if (!taken.Lock->IsHeld()) return taken;
+  try {
+    WriteFile(folder + recordName, word + "\n" + PersonHere() + "\n");
+    taken.Word = word;
+  } catch (const EFileError &) {
+    // Saving says what is wrong with the folder.
+  }
+  return taken;
+}
+
+void TPen::Keep(TTaken taken) {
+  if (taken.Word.empty()) return;
+  folder_ = std::move(taken.Folder);
+  word_ = std::move(taken.Word);
+  lock_ = std::move(taken.Lock);
+}
+
+void TPen::Take(const std::string &folder, std::function<void(const THeld &)> then) {
+  if (taking_.Running()) return;
+  taking_ = jobs_.Start<TTaken>([folder](TJob &, TTaken &taken) { taken = Try(folder, false); },
+                                {.OnEnd = [this, then = std::move(then)](TTaken &taken) {
+                                  const THeld holder = taken.Holder;
+                                  Keep(std::move(taken));
+                                  then(holder);
+                                }});
+}
+
+TPen::THeld TPen::Take(const std::string &folder) {
+  if (folder == folder_ && IsOurs()) return std::nullopt;
+  LetGo();
+  TTaken taken = Try(folder, false);
+  const THeld holder = taken.Holder;
+  Keep(std::move(taken));
+  return holder;
+}
+
+void TPen::TakeOver(const std::string &folder) {
+  LetGo();
+  Keep(Try(folder, true));
+}
+
+void TPen::LetGo() {
+  taking_.Drop();
+  if (IsOurs()) {
+    try {
+      DeleteFile(folder_ + recordName);
+    } catch (const EFileError &) {
+      // Its lock goes all the same.
+    }
+  }
+  word_.clear();
+  folder_.clear();
+  lock_.reset();
+}
+
+bool TPen::IsOurs() const { return WasTaken() && ReadRecord(folder_).Word == word_; }
+
+TPen::THeld TPen::OtherHolder(const std::string &folder) const {
+  return folder == folder_ && IsOurs() ? std::nullopt : HolderIn(folder);
+}
