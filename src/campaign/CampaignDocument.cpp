@@ -307,7 +307,7 @@ void TCampaignDocument::SaveNew() const {
 std::string TCampaignDocument::WrittenText() const {
   TCampaignPreferences settings = Preferences;
   settings.ForgetSending();
-  settings.DestCount = 0;
+  settings.DestCount = settings.MessageIdLength = settings.BoundaryFirstLength = settings.BoundarySecondLength = 0;
   TIni preferences, header;
   settings.SavePreferencesIni(preferences, Content);
   THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);

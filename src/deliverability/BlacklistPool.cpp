@@ -47,6 +47,10 @@ std::string TDataItem::DisplayName() const { return NameOfList(FileName); }
 
 TBlacklistPool::TBlacklistPool(TSession &session) : session_(session) {
   connect(&session.Campaign, &TCampaign::Opened, this, [this] { ReadFolder(true); });
+  connect(&session.Campaign, &TCampaign::PreferencesChanged, this, [this](const TCampaignPreferences &before) {
+    const std::vector<std::string> &names = session_.Campaign.Preferences.Blacklists;
+    if (names != before.Blacklists && names != ticked_) ReadFolder(true); // a colleague has ticked others
+  });
 }
 
 void TBlacklistPool::Tell(const std::string &text) const {

@@ -58,7 +58,11 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
   });
   connect(&workspace.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     isPenPutOff_ = false;
-    if (isDirty && timer_.isActive() && !IsWorking()) LookAtPen();
+    if (!isDirty || isLooking_ || !timer_.isActive()) return;
+    const auto look = [this] { // what is taken back at once, such as dates of results, is no change
+      if (HasChanges() && w_.Campaign.Place() && !isLooking_ && !IsWorking()) LookAtPen();
+    };
+    QMetaObject::invokeMethod(this, look, Qt::QueuedConnection);
   });
   connect(&workspace.Flags, &TAppFlags::Changed, this, [this](AppFlag flag) {
     if (flag == AppFlag::Sending && !w_.Flags.GetAppFlag(flag)) isSending_ = false;
@@ -138,6 +142,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
 TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   TCampaign &campaign = w_.Campaign;
   TakeOverSending(w_);
+  putOff_.reset();
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
   const std::unique_ptr<TNewer> newer = Read();
   if (!newer) return Found::Undecided;
@@ -217,7 +222,8 @@ TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other, P
                   .caption = Loc("qsDialogCaptionAttention"),
                   .buttons = Buttons::YesNoCancel,
                   .picture = Picture::Question,
-                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsTakePenOver\r\nCancelBut=qsLeaveItToThem"});
+                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsTakePenOver\r\nCancelBut=qsLeaveItToThem",
+                  .defaultButton = Modal::Cancel}); // nobody gets a second campaign, and its mails, by pressing a key
   isPenPutOff_ = true;
   if (answer.closed) return Found::Undecided;
   if (answer.button == Modal::Yes) return KeepAsAnother();
@@ -230,7 +236,6 @@ TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other, P
 
 /// Back to what the files hold.
 TCampaignWatch::Found TCampaignWatch::Discard() {
-  w_.Campaign.SetDirty(false);
   const std::unique_ptr<TNewer> newer = Read();
   if (!newer) return Found::Undecided;
   if (w_.Campaign.Renew(std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();

@@ -266,7 +266,9 @@ void TListsPage::HelpDNLKDW() {
   TCampaign &campaign = Workspace().Campaign;
   const TCampaignPreferences::TRouting &routing = campaign.Preferences.Routing;
   if (!isVisible() || View()->Part() != ListPart::Routing || !routing.Use || routing.HelpAsked) return;
+  const bool wasDirty = campaign.IsDirty();
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.HelpAsked = true; });
+  campaign.SetDirty(wasDirty); // whoever looks has changed nothing
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadBounces"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,

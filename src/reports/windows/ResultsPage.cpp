@@ -352,7 +352,9 @@ void TResultsPage::OfferDownload() {
   if (!isVisible() || ActiveTab() != "tsResults" || !campaign.Content.TrackingActive || tracking.Id.empty() ||
       tracking.HelpAsked || !results_.IsEmpty())
     return;
+  const bool wasDirty = campaign.IsDirty();
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.HelpAsked = true; });
+  campaign.SetDirty(wasDirty); // whoever looks has changed nothing
   const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadTRK"),
                                               .caption = Loc("qsDialogCaptionAttention"),
                                               .buttons = Buttons::YesNo,
