@@ -145,7 +145,7 @@ TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
 /// Those of a template came without an untouched copy.
 TEST_F(Pictures, WhatASaveDeletedComesBackWithAStepTakenBack) {
   const std::string file = workspace.Campaign.Folder + "Html/Included/hero.jpg";
-  CopyFile(MakePhoto("hero.jpg", 60, 40), file);
+  WriteFile(file, ReadFile(MakePhoto("hero.jpg", 60, 40)));
   Show(("<p>Hello <img src=\"" + FileUrl(file) + "\"></p>").c_str());
   const std::string before = Source();
   ChoosePicture();
