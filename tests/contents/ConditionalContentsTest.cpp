@@ -159,7 +159,7 @@ TEST_F(ConditionalContents, ANewCampaignBeginsWithTheLastRules) {
   EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
   DeleteFile(disk / "CampaignPath/Spring/Rules.dat");
   EXPECT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Spring/"));
-  EXPECT_TRUE(campaign().IsDirty());
+  EXPECT_FALSE(campaign().IsDirty()) << "nobody has changed anything";
   EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
 
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
