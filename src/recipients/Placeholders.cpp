@@ -44,12 +44,14 @@ bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &n
   }
   for (const size_t i : renamed) ReplaceField(campaign, names[i].Initial, Between(i));
   for (const size_t i : renamed) ReplaceField(campaign, Between(i), names[i].Modified);
-  for (TAutoUpdateListMapEntry &entry : campaign.Preferences.AutoUpdate.Mapping)
-    for (const size_t i : renamed)
-      if (SameCaption(entry.Target, names[i].Initial)) {
-        entry.Target = names[i].Modified;
-        break;
-      }
+  for (TAutoUpdateListInfos &table : campaign.Preferences.AutoUpdate)
+    for (TAutoUpdateListMapEntry &entry : table.Mapping)
+      for (std::string &target : entry.Targets)
+        for (const size_t i : renamed)
+          if (SameCaption(target, names[i].Initial)) {
+            target = names[i].Modified;
+            break;
+          }
   return !renamed.empty();
 }
 

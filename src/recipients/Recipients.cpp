@@ -64,6 +64,7 @@ void TRecipients::OfferToClean() {
   const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;
   Delete(marked);
@@ -138,7 +139,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
     return 0;
   }
   list.BeginUpdate();
-  if (rules & MarkRule::All) view.MarkAll(false);
+  if (rules & MarkRule::All) view.MarkAll(false), markedCopies_ = marks.Duplicates;
   for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections)
     SetAddress(campaign_.Reached, list, TRow(list, id), address, PersonOfRow::Same);
@@ -154,7 +155,9 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
 
 bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::vector<TRow> rows = view.MarkedRows();
-  if (rows.empty() || !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromMarked")) return false;
+  if (rows.empty()) return false;
+  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) + "|" : "";
+  if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
   Delete(rows);
   return true;
 }
@@ -192,6 +195,7 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
   }
   list.Rows().PackToDelete();
   list.EndUpdate();
+  markedCopies_ = 0;
 }
 
 // Rows
@@ -286,9 +290,9 @@ bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   return SaveList(before);
 }
 
-void TRecipients::RefreshAndSave(const TDataList &source) {
+void TRecipients::RefreshAndSave(const std::vector<TFetchedTable> &tables) {
   const TEdited before = Edited();
-  Refresh(source);
+  Refresh(tables);
   SaveList(before);
 }
 

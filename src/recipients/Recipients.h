@@ -56,7 +56,7 @@ public:
   /// campaign's folder is gone: then the campaign alone knows whom the run has reached, and nothing more may be sent.
   bool EmailsDbMerge(std::span<const std::string> ofRun = {});
   /// Refresh for who is alone: the list is stored at once, so that nobody is asked about it later. Throws ETovarelle.
-  void RefreshAndSave(const TDataList &source);
+  void RefreshAndSave(const std::vector<TFetchedTable> &tables);
   /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
   bool FreePeople(std::span<const std::string> addresses);
 
@@ -88,5 +88,6 @@ private:
   std::optional<TDataList> TakeFlags();
 
   TRow current_;
+  int markedCopies_ = 0; // rows with an address that another row has, too
   const TRowView *seen_ = &View;
 };

@@ -25,10 +25,15 @@ protected:
 
 // Marks
 
-TEST_F(Recipients, AllButTheFirstOfTheSameAddressAreDuplicates) {
-  Open("Email\tNom\r\na@x.example\t1\r\n A@x.example\t2\r\nA@X.EXAMPLE\t3\r\nb@x.example\t4\r\n");
+TEST_F(Recipients, OfTheSameAddressTheRowThatTellsMostStays) {
+  Open("Email\tNom\tTel\r\na@x.example\t1\t\r\n A@x.example\t1\t030\r\nA@X.EXAMPLE\t1\t\r\nb@x.example\t4\t1\r\n"
+       "b@x.example\t4\t2\r\nc@x.example\t5\t\r\nc@x.example\t5\t\r\n");
   recipients.MarkDest(recipients.View, MarkRule::Duplicates);
-  EXPECT_THAT(Marked(), ElementsAre(1, 2));
+  EXPECT_THAT(Marked(), ElementsAre(0, 2, 3, 6)) << "of equal ones that with the latest values";
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked(recipients.View);
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("the row with the most details stays"));
+  EXPECT_THAT(Values("Tel"), ElementsAre("030", "2", ""));
 }
 
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
