@@ -66,6 +66,24 @@ std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vec
   return text;
 }
 
+/// Where a column of the former request probably stands in the present one: by its name, also when several have it, or in its
+/// old place under a new name. -1 when nobody can tell.
+int PlaceNow(const std::vector<TAutoUpdateListMapEntry> &former, std::ptrdiff_t place,
+             const std::vector<std::string> &columns) {
+  const std::string &name = former[static_cast<size_t>(place)].Source;
+  const auto isSo = [&](const TAutoUpdateListMapEntry &entry) { return entry.Source == name; };
+  const auto count = std::ranges::count(columns, name);
+  if (count && count == std::ranges::count_if(former, isSo)) {
+    auto before = std::count_if(former.begin(), former.begin() + place, isSo);
+    for (size_t i = 0; i < columns.size(); ++i)
+      if (columns[i] == name && before-- == 0) return static_cast<int>(i);
+  }
+  const bool isRenamed =
+      !count && place < std::ssize(columns) &&
+      std::ranges::find(former, columns[static_cast<size_t>(place)], &TAutoUpdateListMapEntry::Source) == former.end();
+  return isRenamed ? static_cast<int>(place) : -1;
+}
+
 /// All tables or none. `pair` is called for one that brings other columns than before.
 using TPairColumns = std::function<bool(TAutoUpdateListInfos &infos, const std::vector<std::string> &columns)>;
 std::vector<TFetchedTable> FetchTables(const std::string &applicationData,
@@ -362,19 +380,17 @@ bool TSqlImports::PairColumns(TAutoUpdateListInfos &infos, const std::vector<std
   const TDataList &list = recipients_.List();
   TColumnPairs pairs(list, source);
   pairs.NeedsAddress = true;
-  const bool isSame = infos.FitsColumns(columns);
   for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair) {
     const std::string target = list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target);
     const auto fills = [&](const auto &entry) {
       return std::ranges::find(entry.Targets, target) != entry.Targets.end();
     };
     const auto entry = std::ranges::find_if(infos.Mapping, fills);
-    if (entry == infos.Mapping.end()) {
-      if (!infos.Mapping.empty()) pairs.Choose(pair, TColumnPairs::Nothing); // what stands there is the person's own
-    } else if (isSame) {
-      pairs.Choose(pair, static_cast<int>(entry - infos.Mapping.begin()));
-    } else if (std::ranges::count(columns, entry->Source) == 1) {
-      pairs.Choose(pair, static_cast<int>(std::ranges::find(columns, entry->Source) - columns.begin()));
+    if (entry != infos.Mapping.end()) {
+      if (const int column = PlaceNow(infos.Mapping, entry - infos.Mapping.begin(), columns); column >= 0)
+        pairs.Choose(pair, column);
+    } else if (!infos.Mapping.empty()) {
+      pairs.Choose(pair, TColumnPairs::Nothing); // what stands there is the person's own
     }
   }
   if (!recipients_.Dialogs || !recipients_.Dialogs->PairRefreshed(pairs)) return false;

@@ -20,6 +20,19 @@ namespace {
 
 using TMails = std::multiset<std::string>;
 
+/// What is only in one of them.
+std::string Differences(const TMails &sent, const TMails &expected) {
+  std::string text;
+  const auto tell = [&](const char *what, const TMails &a, const TMails &b) {
+    TMails only;
+    std::ranges::set_difference(a, b, std::inserter(only, only.end()));
+    for (const std::string &mail : only) text += what + mail + "\n";
+  };
+  tell("sent      ", sent, expected);
+  tell("not sent  ", expected, sent);
+  return text;
+}
+
 /// Someone who says yes or no, and remembers what was asked.
 struct TColleague : TScriptedAsk {
   int Says = Modal::Yes;
@@ -194,7 +207,7 @@ protected:
     ASSERT_EQ(computer.People.Complete(import("members", "SELECT * FROM members")), 1);
     computer.Campaign.Recipients.InsertColumn(-1, FieldType::Str, ContentKind::None, "seat");
     computer.Campaign.Content.SetText("{name} / {name_0} / {vip} / {since} / {total} / {voucher} / {gift} / {seat}");
-    EXPECT_EQ(computer.Mails(), Expected());
+    EXPECT_EQ(Differences(computer.Mails(), Expected()), "");
     ASSERT_NO_FATAL_FAILURE(computer.Close());
   }
 
@@ -300,7 +313,7 @@ TEST_F(RefreshDays, EverybodyGetsWhatTheDatabaseSaysOrNothingLeaves) {
       computer.Person.Asked.clear();
       EXPECT_FALSE(computer.Imports.UpdateRecipients()) << "trouble " << trouble;
       EXPECT_FALSE(computer.Person.Asked.empty()) << "nobody knows why";
-      EXPECT_EQ(computer.Mails(), before);
+      EXPECT_EQ(Differences(computer.Mails(), before), "");
       computer.Person.Says = Modal::Yes;
       if (trouble == 1) server.Run("ALTER TABLE shop.customers RENAME COLUMN coupon TO voucher");
       if (trouble == 2) computer.Connect(server.Settings());
@@ -308,7 +321,7 @@ TEST_F(RefreshDays, EverybodyGetsWhatTheDatabaseSaysOrNothingLeaves) {
     }
     computer.Person.Asked.clear();
     ASSERT_TRUE(computer.Imports.UpdateRecipients()) << testing::PrintToString(computer.Person.Asked);
-    ASSERT_EQ(computer.Mails(), Expected()) << "trouble " << trouble;
+    ASSERT_EQ(Differences(computer.Mails(), Expected()), "") << "trouble " << trouble;
     ASSERT_NO_FATAL_FAILURE(computer.Close());
     ++sent;
   }
