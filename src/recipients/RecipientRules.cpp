@@ -12,18 +12,6 @@
 
 namespace {
 
-/// A later row brings newer values, when it doesn't leave out any.
-bool TellsMore(const TRow &later, const TRow &earlier, int email) {
-  int more = 0;
-  bool isSame = true;
-  for (int field = 0; field < later.GetfieldCount(); ++field) {
-    if (field == email || later.Table().Fields()[field].IsOwn()) continue;
-    more += earlier.IsEmptyField(field) - later.IsEmptyField(field);
-    isSame &= earlier.GetField(field) == later.GetField(field);
-  }
-  return more > 0 || (more == 0 && !isSame);
-}
-
 /// Which rows go when each address stays once: of its copies the one that tells most stays. Rows without an address are
 /// copies of each other.
 std::vector<bool> FindCopies(const TDataList &list, int email, TProgress *progress) {
@@ -77,6 +65,17 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
 }
 
 } // namespace
+
+bool TellsMore(const TRow &later, const TRow &earlier, int email) {
+  int more = 0;
+  bool isSame = true;
+  for (int field = 0; field < later.GetfieldCount(); ++field) {
+    if (field == email || later.Table().Fields()[field].IsOwn()) continue;
+    more += earlier.IsEmptyField(field) - later.IsEmptyField(field);
+    isSame &= earlier.GetField(field) == later.GetField(field);
+  }
+  return more > 0 || (more == 0 && !isSame);
+}
 
 void StepRow(TProgress *progress, int row, int count) {
   constexpr int rows = 1 << 12;

@@ -40,6 +40,9 @@ struct TAddressLists {
   unsigned UsableRules() const;
 };
 
+/// Of two rows with one address: the later one is to stay. It brings newer values, unless it leaves some out.
+bool TellsMore(const TRow &later, const TRow &earlier, int email);
+
 struct TMarks {
   std::vector<TRowId> Rows; // to be marked, in the list's order
   int Duplicates = 0;

@@ -38,7 +38,7 @@ bool LooksLikeMac(std::string_view bytes) {
   const auto count = [bytes](unsigned char first, unsigned char last) {
     return std::ranges::count_if(bytes, [=](unsigned char c) { return c >= first && c <= last; });
   };
-  return count(0x80, 0x9F) > count(0xC0, 0xFF);
+  return count(0x80, 0x9F) + count(0xA7, 0xA7) > count(0xC0, 0xFF);
 }
 
 // What the choice begins with. The library takes short western texts for central European or Turkish ones.

@@ -66,8 +66,8 @@ std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vec
   return text;
 }
 
-/// Where a column of the former request probably stands in the present one: by its name, also when several have it, or in its
-/// old place under a new name. -1 when nobody can tell.
+/// Where a column of the former request probably stands in the present one: by its name, also when several have it, or under a
+/// new name when all others are as they were. -1 when nobody can tell.
 int PlaceNow(const std::vector<TAutoUpdateListMapEntry> &former, std::ptrdiff_t place,
              const std::vector<std::string> &columns) {
   const std::string &name = former[static_cast<size_t>(place)].Source;
@@ -78,9 +78,9 @@ int PlaceNow(const std::vector<TAutoUpdateListMapEntry> &former, std::ptrdiff_t 
     for (size_t i = 0; i < columns.size(); ++i)
       if (columns[i] == name && before-- == 0) return static_cast<int>(i);
   }
-  const bool isRenamed =
-      !count && place < std::ssize(columns) &&
-      std::ranges::find(former, columns[static_cast<size_t>(place)], &TAutoUpdateListMapEntry::Source) == former.end();
+  size_t changed = 0;
+  for (size_t i = 0; i < std::min(columns.size(), former.size()); ++i) changed += columns[i] != former[i].Source;
+  const bool isRenamed = !count && columns.size() == former.size() && changed == 1;
   return isRenamed ? static_cast<int>(place) : -1;
 }
 
