@@ -9,6 +9,7 @@
 #include "recipients/ListRefresh.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
+#include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -196,6 +197,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   }
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
+    if (!before) settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
     settings.AutoUpdate = tables;
   });
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
@@ -213,6 +215,7 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
   });
   static_cast<TCustomDataList &>(List()) = renewed;
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
     settings.AutoUpdate.clear();
     for (const TFetchedTable &table : tables) settings.AutoUpdate.push_back(table.Infos);
   });

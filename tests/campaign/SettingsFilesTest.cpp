@@ -50,6 +50,7 @@ TCampaignPreferences EveryPreference() {
                             .Mapping = {{"name", {"Nom", "Prénom"}}, {"name", {}}, {"", {}}, {"a|b¤c", {"x"}}},
                             .Place = {server, "shop", "anna"},
                             .Language = "fr"});
+  p.PeopleSince = "1710322200000";
   p.MessageIdLength = 11;
   p.BoundaryFirstLength = 4;
   p.BoundarySecondLength = 9;
