@@ -26,8 +26,8 @@ private:
   size_t session_ = 0; // 0: none yet, since the root is the first node
 };
 
-/// Who was killed amid a send wrote none of it into the history: now the journal tells how many were reached, and until
-/// when. To be called while the journal is there, before the list takes it over. False when there was no such session.
+/// Who was killed amid a send wrote none of it into the history: now the record tells how many were reached, and until
+/// when. False when there was no such session.
 bool WriteInterruptedSession(TCampaignDocument &campaign);
 
 /// "Report.html": the whole history as nested lists.

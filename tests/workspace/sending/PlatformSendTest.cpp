@@ -6,6 +6,7 @@
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
 #include "recipients/Recipients.h"
+#include "recipients/Placeholders.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
 #include "sending/SendSession.h"
@@ -206,7 +207,7 @@ TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWritt
     program.Kill();
     TCampaignDocument stored;
     stored.Load(Folder());
-    stored.Reached.EmailsDbMerge(stored.Recipients, Folder());
+    PrepareRecipients(stored);
     EXPECT_EQ(stored.SentCount(), people) << "whatever the platform does, nobody is written to";
   }
   TChildProcess last(command, output);
