@@ -23,17 +23,18 @@ bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
   return ask.Ask(question).button == Modal::Yes;
 }
 
-void AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
-  if (!campaign.Record) return;
-  const std::vector<std::string> people =
+std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
+  if (!campaign.Record) return {};
+  std::vector<std::string> people =
       AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));
-  if (people.empty()) return;
-  campaign.Record->Decide(!AskWhetherToRepeat(ask, people));
+  if (people.empty()) return {};
+  const bool areReached = !AskWhetherToRepeat(ask, people);
+  campaign.Record->Decide(areReached);
   campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
+  return areReached ? people : std::vector<std::string>();
 }
 
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign) {
   if (!campaign.Record || !campaign.Record->Read()) return;
-  AskAboutDoubtful(ask, campaign);
-  if (WriteInterruptedSession(campaign)) campaign.SetDirty(true);
+  if (WriteInterruptedSession(campaign, AskAboutDoubtful(ask, campaign))) campaign.SetDirty(true);
 }

@@ -51,11 +51,9 @@ void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std:
   nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), added.begin(), added.end());
 }
 
-bool WriteInterruptedSession(TCampaignDocument &campaign) {
+bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful) {
   if (!campaign.Record) return false;
   bool isWritten = false;
-  const std::vector<std::string> doubtful =
-      AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));
   for (const TRecord::TInterrupted &session : campaign.Record->Settle()) {
     if (session.Reached <= 0) continue;
     const TDateTime last = UTCToLocal(TDateTime::FromUnixTime(session.Time * 1000));

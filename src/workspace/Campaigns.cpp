@@ -216,8 +216,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
           changed |= PrepareRecipients(document, progress);
         },
         true);
-    AskAboutDoubtful(w_.Ask, document);
-    changed |= WriteInterruptedSession(document);
+    changed |= WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {

@@ -227,7 +227,7 @@ TEST_F(PlatformSend, ARenamedCampaignKnowsWhomThePlatformReaches) {
   UseRouting(true);
   const std::string other = disk / "CampaignPath/Summer/";
   QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
-    if (FileSize(Folder() + CampaignFile::Received) > 0) std::filesystem::rename(Folder(), other);
+    if (!TSessionPeople::InDoubt(Folder()).empty()) std::filesystem::rename(Folder(), other);
   });
   Send();
   EXPECT_EQ(campaign().Folder, other) << testing::PrintToString(ask.Asked);
