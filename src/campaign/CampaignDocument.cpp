@@ -301,7 +301,6 @@ void TCampaignDocument::SaveNew() const {
   files.Put(CampaignFile::Header, header.Text());
   files.Put(CampaignFile::Preferences, preferences.Text());
   files.Commit();
-
 }
 
 std::string TCampaignDocument::FindLoss() const {

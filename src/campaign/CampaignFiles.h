@@ -23,8 +23,8 @@
 #include <string_view>
 
 struct CampaignFile {
-  static constexpr const char *Id = "Id", *Preferences = "Preferences.ini", *Header = "Header.ini", *Html = "Html/Content.html",
-                              *Included = "Html/Included.ini", *Text = "Text/Content.txt",
+  static constexpr const char *Id = "Id", *Preferences = "Preferences.ini", *Header = "Header.ini",
+                              *Html = "Html/Content.html", *Included = "Html/Included.ini", *Text = "Text/Content.txt",
                               *Recipients = "Recipients/Recipients.txt",
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",

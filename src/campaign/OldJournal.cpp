@@ -9,7 +9,8 @@
 #include <unordered_map>
 
 std::string TakeOldJournal(const std::string &campaignFolder, const TDataList &list, TRecord &record) {
-  const std::string path = campaignFolder + CampaignFile::Received, announced = campaignFolder + CampaignFile::Announced;
+  const std::string path = campaignFolder + CampaignFile::Received,
+                    announced = campaignFolder + CampaignFile::Announced;
   const std::optional<std::string> journal = ReadFileIfExists(path);
   if (!journal || access(path.c_str(), W_OK) != 0) return ""; // whoever may write there does it
   std::string states;
@@ -17,7 +18,8 @@ std::string TakeOldJournal(const std::string &campaignFolder, const TDataList &l
   bool isRefused = false;
   for (const std::string &line : StringToList(DecodeMixed(journal->substr(0, journal->rfind('\n') + 1)), '\n')) {
     const size_t tab = std::min(line.find('\t'), line.size());
-    const std::string_view address = TrimView(std::string_view(line).substr(0, tab)), state = TrimView(std::string_view(line).substr(tab));
+    const std::string_view address = TrimView(std::string_view(line).substr(0, tab)),
+                           state = TrimView(std::string_view(line).substr(tab));
     if (address.empty()) {
       if (!state.empty()) isRefused = state[0] == static_cast<char>(MessageFate::Refused);
     } else if (!isRefused) {

@@ -57,6 +57,7 @@ bool IsOpenSomewhere(const std::string &campaignFolder) {
 }
 
 void RefuseWhileUsed(const std::string &campaignFolder) {
-  if (TSendRecord::IsInUse(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder)))) throw ETovarelle(Loc("qsSentElsewhere"));
+  if (TSendRecord::IsInUse(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder))))
+    throw ETovarelle(Loc("qsSentElsewhere"));
   if (IsOpenSomewhere(campaignFolder)) throw ETovarelle(LocFormat("qsOpenElsewhere", LastFolder(campaignFolder)));
 }

@@ -129,8 +129,8 @@ TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
 // Reading
 
 struct TRecord::TFile {
-  std::vector<std::string> Head; // id, computer, its start, letter
-  size_t Read = 0;               // bytes
+  std::vector<std::string> Head;              // id, computer, its start, letter
+  size_t Read = 0;                            // bytes
   std::string Announced, Message, Unanswered; // keys with a blank behind each
   size_t AnnouncedAt = 0;
   MessageFate Fate = MessageFate::Arrived; // of the latest message
@@ -185,8 +185,7 @@ void TRecord::KeepCopies(const std::map<std::string, TSource> &sources) const {
       const int64_t own = FileSize(source.Own), shared = FileSize(source.Shared);
       if (own < shared) AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
       if (shared < own) MakeRecordFolder(places_);
-      if (shared < own)
-        AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
+      if (shared < own) AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
     }
   } catch (const EFileError &) { // the next look tries again
   }

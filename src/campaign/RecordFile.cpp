@@ -73,8 +73,8 @@ std::string LineOf(char kind, std::span<const std::string> keys) {
 } // namespace
 
 void MakeRecordFolder(const TRecordPlaces &places) {
-  const std::string below = LastFolder(FolderOf(places.Shared.substr(0, places.Shared.size() - 1))) + "/" +
-                            LastFolder(places.Shared) + "/";
+  const std::string below =
+      LastFolder(FolderOf(places.Shared.substr(0, places.Shared.size() - 1))) + "/" + LastFolder(places.Shared) + "/";
   MakeFolderIn(places.Shared.substr(0, places.Shared.size() - below.size()), below);
 }
 
@@ -157,8 +157,7 @@ TSendRecord::~TSendRecord() {
 }
 
 bool TSendRecord::IsInUse(const TRecordPlaces &places) {
-  return FileExists(places.Shared + lockName) &&
-         TLockFile(places.Shared, lockName, TLockFile::Kind::Alone).IsTaken();
+  return FileExists(places.Shared + lockName) && TLockFile(places.Shared, lockName, TLockFile::Kind::Alone).IsTaken();
 }
 
 void TSendRecord::BeginFile() {

@@ -58,7 +58,7 @@ struct TMailPlan {
   bool NewMessageIds = true;  // for each of such messages
   bool WriteJournal = true;
   std::shared_ptr<TDebugStore> DebugRecord = {}; // gets the recipients that a platform is given
-  bool AsksForRelay = false;                // whether the server is one
+  bool AsksForRelay = false;                     // whether the server is one
   TNoticeCopy Notice;
   int LaterRounds = 2, MostPutOff = 20;
   std::chrono::seconds LaterPause{300};

@@ -71,7 +71,8 @@ std::string TPlatformRun::Prepare() {
   TMsgBuilder builder(plan_.Message, {.Html = plan_.Message.HasHtml, .RecipientsFile = recipients});
   const bool isRouting = plan_.Message.Mode == SendMode::Routing;
   WriteRecipients({builder.Campaign(), builder.Usage(), isRouting ? '\t' : plan_.Recipients.GetSplit()}, recipients);
-  if (plan_.DebugRecord && plan_.DebugRecord->IsOpen()) plan_.DebugRecord->AddStream("streamrecipients.txt", ReadFile(recipients));
+  if (plan_.DebugRecord && plan_.DebugRecord->IsOpen())
+    plan_.DebugRecord->AddStream("streamrecipients.txt", ReadFile(recipients));
   if (!stopped_) builder.SaveToFile(message);
   return message;
 }

@@ -42,7 +42,7 @@ private:
 
   const TMailPlan plan_;
   std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
-  std::unique_ptr<TWorkFolder> work_;         // while it runs
+  std::unique_ptr<TWorkFolder> work_;   // while it runs
   std::vector<std::string> addresses_;
   std::vector<TRowId> withoutAddress_;
   bool areWrittenDown_ = false;

@@ -1,7 +1,7 @@
-#include "campaign/RecordFile.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/ReachedPeople.h"
+#include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include "support/TemporaryFolder.h"
