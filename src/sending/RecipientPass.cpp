@@ -186,9 +186,7 @@ void MendCopies(const TRecipientPassRequest &request, TRecipientPassResult &resu
   list.BeginUpdate();
   for (const auto &[id, address] : result.Addresses)
     SetAddress(reached, list, TRow(list, id), address, PersonOfRow::Same);
-  for (const auto &[id, state] : result.States)
-    if (state == SentState::NotSent) reached.SetState(TRow(list, id), state);
-    else reached.Bar(TRow(list, id), state);
+  for (const auto &[id, state] : result.States) reached.Bar(TRow(list, id), state);
   list.EndUpdate();
 }
 

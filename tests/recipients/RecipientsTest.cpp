@@ -1,5 +1,5 @@
 #include "base/Errors.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
@@ -203,36 +203,31 @@ TEST_F(Recipients, WhomAnInterruptedSendHasReachedIsKnownWhenTheCampaignOpens) {
 TEST_F(Recipients, ASessionEndsWithItsPeopleInTheSavedList) {
   Open("Email\r\na@x.example\r\nb@x.example\r\nc@x.example\r\n");
   recipients.AddressLists.IsInBounceList = [](std::string_view address) { return address == "b@x.example"; };
-  const std::string received = folder + CampaignFile::Received;
   const std::vector<std::string> sent = {"a@x.example", "b@x.example"}, unwritten = {"c@x.example"};
   {
-    TReceivedJournal journal(folder);
-    journal.EmailsDbWrite(sent);
-    journal.Conclude(MessageFate::Arrived);
-    EXPECT_TRUE(recipients.EmailsDbMerge());
-    EXPECT_TRUE(FileExists(received)) << "the session goes on";
-    journal.EmailsDbWrite(unwritten);
+    TSendRecord record(campaign.RecordPlaces(), "");
+    record.Write(std::vector{KeyOfAddress(sent[0], List()), KeyOfAddress(sent[1], List())});
+    record.Conclude(MessageFate::Arrived);
+    EXPECT_TRUE(recipients.EmailsDbMerge()) << "the session goes on";
+    EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", ""));
   }
-  EXPECT_THAT(ReadFile(received), HasSubstr("c@x.example")) << "and may go on";
-  std::filesystem::remove(received);
   EXPECT_TRUE(recipients.EmailsDbMerge(unwritten)) << "the run knows it all the same";
   EXPECT_FALSE(campaign.IsDirty());
   Open(ReadFile(listFile));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1"));
 }
 
-TEST_F(Recipients, TheJournalStaysUntilTheListIsSaved) {
+TEST_F(Recipients, AListThatCantBeSavedForgetsNobody) {
   Open("Email\r\na@x.example\r\n");
-  WriteFile(folder + CampaignFile::Received, "a@x.example\r\n");
+  const std::string key = KeyOfAddress("a@x.example", List());
+  TSendRecord(campaign.RecordPlaces(), "").Write({&key, 1}, MessageFate::Arrived);
+  const std::string before = ReadFile(listFile);
   std::filesystem::remove(listFile);
   std::filesystem::create_directories(listFile + "/x");
-  ask.Answer(Modal::No);
-  EXPECT_FALSE(recipients.EmailsDbMerge());
-  EXPECT_TRUE(FileExists(folder + CampaignFile::Received));
+  EXPECT_TRUE(recipients.EmailsDbMerge()) << "whatever stands there now is somebody else's";
   std::filesystem::remove_all(listFile);
-  EXPECT_TRUE(recipients.EmailsDbMerge());
-  EXPECT_FALSE(FileExists(folder + CampaignFile::Received));
-  EXPECT_THAT(ReadFile(listFile), HasSubstr("a@x.example\t1"));
+  Open(before);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1"));
 }
 
 TEST_F(Recipients, FlagsThatAreClearedOnPurposeStayAway) {
