@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::string_view lockNames[] = {".locked", ".opened", ".working"};
+constexpr std::string_view lockNames[] = {".locked", ".opened", ".sending", ".working"};
 constexpr std::string_view penName = ".pen"; // and one for each who has taken it: see campaign/Pen.h
 
 /// Whoever may write into the folder may lock it, also when the file is another person's.
@@ -58,12 +58,6 @@ bool TLockFile::IsInPlace() const {
 /// A lock that can't become one for this program alone may be lost on the way.
 bool TLockFile::TryAlone() const {
   if (flock(handle_, LOCK_EX | LOCK_NB) == 0) return true;
-  flock(handle_, LOCK_SH | LOCK_NB);
-  return false;
-}
-
-bool TLockFile::IsSharedNow() const {
-  if (handle_ < 0 || !TryAlone()) return handle_ >= 0;
   flock(handle_, LOCK_SH | LOCK_NB);
   return false;
 }

@@ -23,8 +23,6 @@ public:
   bool IsHeld() const { return handle_ >= 0; }
   /// Somebody else has it.
   bool IsTaken() const { return isTaken_; }
-  /// Of a shared one: others hold it too.
-  bool IsSharedNow() const;
 
 private:
   bool IsInPlace() const;

@@ -78,28 +78,6 @@ void TCampaign::Open(TCampaignDocument document, bool changed) {
   emit Opened();
 }
 
-bool TCampaign::Renew(TCampaignDocument newer, const TNewerList &people) {
-  const TCampaignPreferences before = Preferences;
-  const std::string text = WrittenText();
-  const bool hasOtherColumns = people.TakeInto(Recipients);
-  Recipients.Saved(Folder + CampaignFile::Recipients);
-  TCampaignDocument::Preferences = std::move(newer.Preferences);
-  Content = std::move(newer.Content);
-  Reached = std::move(newer.Reached);
-  Renewed = std::move(newer.Renewed);
-  History = std::move(newer.History);
-  Seen = std::move(newer.Seen);
-  References = std::move(newer.References);
-  Watch();
-  stored_ = Copy();
-  if (text != WrittenText()) {
-    emit PreferencesChanged(before);
-    emit ContentChanged(~0U);
-  }
-  SetDirty(false); // views may have added columns for its links
-  return hasOtherColumns;
-}
-
 void TCampaign::SetStored(TCampaignDocument stored) {
   Seen = stored.Seen;
   stored_ = std::move(stored);
@@ -123,7 +101,6 @@ void TCampaign::Saved() {
 void TCampaign::RecipientsSaved() {
   Recipients.SetCodePage(CodePage());
   Recipients.Saved(Folder + CampaignFile::Recipients);
-  Reached.Saved();
   stored_.Recipients = Recipients;
   stored_.Reached = Reached;
   stored_.Renewed = Renewed;

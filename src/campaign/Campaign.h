@@ -2,11 +2,9 @@
 // There is one for the whole run; another campaign is put into it, so that views stay connected.
 //
 // No change goes unnoticed: the list and the message report by themselves, settings change through ChangePreferences.
-// Who changes other members of the document (References, History) calls SetDirty. Changes are what a person writes: what a
-// look, a sort or the service brings is stored with them, and nobody is asked about it.
+// Who changes other members of the document (References, History) calls SetDirty.
 #pragma once
 #include "campaign/CampaignDocument.h"
-#include "campaign/NewerList.h"
 #include "campaign/OpenFolder.h"
 #include <QObject>
 #include <memory>
@@ -48,13 +46,10 @@ public:
   /// Puts another campaign in the place of this one.
   void Open(TCampaignDocument document, bool changed);
 
-  /// A newer state of the same campaign, which a colleague has saved. What is the same in both stays as people see it.
-  /// True when the list has other columns now.
-  bool Renew(TCampaignDocument newer, const TNewerList &people);
-
   bool IsDirty() const { return dirty_ || Recipients.IsDirty(); }
   void SetDirty(bool changed);
-  /// The campaign as its folder held it when this program read or wrote it last.
+  /// The campaign as its folder held it when this program read or wrote it last: what others have done since, and what was
+  /// done here, are the differences from it.
   const TCampaignDocument &Stored() const { return stored_; }
   /// That is `stored` now, which others have written.
   void SetStored(TCampaignDocument stored);

@@ -5,7 +5,6 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderFile.h"
-#include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "data/RowsWhere.h"
@@ -21,6 +20,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <set>
@@ -79,8 +79,7 @@ private:
 };
 
 /// The list with all that tells who was reached: one without the other would have people written to twice.
-void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &campaign,
-                   const TMergedJournal &journal) {
+void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &campaign) {
   save.Write(CampaignFile::Recipients, [&](TFileSet &files) { PutRecipientList(files, list); });
   save.Write(CampaignFile::Reached, [&](TFileSet &files) {
     const std::string text = campaign.Reached.Text(list);
@@ -89,11 +88,15 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &
   save.Write(CampaignFile::Renewed, [&](TFileSet &files) {
     campaign.Renewed.empty() ? files.Remove(CampaignFile::Renewed) : files.Put(CampaignFile::Renewed, campaign.Renewed);
   });
-  if (journal.MayBeRemoved())
-    save.Write(CampaignFile::Received, [](TFileSet &files) {
-      files.Remove(CampaignFile::Received);
-      files.Remove(CampaignFile::Announced);
-    });
+}
+
+/// Somebody whose pen was taken over may still have pictures there that no saved text names (see Pen.h).
+bool HaveOthersWritten(const std::string &folder) {
+  int pens = 0;
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
+    pens += entry.path().filename().string().starts_with(".pen-");
+  return pens > 1;
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
@@ -170,6 +173,8 @@ int TCampaignDocument::CodePage() const {
 bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   Folder = Content.CampaignFolder = folder;
+  Id = RecordIdOf(folder);
+  Record.reset();
   Seen = TSeenFiles::In(folder);
   const TIni header = ReadCampaignIni(folder + CampaignFile::Header);
   Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
@@ -251,13 +256,17 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   save.Put(CampaignFile::Included, [&] {
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
   });
-  const TMergedJournal journal(folder + CampaignFile::Received, Reached.MergedBytes());
-  PutRecipients(save, recipients, *this, journal);
+  PutRecipients(save, recipients, *this);
+  if (!Id.empty()) save.Put(CampaignFile::Id, [&] { return Id; });
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
-  if (!seen) DeleteUnused(folder);
+  try {
+    if (!HaveOthersWritten(folder)) ClearUnusedFromHtmlCacheIncluded(folder);
+  } catch (const EFileError &) {
+    // They only take room, and the next save tries again.
+  }
   return true;
 }
 
@@ -285,8 +294,7 @@ bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
   TDataList recipients = Recipients;
   recipients.SetCodePage(CodePage());
   TAskingSave save(Folder, ask);
-  const TMergedJournal journal(Folder + CampaignFile::Received, Reached.MergedBytes());
-  PutRecipients(save, recipients, *this, journal);
+  PutRecipients(save, recipients, *this);
   return save.Commit();
 }
 
@@ -296,29 +304,13 @@ void TCampaignDocument::SaveNew() const {
   for (const char *name :
        {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Journal, CampaignFile::History})
     files.Put(name, "");
+  files.Put(CampaignFile::Id, NewRecordId());
   TIni header, preferences;
   THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
   Preferences.SavePreferencesIni(preferences, Content);
   files.Put(CampaignFile::Header, header.Text());
   files.Put(CampaignFile::Preferences, preferences.Text());
   files.Commit();
-}
-
-std::string TCampaignDocument::WrittenText() const {
-  TCampaignPreferences settings = Preferences;
-  settings.ForgetSending();
-  settings.DestCount = settings.MessageIdLength = settings.BoundaryFirstLength = settings.BoundarySecondLength = 0;
-  TIni preferences, header;
-  settings.SavePreferencesIni(preferences, Content);
-  THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
-  std::string text = preferences.Text() + header.Text() + RulesFileContent(References);
-  for (const std::string &attachment : Content.Attachments) text += attachment + '\n';
-  for (TTrackedLink link : Content.Links.Items()) {
-    if (link.LinkId == TTrackedLinks::OpeningId) continue; // the first results bring it
-    link.Hits = 0;
-    text += TTrackedLinks::EntryToText(link) + '\n';
-  }
-  return text + '\0' + Content.GetText() + '\0' + Content.GetSource();
 }
 
 std::string TCampaignDocument::FindLoss() const {
@@ -399,7 +391,7 @@ void TCampaignDocument::ReplaceEverywhere(std::string_view oldText, std::string_
   References.RenameDatabaseFieldInAllRules(oldText, newText);
 }
 
-void TCampaignDocument::DeleteUnused(const std::string &folder) const try {
+void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const {
   std::vector<std::string> included, cached, attached;
   for (const std::string &object : Content.ObjList())
     if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
@@ -426,8 +418,6 @@ void TCampaignDocument::DeleteUnused(const std::string &folder) const try {
   const bool isComplete = std::all_of(Content.Attachments.begin(), Content.Attachments.end(),
                                       [](const std::string &attachment) { return FileExists(attachment); });
   if (isComplete) clear(CampaignFolder::Attached, attached);
-} catch (const EFileError &) {
-  // They only take room, and the next save tries again.
 }
 
 void TCampaignDocument::ChangeRootFolder(const std::string &folder) {
@@ -472,6 +462,8 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
 }
 
 void TCampaignDocument::ForgetSending() {
+  Id = NewRecordId();
+  Record.reset();
   Preferences.ForgetSending();
   History = {};
   Reached.Clear();

@@ -4,12 +4,14 @@
 #include "campaign/CampaignPreferences.h"
 #include "campaign/MessageContent.h"
 #include "campaign/ReachedPeople.h"
+#include "campaign/Record.h"
 #include "campaign/SeenFiles.h"
 #include "campaign/SendHistory.h"
 #include "data/DataList.h"
 #include "message/MessageSnapshot.h"
 #include "message/References.h"
 #include "shared/Ask.h"
+#include <memory>
 #include <string>
 
 class TCampaignDocument {
@@ -19,6 +21,10 @@ public:
   TMessageContent Content;
   TDataList Recipients;
   TReachedPeople Reached;
+  std::string Id;                  // of the record; copies that write to the same people have the same
+  std::shared_ptr<TRecord> Record; // none until the list is prepared
+  std::string OwnData;             // where the person keeps a copy of the record; empty: nowhere
+  TRecordPlaces RecordPlaces() const { return RecordPlacesOf(Folder, Id, OwnData); }
   std::string Renewed; // the text of CampaignFile::Renewed, which goes with the list
   TSendHistory History;
   TSeenFiles Seen; // as Load found them
@@ -40,15 +46,12 @@ public:
 
   /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
-  /// Only when all is written, files that the message no longer uses are deleted (DeleteUnused).
+  /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:
+  /// nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
   ///
   /// With `seen` nothing is written either when another program has written there since: then `seen` still says so
-  /// (AreTouched). After a save it is what was written. What is unused then is the caller's matter.
+  /// (AreTouched). After a save it is what was written.
   bool Save(const std::string &folder, TAsk &ask, TSeenFiles *seen = nullptr) const;
-  /// Pictures, local copies and attachments that no text of the saved message names. Nobody else deletes files of a
-  /// campaign, since what an editor dropped is still the saved message's; and a colleague who has it open may just have put
-  /// some there.
-  void DeleteUnused(const std::string &folder) const;
   /// The same for the list alone, with all that tells who was reached.
   bool SaveRecipients(TAsk &ask) const;
   /// The sessions that another program has written into the folder join those known here, with their counts.
@@ -56,8 +59,6 @@ public:
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
-  /// All that people write but the list, for who compares two states. What sends and results count there isn't in it.
-  std::string WrittenText() const;
   /// A text of the campaign that the message's charset can't hold; empty when there is none.
   std::string FindLoss() const;
   /// Of the files' charset, which is the message's; UTF-8 for one that nobody knows.
@@ -87,6 +88,7 @@ public:
   TTrackingInfos TrackingInfos() const;
 
 private:
+  void ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const;
   friend class TSession;
   /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;

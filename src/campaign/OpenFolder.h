@@ -13,8 +13,6 @@ public:
 
   /// It was moved, renamed, archived or deleted. Whatever has taken its place since isn't it.
   bool IsGone() const;
-  /// Another program has the campaign open too.
-  bool IsOpenElsewhere() const { return mark_.IsSharedNow(); }
   /// Where a gone folder is now, as far as this computer can tell; else empty.
   std::string MovedTo() const;
 

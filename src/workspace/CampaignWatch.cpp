@@ -3,6 +3,8 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/NewerList.h"
+#include "campaign/WrittenText.h"
 #include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -22,10 +24,8 @@ std::string WhenInWords(TDateTime time) {
   return InterfaceDate(time) == InterfaceDate(TDateTime::Now()) ? InterfaceTime(time) : InterfaceDateTime(time);
 }
 
-/// Nobody may be forgotten whom this program knows to be reached, whatever the files say: a sync tool may have brought old
-/// ones. The history and the sessions are those of both by now (TakeOverSending).
+/// Sessions and counts are those of both by now (TakeOverSending), and the record knows who was reached.
 void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
-  newer.Reached.TakeOver(newer.Recipients, {}, open.Reached);
   newer.History = open.History;
   TCampaignPreferences &settings = newer.Preferences;
   const TCampaignPreferences &known = open.Preferences;
@@ -36,6 +36,32 @@ void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
   settings.Routing.Ids = known.Routing.Ids;
   settings.Routing.TestIds = known.Routing.TestIds;
   settings.Routing.LastIdDate = known.Routing.LastIdDate;
+}
+
+/// What is the same in both states stays as people see it. True when the list has other columns now.
+bool Renew(TCampaign &campaign, TCampaignDocument newer, const TNewerList &people) {
+  const TCampaignPreferences before = campaign.Preferences;
+  const bool hasOtherText = WrittenText(campaign) != WrittenText(newer);
+  const bool hasOtherColumns = people.TakeInto(campaign.Recipients);
+  campaign.Recipients.Saved(campaign.Folder + CampaignFile::Recipients);
+  newer.Content.OnChange = campaign.Content.OnChange;
+  TCampaignDocument &open = campaign;
+  open.Preferences = newer.Preferences;
+  open.Content = newer.Content;
+  open.Reached = newer.Reached;
+  open.Id = newer.Id;
+  open.Record = newer.Record;
+  open.Renewed = newer.Renewed;
+  open.History = newer.History;
+  open.References = newer.References;
+  newer.Content.OnChange = nullptr;
+  campaign.SetStored(std::move(newer));
+  if (hasOtherText) {
+    emit campaign.PreferencesChanged(before);
+    emit campaign.ContentChanged(~0U);
+  }
+  campaign.SetDirty(false); // views may have added columns for its links
+  return hasOtherColumns;
 }
 
 } // namespace
@@ -161,7 +187,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
     const bool hasOtherColumns = newer->List->TakeResultsInto(campaign.Recipients);
-    campaign.Reached.TakeOver(campaign.Recipients, {}, newer->Campaign.Reached);
+    campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, newer->Campaign.Reached);
     campaign.Content.Change([&](TMessageRecords &message) {
       for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
         message.Links.SetHits(link.LinkId, link.Hits);
@@ -170,7 +196,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     campaign.SetStored(std::move(newer->Campaign));
   } else {
     const bool hasOtherRules = campaign.References != newer->Campaign.References;
-    if (campaign.Renew(std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
+    if (Renew(campaign, std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
     if (hasOtherRules) emit w_.Contents.Changed();
   }
   campaign.SetDirty(wasDirty && !isDisputed);
@@ -197,8 +223,8 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
         theirs.Renewed = stored.Renewed;
       }
       KeepWhatHappened(theirs, open);
-      newer->HasSameText = theirs.WrittenText() == stored.WrittenText() &&
-                           TNewerList(stored.Recipients, theirs.Recipients).HasSameText();
+      newer->HasSameText =
+          WrittenText(theirs) == WrittenText(stored) && TNewerList(stored.Recipients, theirs.Recipients).HasSameText();
       newer->List.emplace(open.Recipients, theirs.Recipients);
       if (progress && !progress->Step(0, 0)) throw EAbort();
     };
@@ -238,17 +264,15 @@ TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other, P
 TCampaignWatch::Found TCampaignWatch::Discard() {
   const std::unique_ptr<TNewer> newer = Read();
   if (!newer) return Found::Undecided;
-  if (w_.Campaign.Renew(std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
+  if (Renew(w_.Campaign, std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
   emit w_.Contents.Changed();
   return Found::Asked;
 }
 
 /// Somebody has taken the pen over while this program was asleep, or nobody was there.
 TCampaignWatch::Found TCampaignWatch::GiveWay(const TPen::THolder &other) {
-  const std::string name = w_.Campaign.Name();
-  if (!w_.Campaigns.SaveOwnVersion(w_.Campaign.Folder, TCampaigns::OwnName::Given)) return Found::Undecided;
-  w_.Ask.Tell(LocFormat("qsPenTakenOver", other.Name, name, w_.Campaign.Name()));
-  return Found::Asked;
+  w_.Ask.Tell(LocFormat("qsPenTakenOver", other.Name, w_.Campaign.Name()));
+  return KeepAsAnother();
 }
 
 TCampaignWatch::Found TCampaignWatch::KeepAsAnother() {

@@ -92,6 +92,7 @@ bool TCampaigns::DirtyWork() {
 
 TCampaignDocument TCampaigns::NewDocument() const {
   TCampaignDocument document;
+  document.OwnData = w_.Folders.ApplicationData();
   document.References = w_.Contents.Stored(); // their rules come with each campaign
   w_.Program.GiveTo(document.Preferences);
   document.Preferences.DeleteFinalSlash = false;
@@ -194,7 +195,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   TCampaignDocument document = NewDocument();
   std::string mergeProblem;
   try {
-    AskAboutDoubtful(w_.Ask, folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -203,10 +203,10 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
             document = NewDocument();
             document.Load(folder);
           }
-          WriteInterruptedSession(document);
           PrepareRecipients(document, progress);
         },
         true);
+    WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {
@@ -323,13 +323,13 @@ bool TCampaigns::SaveIntoFolder() {
   bool saved = false;
   RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
     saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
-    if (saved && campaign.Place() && !campaign.Place()->IsOpenElsewhere()) document.DeleteUnused(document.Folder);
   });
   return saved;
 }
 
 /// The campaign as it is here, under another name; the stored one stays what it is.
-bool TCampaigns::SaveCopy(const std::string &folder, const std::string &source, Reached reached) {
+bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
+  const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
@@ -340,14 +340,8 @@ bool TCampaigns::SaveCopy(const std::string &folder, const std::string &source, 
   return true;
 }
 
-bool TCampaigns::SaveOwnVersion(const std::string &source, OwnName name) {
-  if (DirectoryExists(source)) // a send may have gone on there until now
-    NoteBeside(w_, [&] { w_.Campaign.Reached.TakeFromDisk(w_.Campaign.Recipients, source); });
-  const TNameRequest request{.Numbered = true, .OpenCampaign = w_.Campaign.Folder, .CanceledKey = "qsSaveAsCanceled"};
-  const std::string folder = name == OwnName::Asked
-                                 ? AskForFolder(request)
-                                 : w_.Folders.Campaigns + ProposeCampaignName(request, w_.Folders) + "/";
-  return SaveCopy(folder, source, Reached::Keep);
+bool TCampaigns::SaveOwnVersion(const std::string &source) {
+  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
 }
 
 void TCampaigns::FollowTo(const std::string &folder) {
@@ -388,11 +382,11 @@ bool TCampaigns::SaveCampaignAs() {
     if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  const std::string folder = AskForFolder({.Numbered = true,
-                                           .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
-                                           .OkKey = "qsSave",
-                                           .CanceledKey = "qsSaveAsCanceled"});
-  return SaveCopy(folder, campaign.Folder);
+  return SaveCopy({.Numbered = true,
+                   .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
+                   .OkKey = "qsSave",
+                   .CanceledKey = "qsSaveAsCanceled"},
+                  campaign.Folder);
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
@@ -459,8 +453,12 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       TCampaignDocument::DeleteFilesOfSending(folder);
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;
+      const std::string id = document.Id;
       document.ForgetSending();
-      if (reached == Reached::Keep) (document.Reached = people).Restore(document.Recipients);
+      if (reached == Reached::Keep) { // they write to the same people
+        document.Id = id;
+        (document.Reached = people).Restore(document.Recipients);
+      }
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       made = document.Save(folder, w_.Ask);

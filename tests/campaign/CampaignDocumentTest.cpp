@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/WrittenText.h"
 #include "message/MsgBuilder.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -46,7 +47,7 @@ TEST_F(CampaignDocument, ANewOneHasItsFoldersAndFiles) {
     (entry.is_directory() ? folders : files).push_back(entry.path().lexically_relative(folder).string());
   EXPECT_THAT(folders, UnorderedElementsAre("Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients"));
   EXPECT_THAT(files, UnorderedElementsAre("Html/Content.html", "Text/Content.txt", "Recipients/Recipients.txt",
-                                          "Journal.Log", "History.datas", "Header.ini", "Preferences.ini"));
+                                          "Journal.Log", "History.datas", "Header.ini", "Preferences.ini", "Id"));
 }
 
 TEST_F(CampaignDocument, WhatWasSavedOpensAgain) {
@@ -115,7 +116,7 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
   document.History.Nodes.push_back({2, "11:00"});
   document.Preferences.SendCount += 5;
   document.Preferences.Routing.Ids = "gone;kept;mine";
-  EXPECT_EQ(document.WrittenText(), other.WrittenText()) << "nobody's text";
+  EXPECT_EQ(WrittenText(document), WrittenText(other)) << "nobody's text";
   for (int time = 0; time < 2; ++time) { // the second time there is nothing new
     document.TakeOverSending();
     EXPECT_THAT(document.History.Nodes,

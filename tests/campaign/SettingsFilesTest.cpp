@@ -4,6 +4,7 @@
 #include "campaign/HeaderFile.h"
 #include "campaign/MessageContent.h"
 #include "campaign/SendHistory.h"
+#include "campaign/WrittenText.h"
 #include "message/MailDates.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
@@ -42,7 +43,14 @@ TCampaignPreferences EveryPreference() {
   p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};
   p.Analytics = {true, "Été", "mail", "{$date}"};
-  p.AutoUpdate.List = "mine.txt";
+  for (const char *server : {"db", "", "шоп"})
+    p.AutoUpdate.push_back({.List = "mine.txt",
+                            .Connection = "Neue Verbindung",
+                            .Table = "people",
+                            .Request = "SELECT a || b\r\nFROM c",
+                            .Mapping = {{"name", {"Nom", "Prénom"}}, {"name", {}}, {"", {}}, {"a|b¤c", {"x"}}},
+                            .Place = {server, "shop", "anna"},
+                            .Language = "fr"});
   p.PeopleSince = "1710322200000";
   p.MessageIdLength = 11;
   p.BoundaryFirstLength = 4;
@@ -94,9 +102,9 @@ TEST(Preferences, ASendThatBeginsIsNoOtherVersionOfTheCampaign) {
   ForgetFirstSending(before.Preferences);
   after.Preferences = before.Preferences;
   SetFirstSending(after.Preferences, TDateTime(2026, 10, 20, 9, 5));
-  EXPECT_EQ(before.WrittenText(), after.WrittenText());
+  EXPECT_EQ(WrittenText(before), WrittenText(after));
   after.Preferences.TestEmails = "other@x.example";
-  EXPECT_NE(before.WrittenText(), after.WrittenText());
+  EXPECT_NE(WrittenText(before), WrittenText(after));
 }
 
 TEST(Preferences, TheFirstSendingIsTheSameMomentEverywhere) {

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
+#include "campaign/WrittenText.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -89,7 +90,7 @@ TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {
   before.Load(campaign);
   Merge("202412240930\t" + Anne + "\t1\r\n");
   after.Load(campaign);
-  EXPECT_EQ(before.WrittenText(), after.WrittenText());
+  EXPECT_EQ(WrittenText(before), WrittenText(after));
 }
 
 TEST_F(ResultsMerge, WhoUnsubscribedIsHeardBeforeTheResultsGo) {

@@ -44,7 +44,7 @@ inline TFiles FilesBelow(const std::string &folder) {
   if (!std::filesystem::exists(folder)) return files;
   for (const auto &entry : std::filesystem::recursive_directory_iterator(folder)) {
     const auto name = entry.path().filename();
-    if (entry.is_directory() || name == ".locked" || name == ".opened" || name.string().starts_with(".pen"))
+    if (entry.is_directory() || name == ".locked" || name == ".opened")
       continue; // of programs that run, or were killed
     std::ifstream content(entry.path(), std::ios::binary);
     files[entry.path().lexically_relative(folder).string()] = {std::istreambuf_iterator<char>(content), {}};

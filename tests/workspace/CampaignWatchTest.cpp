@@ -128,9 +128,10 @@ TEST_F(CampaignWatch, WhosePenIsTakenOverGoesOnInACampaignOfHisOwn) {
   ask.Asked.clear();
   other.Campaign.Content.SetText("Bob's 2");
   EXPECT_EQ(other.Watch.Look(), Found::Nothing);
+  ask.AnswerText("Ann's own");
   EXPECT_EQ(workspace->Watch.Look(), Found::Asked);
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("has taken over the campaign \"Shared\"")));
-  EXPECT_NE(Campaign().Folder, Folder("Shared"));
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("has taken over the campaign \"Shared\"")));
+  EXPECT_EQ(Campaign().Folder, Folder("Ann's own"));
   EXPECT_THAT(Campaign().Content.GetSource(), HasSubstr("Ann's"));
   EXPECT_TRUE(FileExists(Campaign().Folder + "Html/Included/new.png")) << "the other's save has left it there";
   EXPECT_TRUE(other.Campaigns.SaveCampaign());

@@ -8,6 +8,7 @@
 // Each is answered by a line "= ...". Before it stand the questions, "? caption keys -> button", and "- ended STATUS" when
 // a send ends, at any time. Answers are drawn by chance, but none has anybody written to twice.
 #include "campaign/CampaignFiles.h"
+#include "campaign/WrittenText.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
 #include "shared/Loc.h"
@@ -73,7 +74,7 @@ public:
     ask_.Texts = [this] {
       const TCampaign &campaign = workspace_.Campaign;
       const std::string &folder = campaign.Folder;
-      std::string texts = campaign.WrittenText() + campaign.Recipients.Text();
+      std::string texts = WrittenText(campaign) + campaign.Recipients.Text();
       std::erase(texts, '\0');
       for (const char *file : {CampaignFile::Text, CampaignFile::Html, CampaignFile::Header, CampaignFile::Recipients})
         texts += " " + ReadFileIfExists(folder + file).value_or("");
