@@ -11,9 +11,9 @@
 
 namespace {
 
-constexpr const char *recordName = ".pen";
+constexpr const char *penNoteName = ".pen";
 
-std::string LockNameOf(const std::string &word) { return std::string(recordName) + "-" + word; }
+std::string LockNameOf(const std::string &word) { return std::string(penNoteName) + "-" + word; }
 
 /// As the system knows the person: most of them have written their name there.
 std::string PersonHere() {
@@ -27,14 +27,14 @@ std::string PersonHere() {
   return name + " (" + computer.substr(0, computer.find('.')) + ")";
 }
 
-struct TRecord {
+struct TPenNote {
   std::string Word, Person;
 };
 
 /// A missing or unreadable one names nobody.
-TRecord ReadRecord(const std::string &folder) {
+TPenNote ReadPenNote(const std::string &folder) {
   try {
-    const std::vector<std::string> lines = StringToList(ReadFileIfExists(folder + recordName).value_or(""), '\n');
+    const std::vector<std::string> lines = StringToList(ReadFileIfExists(folder + penNoteName).value_or(""), '\n');
     const bool isWord = !lines.empty() && lines[0].find_first_not_of("0123456789abcdef") == std::string::npos;
     if (lines.size() >= 2 && isWord) return {lines[0], lines[1]};
   } catch (const EFileError &) {
@@ -43,11 +43,11 @@ TRecord ReadRecord(const std::string &folder) {
 }
 
 TPen::THeld HolderIn(const std::string &folder) {
-  const TRecord record = ReadRecord(folder);
-  const std::string lock = LockNameOf(record.Word);
-  if (record.Word.empty() || !FileExists(folder + lock)) return std::nullopt;
+  const TPenNote note = ReadPenNote(folder);
+  const std::string lock = LockNameOf(note.Word);
+  if (note.Word.empty() || !FileExists(folder + lock)) return std::nullopt;
   if (!TLockFile(folder, lock, TLockFile::Kind::Alone).IsTaken()) return std::nullopt; // his program has ended
-  return TPen::THolder{record.Person, UTCToLocal(TDateTime::FromUnixTime(FileTime(folder + recordName) / 1'000'000))};
+  return TPen::THolder{note.Person, UTCToLocal(TDateTime::FromUnixTime(FileTime(folder + penNoteName) / 1'000'000))};
 }
 
 } // namespace
@@ -61,7 +61,7 @@ TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
   taken.Lock = std::make_unique<TLockFile>(folder, LockNameOf(word), TLockFile::Kind::Alone);
   if (!taken.Lock->IsHeld()) return taken;
   try {
-    WriteFile(folder + recordName, word + "\n" + PersonHere() + "\n");
+    WriteFile(folder + penNoteName, word + "\n" + PersonHere() + "\n");
     taken.Word = word;
   } catch (const EFileError &) {
     // Saving says what is wrong with the folder.
@@ -104,7 +104,7 @@ void TPen::LetGo() {
   taking_.Drop();
   if (IsOurs()) {
     try {
-      DeleteFile(folder_ + recordName);
+      DeleteFile(folder_ + penNoteName);
     } catch (const EFileError &) {
       // Its lock goes all the same.
     }
@@ -114,7 +114,7 @@ void TPen::LetGo() {
   lock_.reset();
 }
 
-bool TPen::IsOurs() const { return WasTaken() && ReadRecord(folder_).Word == word_; }
+bool TPen::IsOurs() const { return WasTaken() && ReadPenNote(folder_).Word == word_; }
 
 TPen::THeld TPen::OtherHolder(const std::string &folder) const {
   return folder == folder_ && IsOurs() ? std::nullopt : HolderIn(folder);
