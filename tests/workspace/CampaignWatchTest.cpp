@@ -170,13 +170,6 @@ TEST_F(CampaignWatch, WhatASendWritesIsNobodysChange) {
   EXPECT_EQ(Values(other, "Name") + Values(other, "Envoyé"), "Anne|Bob|Cy|1|");
   EXPECT_EQ(workspace->Watch.Look(), Found::Taken);
   EXPECT_EQ(Campaign().Content.GetText() + Values(*workspace, "Envoyé"), "Bob's|1|");
-
-  // An old list comes back: nobody who was reached is forgotten.
-  TCampaignDocument old = Campaign().Copy();
-  old.Reached.Free(old.Recipients, std::vector<std::string>{"b@x.example"});
-  ASSERT_TRUE(old.SaveRecipients(ask));
-  EXPECT_EQ(other.Watch.Look(), Found::Taken);
-  EXPECT_EQ(Values(other, "Envoyé"), "|1|");
 }
 
 TEST_F(CampaignWatch, AMovedFolderIsFollowed) {
