@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FolderState.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
@@ -265,7 +266,7 @@ bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {
 /// every program counts for itself. False when it couldn't be written.
 bool TRecipients::SaveList(TEdited before) {
   if (!campaign_.IsOpen() || !List().IsDirty()) return true;
-  if (before.List || (campaign_.Place() && campaign_.Place()->IsGone())) return true; // with the next save
+  if (before.List || StateOfFolder(campaign_) != FolderState::There) return true; // with the next save
   bool isSaved = false, isSeen = false;
   TCampaignDocument document = campaign_.Copy();
   RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { // a long list on another thread, which locks itself

@@ -1,6 +1,7 @@
 #include "sending/SendSession.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "data/SentState.h"
 #include "message/MsgBuilder.h"
@@ -238,8 +239,13 @@ void TSendSession::WaitForTime() {
       emit ProgressChanged();
       return;
     }
-    clock_.stop();
     view_.TimeLeft.clear();
+    if (StateOfFolder(session_.Campaign) == FolderState::Away) { // the send leaves when its disk or share is back
+      view_.Mail.Action = LocFormat("qsFolderAway", session_.Campaign.Name());
+      emit ProgressChanged();
+      return;
+    }
+    clock_.stop();
     if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
     FindServer();
   });
@@ -302,8 +308,9 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
 /// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
 void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
+  if (StateOfFolder(campaign) == FolderState::Away) return clock_.start(ClockInterval);
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
-  if (!isDecided || (campaign.Place() && campaign.Place()->IsGone())) return EndRun(Loc("qsSendScheduledAborted"));
+  if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
       campaign.Preferences.Smtp != plannedSender_) {
     const bool leaves = MayLeaveChanged();
