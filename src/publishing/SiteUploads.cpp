@@ -64,7 +64,7 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
       isWhole = Run(upload, progress, result, &connection);
       if (!isWhole) return;
       if (result.State == FtpState::Done)
-        file.WebAddress = site.HostWebFolder + folder + EncodeRemoteName(file.RemoteName);
+        file.WebAddress = site.WebFolder() + folder + EncodeRemoteName(file.RemoteName);
       else file.Error = result.LastFtpError;
     }
   });
@@ -78,11 +78,14 @@ TSiteTest TestSite(TSession &session, const TUploadFtpSite &site) {
   upload.localFile = session.Folders.ApplicationData() + "logo.gif";
   upload.ftpFile = site.HostFolder + "logo_" + FormatDateTime("yyyymmddhhnn", TDateTime::Now()) + "_.gif";
   upload.TestWebAccess = true;
-  upload.WebAccessPath = site.HostWebFolder;
+  upload.WebAccessPath = site.WebFolder();
   TFtpResult result;
   bool isWhole = true;
-  session.Ask.RunWithProgress(LocFormat("qsTestingsite", site.NickName), true,
-                              [&](TProgress &progress) { isWhole = Run(upload, progress, result); });
+  session.Ask.RunWithProgress(LocFormat("qsTestingsite", site.NickName), true, [&](TProgress &progress) {
+    TFtpConnection connection;
+    isWhole = Run(upload, progress, result, &connection);
+    FtpDelete(upload, progress, &connection);
+  });
   if (!isWhole) return {.GaveUp = true};
   if (result.State == FtpState::Error) return {.Error = result.LastFtpError};
   if (result.State == FtpState::Done && result.WebAccess == WebAccess::Same) return {.IsOk = true};

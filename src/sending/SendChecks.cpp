@@ -446,10 +446,7 @@ bool TSendChecks::CountPeople() {
 
 bool TSendChecks::MayPublishWebCopy() {
   constexpr int many = 20'000;
-  const TCampaign &campaign = session_.Campaign;
-  const size_t people = IsTest() ? order_.Tests.Items().size() : static_cast<size_t>(campaign.Recipients.GetCount());
-  const bool isPublished = session_.WebCopySite() && (IsTest() || campaign.ReachedCount() == 0);
-  return !isPublished || people <= many ||
+  return !session_.WebCopySite() || order_.Numbers.TotalDest <= many ||
          session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many), "YesBut=qsPublishCopy\r\nNoBut=qsCancel");
 }
 
@@ -463,5 +460,9 @@ bool TSendChecks::SaveCampaign() {
   if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
+  if (order_.Message.WebCopy) {
+    order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);
+    order_.Message.WebCopy = session_.WebCopyLine(session_.Campaign, order_.WebCopyFolder);
+  }
   return true;
 }

@@ -35,10 +35,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
   TMessageSnapshot snapshot = campaign.Snapshot(purpose, mode);
   if (const TSignature *signature = Signatures.GetSignatureInfos(campaign.Preferences.SignatureId))
     snapshot.Signature = TSignatureText{signature->Html, signature->Text};
-  if (const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId))
-    if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
-      snapshot.WebCopy =
-          copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
+  snapshot.WebCopy = WebCopyLine(campaign, WebCopyFolder(campaign.Preferences.CampaignId));
   snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking = TrackingInfos(campaign);
@@ -47,6 +44,14 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
   snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
   snapshot.EncodeMoreThan127 = Options.EncMoreThan127;
   return snapshot;
+}
+
+std::optional<TSignatureText> TSession::WebCopyLine(const TCampaignDocument &campaign,
+                                                    const std::string &folder) const {
+  const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId);
+  const TUploadFtpSite *site = copy ? UploadSites.Find(copy->FTPNickName) : nullptr;
+  if (!site) return {};
+  return copy->GetContent(*site, folder, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
 }
 
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {

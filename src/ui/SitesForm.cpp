@@ -40,6 +40,8 @@ void TSitesForm::Build(QWidget *fields, const char *addName, const char *deleteN
             [this, run] { PostOnce(this, "command", [this, run] { (this->*run)(); }); });
     return made;
   };
+  if (const auto line = qobject_cast<QLineEdit *>(NameField))
+    connect(line, &QLineEdit::editingFinished, this, &TSitesForm::NameTyped);
   const auto row = new QHBoxLayout;
   row->addWidget(button(addName, "plus", &TSitesForm::Add));
   row->addWidget(remove_ = button(deleteName, "trash", &TSitesForm::Delete));
@@ -82,6 +84,14 @@ void TSitesForm::FieldChanged() {
   if (Index() < 0 || isShowing_) return;
   TakeSite();
   list_->currentItem()->setText(QString::fromStdString(Names()[static_cast<size_t>(Index())]));
+}
+
+void TSitesForm::NameTyped() {
+  if (Index() < 0 || isShowing_) return;
+  NumberNames();
+  const std::vector<std::string> names = Names();
+  for (int i = 0; i < list_->count(); ++i) list_->item(i)->setText(QString::fromStdString(names[static_cast<size_t>(i)]));
+  qobject_cast<QLineEdit *>(NameField)->setText(list_->currentItem()->text());
 }
 
 void TSitesForm::Add() {

@@ -38,6 +38,8 @@ protected:
   virtual void ShowSite() = 0;
   /// Puts the fields into the chosen site.
   virtual void TakeSite() = 0;
+  /// Gives a site that was named as another one a name of its own. Called when the name is typed.
+  virtual void NumberNames() {}
   /// To be connected to every field.
   void FieldChanged();
   /// The field of the name gets the focus after a new site was added.
@@ -45,6 +47,7 @@ protected:
 
 private:
   void Show();
+  void NameTyped();
   void Add();
   void Delete();
   TAsk &ask_;

@@ -21,6 +21,7 @@ private:
   std::vector<std::string> Names() const override;
   void AddSite() override { sites_.AddSite(); }
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
+  void NumberNames() override { sites_.NumberNames(); }
   void ShowSite() override;
   void TakeSite() override;
   void Collect(bool all);

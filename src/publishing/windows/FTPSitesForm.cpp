@@ -132,14 +132,17 @@ void TFTPSitesForm::Test() {
   tell(LocFormat("qsSiteIsErroneous", site.NickName) + (test.Error.empty() ? "" : "|" + test.Error), Picture::Error);
 }
 
-void TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
+std::string TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
   sites_ = session_.UploadSites;
   FillList(std::max(0, sites_.ExistsNickName(nickName)));
   ShowModal();
   session_.UploadSites = sites_;
   try {
     session_.UploadSites.Save(session_.Folders.ApplicationData()); // it knows then what the file holds
+    if (session_.WebCopies.FollowSites(session_.UploadSites))
+      session_.WebCopies.Save(session_.Folders.ApplicationData());
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
   }
+  return session_.UploadSites.NameNow(nickName);
 }

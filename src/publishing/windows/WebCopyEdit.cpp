@@ -77,8 +77,7 @@ TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
   connect(advanced_, &QCheckBox::toggled, this, &TWebCopyEdit::ShowAdvanced);
   connect(manage, &QPushButton::clicked, this, [this] {
     PostOnce(this, "sites", [this] {
-      TFTPSitesForm(session_).ShowFTPSites(GetFromControls().FTPNickName);
-      UpdateFTPControls();
+      UpdateFTPControls(TFTPSitesForm(session_).ShowFTPSites(GetFromControls().FTPNickName));
     });
   });
   const auto column = new QVBoxLayout(this);
@@ -86,7 +85,7 @@ TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
   column->setSpacing(Space::Page);
   column->addLayout(form_);
   column->addWidget(buttons);
-  UpdateFTPControls();
+  UpdateFTPControls(copy.FTPNickName);
   ShowAdvanced();
   TradControls();
 }
@@ -135,8 +134,7 @@ void TWebCopyEdit::ShowAdvanced() {
   adjustSize();
 }
 
-void TWebCopyEdit::UpdateFTPControls() {
-  const std::string chosen = sites_->count() > 0 ? GetFromControls().FTPNickName : copy_.FTPNickName;
+void TWebCopyEdit::UpdateFTPControls(const std::string &chosen) {
   sites_->clear();
   for (const TUploadFtpSite &site : session_.UploadSites.Sites) sites_->addItem(QString::fromStdString(site.NickName));
   sites_->addItem(QString::fromStdString(Loc("qsNoFTPSelected")));
