@@ -65,8 +65,8 @@ void TWebCopyInfos::Publish(TXmlProperties &properties) {
 
 std::string TWebCopyInfos::GetFTP2WebLink(const TUploadFtpSite &site, const std::string &folder,
                                           std::string_view separator) const {
-  return site.WebFolder() + folder + "/" + TWebCopyCode(PageType).GetPageName() +
-         "?n={$webcopydatanum}" + std::string(separator) + "md5={md5}";
+  return site.WebFolder() + folder + "/" + TWebCopyCode(PageType).GetPageName() + "?n={$webcopydatanum}" +
+         std::string(separator) + "md5={md5}";
 }
 
 TSignatureText TWebCopyInfos::GetContent(const TUploadFtpSite &site, const std::string &folder,

@@ -90,7 +90,8 @@ void TSitesForm::NameTyped() {
   if (Index() < 0 || isShowing_) return;
   NumberNames();
   const std::vector<std::string> names = Names();
-  for (int i = 0; i < list_->count(); ++i) list_->item(i)->setText(QString::fromStdString(names[static_cast<size_t>(i)]));
+  for (int i = 0; i < list_->count(); ++i)
+    list_->item(i)->setText(QString::fromStdString(names[static_cast<size_t>(i)]));
   qobject_cast<QLineEdit *>(NameField)->setText(list_->currentItem()->text());
 }
 

@@ -76,9 +76,8 @@ TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
   connect(buttons, &QDialogButtonBox::rejected, this, &TWebCopyEdit::reject);
   connect(advanced_, &QCheckBox::toggled, this, &TWebCopyEdit::ShowAdvanced);
   connect(manage, &QPushButton::clicked, this, [this] {
-    PostOnce(this, "sites", [this] {
-      UpdateFTPControls(TFTPSitesForm(session_).ShowFTPSites(GetFromControls().FTPNickName));
-    });
+    PostOnce(this, "sites",
+             [this] { UpdateFTPControls(TFTPSitesForm(session_).ShowFTPSites(GetFromControls().FTPNickName)); });
   });
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
