@@ -5,7 +5,9 @@
 #include "online/DesktopProxy.h"
 #include "online/HttpClient.h"
 #include "online/Transfer.h"
+#include "online/Unencrypted.h"
 #include "shared/Machine.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "shared/WorkFolder.h"
@@ -17,6 +19,8 @@
 #include <unistd.h>
 
 namespace {
+
+constexpr std::string_view AnonymousUser = "anonymous";
 
 /// The answer to one request on the control connection.
 struct TFtpReply {
@@ -44,6 +48,7 @@ std::string NameOnTheWay(const std::string &name) {
 
 struct TFtpConnection::TParts {
   TOpenConnections Open;
+  Encryption Protection = Encryption::Checked; // as its server needs it
 };
 
 TFtpConnection::TFtpConnection() : parts_(std::make_unique<TParts>()) {}
@@ -264,8 +269,23 @@ private:
       if (!line.starts_with("221")) reply.text = Trim(line); // a farewell says nothing
     };
     transfer.LongestPause = Patience();
-    reply.result = transfer.Run(Stop(), {Patience(), Patience()}, &connection_.Open);
+    const auto run = [&] {
+      SetEncryption(transfer, connection_.Protection);
+      reply.result = transfer.Run(Stop(), {Patience(), Patience()}, &connection_.Open);
+    };
+    run();
+    if (const Encryption next = EncryptionAfter(reply.result); next != Encryption::Checked) {
+      result_.IsUnencrypted = !MayBeUnencrypted(transfer);
+      if (result_.IsUnencrypted) return {.result = reply.result};
+      connection_.Protection = next;
+      run();
+    }
     return reply;
+  }
+
+  bool MayBeUnencrypted(const TTransfer &transfer) const {
+    return upload_.MayBeUnencrypted || upload_.UserName == AnonymousUser ||
+           IsInOwnNetwork(upload_.HostName, transfer.TextInfo(CURLINFO_PRIMARY_IP));
   }
 
   FtpState CheckWeb() {
@@ -312,7 +332,7 @@ private:
 };
 
 void TFtpUpload::LogInAnonymously() {
-  UserName = "anonymous";
+  UserName = AnonymousUser;
   Password = "Kwidon@" + GetHostName(); // an address, as such logins expect
 }
 

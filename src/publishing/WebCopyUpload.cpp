@@ -142,6 +142,9 @@ std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
   case TrialResult::ShowsText: return LocFormat("qsWebCopyShowsText", site_.HostWebFolder, language);
   case TrialResult::NotUploaded: return trial.Error;
   case TrialResult::Stopped: return Loc("qsNetErrorStopped");
+  case TrialResult::Unencrypted:
+    return AgreesToUnencrypted(session_, login_) ? WhyNotHere(folder)
+                                                 : LocFormat("qsLoginNotEncrypted", login_.HostName);
   case TrialResult::Unknown: break;
   }
   const TQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),

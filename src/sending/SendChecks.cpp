@@ -15,6 +15,7 @@
 #include "session/SharedFiles.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 

@@ -9,6 +9,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "support/TestSession.h"
+#include <cstdlib>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -57,6 +58,39 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   EXPECT_EQ(read.Sites[2].HostWebFolder, "http://example.com/news/");
   EXPECT_EQ(AddHttpToWebAccessPath("https://example.com/"), "https://example.com/");
   EXPECT_EQ(AddHttpToWebAccessPath("//"), "");
+}
+
+TEST(UploadSites, EachKeepsItsNameAndIsFoundByIt) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  const TTemporaryFolder disk;
+  const std::string data = disk / "data/";
+  ForcePath(data);
+  const auto names = [](const TUploadSites &sites) {
+    std::vector<std::string> names;
+    for (const TUploadFtpSite &site : sites.Sites) names.push_back(site.NickName + "=" + site.HostName);
+    return names;
+  };
+  TUploadSites sites, others;
+  for (const char *host : {"a", "b"}) {
+    TUploadFtpSite &site = sites.AddSite();
+    site.NickName = site.HostName = host;
+  }
+  sites.Save(data);
+  ASSERT_TRUE(others.Load(data));
+  others.Sites[0].NickName = "B"; // the first one, so that it stands before the real one
+  others.AddSite().HostName = "new";
+  others.Save(data);
+  EXPECT_THAT(names(others), ElementsAre("B (1)=a", "b=b", "New site=new"));
+  EXPECT_EQ(others.NameNow("A"), "B (1)");
+
+  // Another program knows nothing of it.
+  sites.AddSite().HostName = "newer";
+  sites.Sites[1].HostName = "b2";
+  sites.Save(data);
+  EXPECT_THAT(names(sites), ElementsAre("B (1)=a", "b=b2", "New site=new", "New site (1)=newer"));
+  ASSERT_TRUE(others.Load(data));
+  EXPECT_EQ(names(others), names(sites));
 }
 
 TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
@@ -159,11 +193,38 @@ TEST_F(Publishing, TheLoginIsAskedForOnceAndMayBeRefused) {
   EXPECT_EQ(Publish().Published, 2);
 }
 
+TEST_F(Publishing, TheEncryptionThatAServerOffersIsUsed) {
+  const TTemporaryFolder keys;
+  const std::string certificate = keys / "certificate", command = "openssl req -x509 -newkey rsa:2048 -nodes -subj "
+                                                                  "/CN=x -keyout " +
+                                                                  certificate + " -out " + certificate + ".pem 2>&1";
+  ASSERT_EQ(std::system((command + " >/dev/null").c_str()), 0);
+  const TFtpPeer secure("LoadModule mod_tls.c\nTLSEngine on\nTLSRequired on\nTLSRSACertificateFile " + certificate +
+                        ".pem\nTLSRSACertificateKeyFile " + certificate);
+  site.HostPort = static_cast<uint16_t>(secure.Port());
+  session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>");
+  const TPublishedObjects result = Publish();
+  EXPECT_THAT(result.Failed, IsEmpty());
+  EXPECT_EQ(ReadFile(secure.Folder() + "www/07E8/b.gif"), OtherGif);
+}
+
+TEST_F(Publishing, NamesOnTheSiteNeedNoFolder) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 1; });
+  std::string html;
+  for (int i = 0; i < 40; ++i)
+    html += "<img src='" + Add("a" + std::to_string(i) + ".gif", Gif + std::to_string(i)) + "'>";
+  session.Campaign.Content.SetSource(html);
+  EXPECT_EQ(Publish().Published, 40);
+  for (const auto &item : std::filesystem::directory_iterator(ftp.Folder() + "www/07E8"))
+    EXPECT_TRUE(item.is_regular_file()) << item.path();
+}
+
 TEST_F(Publishing, ASiteIsTestedWithTheWebBehindIt) {
   WriteFile(session.Folders.ApplicationData() + "logo.gif", Gif);
   const TWebPeer server;
   site.HostWebFolder = server.Url();
   EXPECT_EQ(TestSite(session, site).Error, LocFormat("qsSiteWebAddressWrong", server.Url()));
+  EXPECT_TRUE(std::filesystem::is_empty(ftp.Folder() + "www")) << "nothing of the test stays there";
   site.SetClearPassword("wrong");
   EXPECT_THAT(TestSite(session, site).Error, StartsWith("530"));
 }

@@ -2,6 +2,7 @@
 // calls Interrupt, so that a send can be stopped at any moment.
 #pragma once
 #include "base/Errors.h"
+#include "shared/OwnNetwork.h"
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -41,8 +42,8 @@ public:
   /// The other side neither said anything that wasn't read yet nor hung up, as far as is known without waiting.
   bool IsQuiet();
   /// The other side is this machine, or has an address that only a private network gives.
-  bool IsPeerLocal() const { return Peer() == TPeer::ThisMachine; }
-  bool IsPeerPrivate() const { return Peer() != TPeer::Public; }
+  bool IsPeerLocal() const { return Peer() == TNetwork::ThisMachine; }
+  bool IsPeerPrivate() const { return Peer() != TNetwork::Public; }
   /// This side's address as mail servers want it in a greeting: "[192.168.1.5]", "[IPv6:fd00::1]".
   std::string AddressLiteral() const;
 
@@ -71,8 +72,7 @@ public:
 
 private:
   struct TTls;
-  enum class TPeer { ThisMachine, PrivateNetwork, Public };
-  TPeer Peer() const;
+  TNetwork Peer() const;
   bool IsReadable(std::chrono::milliseconds patience);
   void AskForMore() const;
   void AbandonRest();
