@@ -325,8 +325,8 @@ std::string TCampaignDocument::FindLoss() const {
   recipients.SetCodePage(codePage);
   const TRow row = recipients.FindLoss();
   std::string shown; // the key of a person says nothing to anybody
-  for (int i = 0; row && i < static_cast<int>(recipients.Fields().size()); ++i) {
-    const ContentKind content = recipients.Fields()[static_cast<size_t>(i)].Content;
+  for (int i = 0; row && i < recipients.GetfieldCount(); ++i) {
+    const ContentKind content = recipients.Fields()[i].Content;
     const std::string_view value = row.GetField(i);
     if (content == ContentKind::Md5 || content == ContentKind::Sent || value.empty()) continue;
     (shown += shown.empty() ? "" : " ") += value;

@@ -47,6 +47,9 @@ std::string NameOnTheWay(const std::string &name) {
 } // namespace
 
 struct TFtpConnection::TParts {
+  TParts() { curl_share_setopt(Sessions.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION); }
+  // Many servers take files only from who goes on with the encryption of the login.
+  const std::unique_ptr<CURLSH, decltype(&curl_share_cleanup)> Sessions{curl_share_init(), curl_share_cleanup};
   TOpenConnections Open;
   Encryption Protection = Encryption::Checked; // as its server needs it
 };
@@ -245,6 +248,7 @@ private:
     }
     transfer.SetUrl(url, desktopProxy_);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
+    transfer.Set(CURLOPT_SHARE, connection_.Sessions.get());
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);
     transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(Patience().count()));

@@ -114,7 +114,8 @@ TEST_P(WebCopies, EachLinkOpensItsOwn) {
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 300; });
   const auto meanwhile = QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
     if (stage != SendStage::Waiting) return;
-    for (int i = 490; i < 500; ++i) list().AddLine(Address(i) + "\tTard " + std::to_string(i));
+    for (int i = 490; i < 500; ++i)
+      workspace->Recipients.InsertLines(-1, {Address(i), {0}}).SetField(NameColumn, "Tard " + std::to_string(i));
     list().Get(7).SetField(NameColumn, "José");
     list().Rows().Sort(NameColumn, CompareType::Plain);
   });
