@@ -249,6 +249,8 @@ private:
     transfer.SetUrl(url, desktopProxy_);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
     transfer.Set(CURLOPT_SHARE, connection_.Sessions.get());
+    // Its successor gives out each ticket once, and the second file would come without one.
+    transfer.Set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_MAX_TLSv1_2));
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);
     transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(Patience().count()));
