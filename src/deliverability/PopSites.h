@@ -8,7 +8,7 @@ enum class TPOPAuthenticateMode { PamAPOP = 0, PamNormal = 1 };
 
 class TPOPSite : public TXmlDomObject {
 public:
-  std::string NickName, KnownAs, HostName; // see TSiteList
+  std::string NickName, HostName;
   uint16_t HostPort = 110;
   TPOPAuthenticateMode AuthenticateMode = TPOPAuthenticateMode::PamNormal;
   std::string UserName;

@@ -1,4 +1,5 @@
 #include "message/WebCopyCode.h"
+#include "message/MessagePolicy.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>

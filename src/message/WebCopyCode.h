@@ -12,11 +12,6 @@
 
 enum class TWebCopyPageType { wcptASP = 0, wcptPHP = 1 };
 
-/// What a page may do that shows a message in a browser: no more than mail programs let it. A message from elsewhere may
-/// hold scripts, and the person's own site would run them.
-constexpr std::string_view PolicyOfMessage = "script-src 'none'; object-src 'none'; frame-src 'none'; connect-src "
-                                             "'none'; form-action 'none'; base-uri 'none'";
-
 /// What the page says around the message.
 struct TWebCopyFrame {
   std::string Charset;

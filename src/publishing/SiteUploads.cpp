@@ -5,6 +5,7 @@
 #include "online/ProxyAuthenticate.h"
 #include "online/Unencrypted.h"
 #include "publishing/RemoteNames.h"
+#include "session/WebCopyLink.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -76,7 +77,7 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
       isWhole = Run(upload, progress, result, &connection);
       if (!isWhole || (isUnencrypted = result.IsUnencrypted)) return;
       if (result.State == FtpState::Done)
-        file.WebAddress = site.WebFolder() + folder + EncodeRemoteName(file.RemoteName);
+        file.WebAddress = WebAddressOf(site) + folder + EncodeRemoteName(file.RemoteName);
       else file.Error = result.LastFtpError;
     }
   };
@@ -94,7 +95,7 @@ TSiteTest TestSite(TSession &session, const TUploadFtpSite &site) {
   upload.localFile = session.Folders.ApplicationData() + "logo.gif";
   upload.ftpFile = site.HostFolder + "logo_" + FormatDateTime("yyyymmddhhnn", TDateTime::Now()) + "_.gif";
   upload.TestWebAccess = true;
-  upload.WebAccessPath = site.WebFolder();
+  upload.WebAccessPath = WebAddressOf(site);
   TFtpResult result;
   bool isWhole = true;
   const auto test = [&](TProgress &progress) {

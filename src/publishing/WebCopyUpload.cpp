@@ -6,6 +6,7 @@
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
 #include "publishing/WebCopyTrial.h"
+#include "session/WebCopyLink.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/PageTexts.h"
@@ -135,7 +136,7 @@ std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
   TWebCopyTrial trial;
   session_.Ask.RunWithProgress(LocFormat("qsTestingsite", site_.NickName), true, [&](TProgress &progress) {
     TFtpConnection connection;
-    trial = TryWebCopy(login_, site_.HostFolder + folder, site_.WebFolder() + folder, type_, progress, connection);
+    trial = TryWebCopy(login_, site_.HostFolder + folder, WebAddressOf(site_) + folder, type_, progress, connection);
   });
   switch (trial.Result) {
   case TrialResult::Runs: return "";

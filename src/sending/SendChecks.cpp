@@ -13,6 +13,7 @@
 #include "sending/UnsubscribeLine.h"
 #include "sending/smtp/SPAM.h"
 #include "session/SharedFiles.h"
+#include "session/WebCopyLink.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/OwnNetwork.h"
@@ -468,7 +469,7 @@ bool TSendChecks::SaveCampaign() {
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
   if (order_.Message.WebCopy) {
     order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);
-    order_.Message.WebCopy = session_.WebCopyLine(session_.Campaign, order_.WebCopyFolder);
+    order_.Message.WebCopy = WebCopyLine(session_, order_.WebCopyFolder);
   }
   return true;
 }

@@ -1,5 +1,6 @@
 #include "session/Session.h"
 #include "base/Files.h"
+#include "message/MergeFields.h"
 #include "session/ChosenSettings.h"
 #include <memory>
 
@@ -34,8 +35,11 @@ void TSession::WriteRegisters() {
 TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose, SendMode mode) const {
   TMessageSnapshot snapshot = campaign.Snapshot(purpose, mode);
   if (const TSignature *signature = Signatures.GetSignatureInfos(campaign.Preferences.SignatureId))
-    snapshot.Signature = TSignatureText{signature->Html, signature->Text};
-  snapshot.WebCopy = WebCopyLine(campaign, WebCopyFolder(campaign.Preferences.CampaignId));
+    snapshot.Signature = TSignatureText{WithWholeFields(signature->Html), signature->Text};
+  if (const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId))
+    if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
+      snapshot.WebCopy =
+          copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
   snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking = TrackingInfos(campaign);
@@ -44,14 +48,6 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
   snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;
   snapshot.EncodeMoreThan127 = Options.EncMoreThan127;
   return snapshot;
-}
-
-std::optional<TSignatureText> TSession::WebCopyLine(const TCampaignDocument &campaign,
-                                                    const std::string &folder) const {
-  const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId);
-  const TUploadFtpSite *site = copy ? UploadSites.Find(copy->FTPNickName) : nullptr;
-  if (!site) return {};
-  return copy->GetContent(*site, folder, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
 }
 
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {

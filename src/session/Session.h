@@ -63,8 +63,6 @@ public:
   /// The same for a campaign that isn't the open one.
   TMessageSnapshot Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose,
                             SendMode mode = SendMode::Direct) const;
-  /// What leads to the campaign's web copy in this folder of its site; none without a copy.
-  std::optional<TSignatureText> WebCopyLine(const TCampaignDocument &campaign, const std::string &folder) const;
   /// How the campaign is followed, as the online service told last.
   TTrackingInfos TrackingInfos(const TCampaignDocument &campaign) const;
 

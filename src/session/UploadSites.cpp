@@ -2,7 +2,6 @@
 #include "base/Paths.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
-#include "shared/Urls.h"
 #include <charconv>
 
 namespace {
@@ -22,17 +21,6 @@ std::string AsFolder(std::string_view text) {
 }
 
 } // namespace
-
-std::string TUploadFtpSite::WebFolder() const {
-  const size_t scheme = HostWebFolder.find("://"), host = scheme == std::string::npos ? 0 : scheme + 3;
-  const size_t path = std::min(HostWebFolder.find('/', host), HostWebFolder.size());
-  std::string address = HostWebFolder.substr(0, path);
-  for (const char c : HostWebFolder.substr(path)) {
-    const bool isPlain = c > ' ' && c <= '~' && std::string_view("\"<>{}\\^`|'").find(c) == std::string_view::npos;
-    address += isPlain ? std::string(1, c) : HTTPEncode(std::string_view(&c, 1));
-  }
-  return address;
-}
 
 std::string TUploadFtpSite::ClearPassword() const { return DecodeBlowfish(Password); }
 

@@ -10,7 +10,7 @@ enum class TFtpAuthenticateMode { famAnonymous = 0, famNormal = 1 };
 
 class TUploadFtpSite : public TXmlDomObject {
 public:
-  std::string NickName, KnownAs, HostName; // see TSiteList
+  std::string NickName, HostName;
   uint16_t HostPort = 21;
   TFtpTransfertMode TransfertMode = TFtpTransfertMode::ftmPassive;
   std::string HostFolder;    // on the server; ends with "/" when it isn't empty
@@ -23,8 +23,6 @@ public:
   static constexpr int32_t LowestTimeout = 5;
   int32_t Timeout = 60; // seconds
 
-  /// HostWebFolder as it stands in messages: its path percent-encoded, also when it was typed with blanks or accents.
-  std::string WebFolder() const;
   std::string ClearPassword() const;
   void SetClearPassword(const std::string &password);
   // What was typed. Texts that are no number give the value of a new site.

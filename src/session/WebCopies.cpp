@@ -4,13 +4,13 @@
 #include "base/Paths.h"
 #include "campaign/CampaignPreferences.h"
 #include "session/CampaignIds.h"
+#include "session/WebCopyLink.h"
 #include "shared/Dates.h"
 #include "shared/Html.h"
 #include "shared/JoinItems.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <random>
 
 namespace {
 
@@ -63,19 +63,19 @@ void TWebCopyInfos::Publish(TXmlProperties &properties) {
   properties.Bool("UseAdvanced", UseAdvanced);
 }
 
-std::string TWebCopyInfos::GetFTP2WebLink(const TUploadFtpSite &site, const std::string &folder,
+std::string TWebCopyInfos::GetFTP2WebLink(const TUploadFtpSite &site, std::string_view campaignId,
                                           std::string_view separator) const {
-  return site.WebFolder() + folder + "/" + TWebCopyCode(PageType).GetPageName() + "?n={$webcopydatanum}" +
-         std::string(separator) + "md5={md5}";
+  return WebAddressOf(site) + WebCopyFolder(campaignId) + "/" + TWebCopyCode(PageType).GetPageName() +
+         "?n={$webcopydatanum}" + std::string(separator) + "md5={md5}";
 }
 
-TSignatureText TWebCopyInfos::GetContent(const TUploadFtpSite &site, const std::string &folder,
+TSignatureText TWebCopyInfos::GetContent(const TUploadFtpSite &site, std::string_view campaignId,
                                          std::string_view separator) const {
   const std::string before = UseAdvanced ? Before.Text : "", after = UseAdvanced ? After.Text : "";
   return {"\r\n<P align=center>\r\n" + (UseAdvanced ? Before.Html() : "") + "<A href=\"" +
-              GetFTP2WebLink(site, folder, separator) + "\">" + Link.Html() + "</A>" +
+              GetFTP2WebLink(site, campaignId, separator) + "\">" + Link.Html() + "</A>" +
               (UseAdvanced ? After.Html() : "") + "</P>\r\n",
-          before + Link.Text + " ( \"" + GetFTP2WebLink(site, folder, "&") + "\" )" + after + "\r\n\r\n"};
+          before + Link.Text + " ( \"" + GetFTP2WebLink(site, campaignId, "&") + "\" )" + after + "\r\n\r\n"};
 }
 
 bool TWebCopies::Load(const std::string &applicationData) {
@@ -138,25 +138,7 @@ bool TWebCopies::DeleteItemByID(std::string_view id) {
   return std::erase_if(items_, [&](const auto &copy) { return EqualNoCase(copy.ID, id); }) > 0;
 }
 
-bool TWebCopies::FollowSites(const TUploadSites &sites) {
-  bool hasChanged = false;
-  for (TWebCopyInfos &copy : items_) {
-    const std::string name = sites.NameNow(copy.FTPNickName);
-    hasChanged |= name != copy.FTPNickName;
-    copy.FTPNickName = name;
-  }
-  return hasChanged;
-}
-
 std::string WebCopyFolder(std::string_view campaignId) {
   const auto [year, month, day, hour, minute] = DecodeCampaignID(campaignId);
   return year + "-" + month + "-" + day + "_" + hour + "-" + minute;
-}
-
-std::string NewWebCopyFolder(std::string_view campaignId) {
-  constexpr std::string_view signs = "abcdefghijklmnopqrstuvwxyz0123456789";
-  std::random_device random;
-  std::string name = WebCopyFolder(campaignId) + "_";
-  for (int i = 0; i < 10; ++i) name += signs[random() % signs.size()];
-  return name;
 }

@@ -31,11 +31,10 @@ public:
 
   void Publish(TXmlProperties &properties) override;
 
-  /// Where recipients reach the page, with fields for their values. `folder`: below that of the site; `separator` stands
-  /// between the parts of the address.
-  std::string GetFTP2WebLink(const TUploadFtpSite &site, const std::string &folder, std::string_view separator) const;
+  /// Where recipients reach the page, with fields for their values; `separator` stands between its parts.
+  std::string GetFTP2WebLink(const TUploadFtpSite &site, std::string_view campaignId, std::string_view separator) const;
   /// The line for both versions of the message.
-  TSignatureText GetContent(const TUploadFtpSite &site, const std::string &folder, std::string_view separator) const;
+  TSignatureText GetContent(const TUploadFtpSite &site, std::string_view campaignId, std::string_view separator) const;
 };
 
 class TWebCopies : public TXmlDomObject {
@@ -60,8 +59,6 @@ public:
   /// The one of the same id.
   void Replace(const TWebCopyInfos &copy);
   bool DeleteItemByID(std::string_view id);
-  /// After sites were saved that have other names now. False when no copy names one of them.
-  bool FollowSites(const TUploadSites &sites);
 
 private:
   void TakeOthers();
@@ -69,8 +66,5 @@ private:
   std::string file_;
 };
 
-/// The folder of a campaign's copy below that of the site, as previews show it: "2012-5-31_14-5".
+/// The folder of a campaign's copy below that of the site: "2012-5-31_14-5".
 std::string WebCopyFolder(std::string_view campaignId);
-/// Each send and each test has one of its own, "2012-5-31_14-5_k3x0...": what was mailed before goes on showing what it
-/// showed, whatever becomes of the message and the list.
-std::string NewWebCopyFolder(std::string_view campaignId);

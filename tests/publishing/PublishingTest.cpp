@@ -60,39 +60,6 @@ TEST(UploadSites, KeepWhatIsTypedInItsForm) {
   EXPECT_EQ(AddHttpToWebAccessPath("//"), "");
 }
 
-TEST(UploadSites, EachKeepsItsNameAndIsFoundByIt) {
-  SetLanguage("us");
-  ASSERT_TRUE(LoadLanguage());
-  const TTemporaryFolder disk;
-  const std::string data = disk / "data/";
-  ForcePath(data);
-  const auto names = [](const TUploadSites &sites) {
-    std::vector<std::string> names;
-    for (const TUploadFtpSite &site : sites.Sites) names.push_back(site.NickName + "=" + site.HostName);
-    return names;
-  };
-  TUploadSites sites, others;
-  for (const char *host : {"a", "b"}) {
-    TUploadFtpSite &site = sites.AddSite();
-    site.NickName = site.HostName = host;
-  }
-  sites.Save(data);
-  ASSERT_TRUE(others.Load(data));
-  others.Sites[0].NickName = "B"; // the first one, so that it stands before the real one
-  others.AddSite().HostName = "new";
-  others.Save(data);
-  EXPECT_THAT(names(others), ElementsAre("B (1)=a", "b=b", "New site=new"));
-  EXPECT_EQ(others.NameNow("A"), "B (1)");
-
-  // Another program knows nothing of it.
-  sites.AddSite().HostName = "newer";
-  sites.Sites[1].HostName = "b2";
-  sites.Save(data);
-  EXPECT_THAT(names(sites), ElementsAre("B (1)=a", "b=b2", "New site=new", "New site (1)=newer"));
-  ASSERT_TRUE(others.Load(data));
-  EXPECT_EQ(names(others), names(sites));
-}
-
 TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
   const std::tuple<const char *, std::string, const char *> cases[] = {
       {"a b é.png", Gif, "a b é.png"},         {"shell.php", Gif, "shell_php.gif"},

@@ -9,6 +9,7 @@
 #include "peers/Peers.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Recipients.h"
+#include "session/WebCopyLink.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -70,7 +71,7 @@ protected:
              .People = List(),
              .Tests = TTestAddresses("p251@a.example")};
     order.Numbers.IsTest = isTest;
-    order.Message.WebCopy = session.WebCopyLine(session.Campaign, order.WebCopyFolder);
+    order.Message.WebCopy = WebCopyLine(session, order.WebCopyFolder);
     TWebCopyUpload copies(session);
     const std::string refusal = copies.Try(order);
     return refusal.empty() ? copies.Publish(order) : refusal;
@@ -88,7 +89,7 @@ protected:
   }
   std::string LinkOf(int row) {
     const std::string mail = MailOf(row);
-    const size_t at = mail.find(Site().WebFolder());
+    const size_t at = mail.find(WebAddressOf(Site()));
     if (at == std::string::npos) return "";
     return Replace(mail.substr(at, mail.find('"', at) - at), "&amp;", "&");
   }

@@ -90,8 +90,8 @@ void TPOPSitesForm::Collect(bool all) {
     if (all || static_cast<int>(i) == Index()) request.Accounts.push_back(sites_.Sites[i].Account());
   if (request.Accounts.empty()) return;
   const std::string name = sites_.Sites[static_cast<size_t>(std::max(0, Index()))].NickName;
-  Save(); // what was typed has been tried: it isn't to be typed again
-  FillList(std::max(0, sites_.ExistsNickName(sites_.NameNow(name)))); // other programs may have added some
+  Save();                                             // what was typed has been tried: it isn't to be typed again
+  FillList(std::max(0, sites_.ExistsNickName(name))); // other programs may have added some
   TCollectionForm form(collections_, [](const TBouncesResults &results) { return BounceReport(results, false); });
   const bool wentWell = form.Run([&](TCollections::TCallbacks callbacks) {
     return collections_.UpdateBounces(std::move(request), std::move(callbacks));
@@ -111,5 +111,6 @@ void TPOPSitesForm::Run() {
   if (!sites_.Load(path_)) session_.Ask.Tell(LocFormat("qsPopSitesDamaged", path_ + ".damaged"), Picture::Error);
   FillList(0);
   ShowModal();
+  NumberName();
   Save();
 }

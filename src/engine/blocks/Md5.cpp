@@ -109,9 +109,3 @@ std::string MD5Base64(const TMD5Digest &digest) {
 std::string BlockToMD5(TBlock block) { return MD5Base64(BlockToMD5Digest(block)); }
 
 std::string StringToMD5(std::string_view text) { return MD5Base64(MD5String(text)); }
-
-std::string StringToMD5Name(std::string_view text) {
-  std::string name = StringToMD5(text);
-  std::replace(name.begin(), name.end(), '/', '-');
-  return name;
-}

@@ -32,5 +32,3 @@ std::string MD5DigestToStr(const TMD5Digest &digest);
 std::string MD5Base64(const TMD5Digest &digest);
 std::string BlockToMD5(TBlock block);
 std::string StringToMD5(std::string_view text);
-/// The same as part of a file's name, which holds no "/".
-std::string StringToMD5Name(std::string_view text);

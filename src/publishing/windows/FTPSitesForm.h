@@ -22,7 +22,7 @@ private:
   std::vector<std::string> Names() const override;
   void AddSite() override { sites_.AddSite(); }
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
-  void NumberNames() override { sites_.NumberNames(); }
+  void Rename(int index, const std::string &name) override { sites_.Sites[static_cast<size_t>(index)].NickName = name; }
   void ShowSite() override;
   void TakeSite() override;
   void EnableLogin();

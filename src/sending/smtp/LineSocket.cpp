@@ -1,5 +1,6 @@
 #include "sending/smtp/LineSocket.h"
 #include "shared/Loc.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -194,11 +195,14 @@ bool TLineSocket::IsQuiet() {
   return SSL_get_error(tls_->session, SSL_peek(tls_->session, &byte, 1)) == SSL_ERROR_WANT_READ;
 }
 
-TNetwork TLineSocket::Peer() const {
+TLineSocket::TPeer TLineSocket::Peer() const {
   sockaddr_storage address{};
   socklen_t size = sizeof address;
   const bool isKnown = getpeername(handle_, reinterpret_cast<sockaddr *>(&address), &size) == 0;
-  return isKnown ? NetworkOf(reinterpret_cast<const sockaddr &>(address)) : TNetwork::Public;
+  const TNetwork network = isKnown ? NetworkOf(reinterpret_cast<const sockaddr &>(address)) : TNetwork::Public;
+  return network == TNetwork::ThisMachine ? TPeer::ThisMachine
+         : network == TNetwork::Private   ? TPeer::PrivateNetwork
+                                          : TPeer::Public;
 }
 
 std::string TLineSocket::AddressLiteral() const {

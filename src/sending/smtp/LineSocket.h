@@ -2,7 +2,6 @@
 // calls Interrupt, so that a send can be stopped at any moment.
 #pragma once
 #include "base/Errors.h"
-#include "shared/OwnNetwork.h"
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -42,8 +41,8 @@ public:
   /// The other side neither said anything that wasn't read yet nor hung up, as far as is known without waiting.
   bool IsQuiet();
   /// The other side is this machine, or has an address that only a private network gives.
-  bool IsPeerLocal() const { return Peer() == TNetwork::ThisMachine; }
-  bool IsPeerPrivate() const { return Peer() != TNetwork::Public; }
+  bool IsPeerLocal() const { return Peer() == TPeer::ThisMachine; }
+  bool IsPeerPrivate() const { return Peer() != TPeer::Public; }
   /// This side's address as mail servers want it in a greeting: "[192.168.1.5]", "[IPv6:fd00::1]".
   std::string AddressLiteral() const;
 
@@ -72,7 +71,8 @@ public:
 
 private:
   struct TTls;
-  TNetwork Peer() const;
+  enum class TPeer { ThisMachine, PrivateNetwork, Public };
+  TPeer Peer() const;
   bool IsReadable(std::chrono::milliseconds patience);
   void AskForMore() const;
   void AbandonRest();

@@ -62,6 +62,9 @@ struct TDelivery {
   int Breaks = 0;    // connections that ended when it was the turn of this one
 };
 
+/// A name that the person's own network gives. Any other could lead anywhere on a strange one.
+bool IsOwnNetworkName(std::string_view host);
+
 /// The SMTP client.
 class TSPAM {
 public:
