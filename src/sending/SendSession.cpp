@@ -465,6 +465,7 @@ std::string TSendSession::TryWebCopy() {
   view_.Mail.Action = Loc("qsHistoWebCopyPrepare");
   emit ProgressChanged();
   const std::string error = rooms_.TryWebCopy(order_);
+  view_.Mail.Action.clear();
   return error.empty() ? "" : Loc("qsHistoWebCopyFailed") + "|" + error;
 }
 
@@ -496,6 +497,8 @@ void TSendSession::PublishLater(const std::string &refusal) {
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     if (!goesOn) return EndRun(refusal, false);
   }
+  view_.Mail.Action = Loc("qsHistoWebCopyFailed");
+  emit ProgressChanged();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
     clock_.stop();
