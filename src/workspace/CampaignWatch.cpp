@@ -11,8 +11,11 @@
 #include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
+#include "workspace/SharedEntries.h"
 #include "workspace/Workspace.h"
 #include <QScopedValueRollback>
+#include <utility>
 
 namespace {
 
@@ -79,8 +82,10 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
     written_.reset();
     putOff_.reset();
     isGonePutOff_ = isPenPutOff_ = isSending_ = false;
+    whenBack_ = nullptr;
     pen_.LetGo();
     ShowWriter({});
+    SetAway(false);
   });
   connect(&workspace.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     isPenPutOff_ = false;
@@ -113,14 +118,37 @@ void TCampaignWatch::Saved() {
   if (!timer_.isActive()) pen_.LetGo();
 }
 
+void TCampaignWatch::SetAway(bool isAway) {
+  if (std::exchange(isAway_, isAway) != isAway) ShowNotice();
+}
+
+void TCampaignWatch::ShowNotice() {
+  const std::string notice = isAway_   ? LocFormat("qsFolderAway", w_.Campaign.Name())
+                             : writer_ ? LocFormat("qsWriterNow", writer_->Name, WhenInWords(writer_->Since))
+                                       : "";
+  emit NoticeChanged(QString::fromStdString(notice));
+}
+
+FolderState TCampaignWatch::LookAtFolder() {
+  const FolderState state = StateOfFolder(w_.Campaign);
+  const bool wasAway = isAway_;
+  SetAway(state == FolderState::Away);
+  if (state != FolderState::There) return state;
+  isGonePutOff_ = false;           // it was put back
+  if (wasAway) w_.Campaign.Hold(); // others have to see there again that it is open
+  if (whenBack_) std::exchange(whenBack_, nullptr)();
+  return state;
+}
+
 void TCampaignWatch::LookByItself() {
   const TCampaign &campaign = w_.Campaign;
   if (isSending_ && w_.Sending.Stage() > SendStage::Registering) pen_.LetGo();
   if (isLooking_ || !campaign.Place() || IsWorking() || (isFree_ && !isFree_())) return;
-  if (campaign.Place()->IsGone()) {
-    if (!isGonePutOff_) Look();
+  if (const FolderState state = LookAtFolder(); state != FolderState::There) {
+    if (state != FolderState::Away && !isGonePutOff_) Look();
     return;
   }
+  TakeSharedEntries(w_);
   LookAtPen();
   // Who was writing just now is done in a moment, or is asked about.
   if (HasChanges() && writer_ && !isPenPutOff_ && (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave)) Look();
@@ -142,11 +170,7 @@ void TCampaignWatch::LookAtPen() {
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {
   if (!writer) looksAtWriter_ = 0;
-  if (std::exchange(writer_, std::move(writer)) != writer_) emit WriterChanged();
-}
-
-std::string TCampaignWatch::WriterText() const {
-  return writer_ ? LocFormat("qsWriterNow", writer_->Name, WhenInWords(writer_->Since)) : "";
+  if (std::exchange(writer_, std::move(writer)) != writer_) ShowNotice();
 }
 
 TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
@@ -155,7 +179,10 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
   if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
-  if (campaign.Place()->IsGone()) return FolderIsGone();
+  if (const FolderState state = LookAtFolder(); state == FolderState::Away) {
+    w_.Ask.Tell(LocFormat("qsFolderAwayWait", campaign.Name()), Picture::Stopped);
+    return Found::Undecided;
+  } else if (state != FolderState::There) return FolderIsGone();
   emit campaign.FlushEdits(); // what is being typed counts too
   if (purpose == Purpose::Write || HasChanges()) {
     const bool hadPen = pen_.WasTaken();
@@ -282,7 +309,7 @@ TCampaignWatch::Found TCampaignWatch::KeepAsAnother() {
 TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
   TCampaign &campaign = w_.Campaign;
   emit campaign.FlushEdits();
-  const std::string name = campaign.Name(), moved = campaign.Place()->MovedTo();
+  const std::string name = campaign.Name(), moved = PlaceNow(campaign, w_.Folders.Campaigns);
   const bool isMoved = !moved.empty();
   const TAnswer answer =
       w_.Ask.Ask({.text = isMoved ? LocFormat("qsCampaignMoved", name, moved) : LocFormat("qsCampaignGone", name),

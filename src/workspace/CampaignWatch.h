@@ -11,8 +11,10 @@
 //   somebody takes over this one's pen   what was written here becomes a campaign of its own
 //   changes here, and other files        somebody wrote there without the pen: asked about once, before it is written over
 //
-// Nobody makes the folder of a campaign anew: when it is gone the person decides where to go on.
+// Nobody makes the folder of a campaign anew: when it is gone the person decides where to go on. While its disk or share
+// is missing nobody has to decide anything: the window says so, and all goes on when it is back.
 #pragma once
+#include "campaign/FolderState.h"
 #include "campaign/Pen.h"
 #include "campaign/SeenFiles.h"
 #include <QObject>
@@ -37,7 +39,7 @@ public:
     Asked,    // the person has decided something: another version, or another campaign, may be open now
     Undecided // the person hasn't, or the files can't be read: nothing may be written there, nor sent
   };
-  /// Also asks again about what the person has put off. Who is about to write needs the pen, whether anything was changed
+  /// Also asks again about what the person has put off, and says when the disk or share is missing. Who is about to write needs the pen, whether anything was changed
   /// or not.
   enum class Purpose { Read, Write };
   Found Look(Purpose purpose = Purpose::Read);
@@ -45,14 +47,15 @@ public:
   void Saved();
   /// A send has saved what it sends: from here to its end only facts come in. Others may write once messages leave.
   void SendBegins() { isSending_ = true; }
-
-  /// Says who changes the campaign on another computer, or in another window, and since when; empty for nobody.
-  std::string WriterText() const;
+  /// What can't be done before the folder's disk or share is back is done then, unless another campaign is open by then.
+  void WhenBack(std::function<void()> work) { whenBack_ = std::move(work); }
 
 signals:
-  void WriterChanged();
   /// Another program has merged results.
   void ResultsChanged();
+  /// What everybody should know of the open campaign as long as it holds: who is changing it, or that it is away. Empty
+  /// when there is nothing.
+  void NoticeChanged(const QString &notice);
 
 private:
   struct TNewer;
@@ -62,6 +65,9 @@ private:
   void LookByItself();
   void LookAtPen();
   void ShowWriter(TPen::THeld writer);
+  FolderState LookAtFolder();
+  void SetAway(bool isAway);
+  void ShowNotice();
   Found LookForChanges();
   std::unique_ptr<TNewer> Read();
   Found AskWhoWrites(const TPen::THolder &other, Purpose purpose);
@@ -75,7 +81,8 @@ private:
   TPen::THeld writer_;
   QTimer timer_;
   std::function<bool()> isFree_;
-  bool isLooking_ = false, isSending_ = false;
+  bool isLooking_ = false, isSending_ = false, isAway_ = false;
+  std::function<void()> whenBack_;
   int looksWithoutChange_ = 0, looksAtWriter_ = 0;
   std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done
   std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state
