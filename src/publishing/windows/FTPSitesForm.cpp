@@ -133,13 +133,9 @@ void TFTPSitesForm::Test() {
 }
 
 void TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
+  session_.UploadSites.TakeOthers();
   sites_ = session_.UploadSites;
   FillList(std::max(0, sites_.ExistsNickName(nickName)));
-  ShowModal();
+  ShowUntilStored([this] { sites_.Save(session_.Folders.ApplicationData(), &session_.Ask); });
   session_.UploadSites = sites_;
-  try {
-    session_.UploadSites.Save(session_.Folders.ApplicationData()); // it knows then what the file holds
-  } catch (const ETovarelle &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
-  }
 }
