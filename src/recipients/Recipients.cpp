@@ -110,7 +110,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
 bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::vector<TRow> rows = view.MarkedRows();
   if (rows.empty()) return false;
-  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) + "|" : "";
+  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
   if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
   Delete(rows);
   return true;
@@ -130,7 +130,8 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
   const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
-  return ask_.Ask({.text = which + "|" + Loc(question),
+  const char *const between = which.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
+  return ask_.Ask({.text = which + between + Loc(question),
                    .caption = Loc("qsDialogCaptionAttention"),
                    .buttons = Buttons::YesNo,
                    .picture = Picture::Question,

@@ -184,9 +184,10 @@ void TSendSession::Begin() {
   emit HistoryChanged();
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
-  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
+  if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
   StartRun();
 }
 
@@ -327,6 +328,7 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
       report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
   }
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
+  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);
   History(Loc("qsSendScheduledEnd"));
   StartRun();
 }
@@ -464,30 +466,52 @@ std::string TSendSession::WhyNotRelay() {
   return !hasServicePage || goesOn("qsDrovantaWithUSBLngMSG") ? "" : Loc("qsDrovantaWithUSBLng");
 }
 
+/// While somebody is there: a planned send publishes at night.
+std::string TSendSession::TryWebCopy() {
+  if (order_.WebCopyFolder.empty()) return "";
+  view_.Mail.Action = Loc("qsHistoWebCopyPrepare");
+  emit ProgressChanged();
+  const std::string error = rooms_.TryWebCopy(order_);
+  view_.Mail.Action.clear();
+  return error.empty() ? "" : Loc("qsHistoWebCopyFailed") + "|" + error;
+}
+
 /// Before the first message, which leads to it.
 std::string TSendSession::PublishWebCopy() {
-  if (!session_.WebCopySite()) return "";
-  if (session_.Campaign.ReachedCount() > 0) { // not those who were only left out
-    // A test takes the copies from those who have their link already.
-    const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = order_.IsTest() ? "YesBut=qsReplaceCopy\r\nNoBut=qsCancel"
-                                                               : "YesBut=qsPublishAgain\r\nNoBut=qsKeepOnline",
-                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None,
-                             .destroys = order_.IsTest()};
-    if (session_.Ask.Ask(question).button != Modal::Yes) return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
-  }
-  History(Loc("qsHistoWebCopyPrepare"));
+  if (order_.WebCopyFolder.empty()) return "";
+  view_.Mail.Action = Loc("qsHistoWebCopyPrepare");
+  emit ProgressChanged();
   std::string error;
   try {
-    error = rooms_.PublishWebCopy(order_.Tests, order_.IsTest(), order_.Lists);
+    error = rooms_.PublishWebCopy(order_);
   } catch (const std::exception &failure) {
     error = failure.what();
   }
   if (!error.empty()) return Loc("qsHistoWebCopyFailed") + "|" + error;
   History(Loc("qsHistoWebCopySuccess"));
   return "";
+}
+
+/// A planned send waits for its site as it does for its server.
+void TSendSession::PublishLater(const std::string &refusal) {
+  if (SecondsBetween(Scheduled(), TDateTime::Now()) > ServerPatience.count()) {
+    const TQuestion question{.text = refusal,
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
+    const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
+    if (stage_ != SendStage::Waiting) return; // stopped meanwhile
+    if (!goesOn) return EndRun(refusal, false);
+  }
+  view_.Mail.Action = Loc("qsHistoWebCopyFailed");
+  emit ProgressChanged();
+  clock_.disconnect();
+  connect(&clock_, &QTimer::timeout, this, [this] {
+    clock_.stop();
+    FindServer();
+  });
+  clock_.start(10 * RetryPause);
 }
 
 void TSendSession::ShowRun() {

@@ -84,10 +84,9 @@ struct TWorkspace::TRooms {
 
     std::function<TRowlistsAnswer()> ListReader() override { return ReaderOfLists(w_); }
 
-    std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
-                               std::shared_ptr<const TRowlists> lists) override {
-      return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
-    }
+    std::string TryWebCopy(const TSendOrder &order) override { return webCopy_.Try(order); }
+
+    std::string PublishWebCopy(const TSendOrder &order) override { return webCopy_.Publish(order); }
 
     void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
@@ -98,6 +97,7 @@ struct TWorkspace::TRooms {
 
   private:
     TWorkspace &w_;
+    TWebCopyUpload webCopy_{w_};
   };
 
   TWorkspace &w;
