@@ -4,6 +4,7 @@
 #include "session/Signatures.h"
 #include "session/UploadSites.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
@@ -32,6 +33,8 @@ TEST(Signatures, AreStoredWithTheirLineEnds) {
 
 /// Each program writes the whole file.
 TEST(SharedItems, OneVersionHoldsWhereTwoPeopleChangeOneEntry) {
+  SetLanguage("us");
+  LoadLanguage();
   const TTemporaryFolder data;
   TScriptedAsk ask;
   TSignatures mine;
