@@ -32,4 +32,8 @@ bool TPOPSites::Load(const std::string &path) { return LoadFrom(path, "POPSites"
 
 void TPOPSites::Save(const std::string &path) { SaveTo(path, "POPSites"); }
 
-TPOPSite &TPOPSites::AddSite() { return TSiteList::AddSite(Loc("qsNewPOPInManager")); }
+TPOPSite &TPOPSites::AddSite() {
+  TPOPSite &site = TSiteList::AddSite(Loc("qsNewPOPInManager"));
+  site.HostPort = 995;
+  return site;
+}

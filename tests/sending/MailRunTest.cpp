@@ -337,6 +337,8 @@ TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
     setrlimit(RLIMIT_FSIZE, &small);
     const std::string status = send();
     setrlimit(RLIMIT_FSIZE, &before);
+    const std::string text = Loc("qsSendNoDisk");
+    EXPECT_TRUE(status.starts_with(text.substr(0, text.find("%s")))) << status;
     EXPECT_THAT(status, HasSubstr("Recipients/"));
     const std::vector<std::string> reached = mails.Reached();
     EXPECT_GT(reached.size(), 0U);

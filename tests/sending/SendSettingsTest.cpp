@@ -253,8 +253,8 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 }
 
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
-  for (const std::string &sample : {std::string("<a href=\"https://www.example.com/story\">More</a>"),
-                                    "<p>Your company, " + Loc("qsTemplateAddress")}) {
+  for (const std::string sample : {"<a href=\"https://www.example.com/story\">More</a>",
+                                   "<p>Your company, 5 High Street, Leeds</p>", "<b>Anne Martin</b>"}) {
     EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentSample"));
     const std::string good = session.Campaign.Content.GetSource();
     session.Campaign.Content.SetSource(good + sample);

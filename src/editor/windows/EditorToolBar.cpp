@@ -13,7 +13,7 @@ TEditorToolBar::TEditorToolBar(const TEditorCommands &commands, const char *name
   row_->setSpacing(1);
 }
 
-void TEditorToolBar::Add(const std::vector<std::string> &commands, bool withTexts) {
+void TEditorToolBar::Add(const std::vector<std::string> &commands) {
   for (const std::string &command : commands) {
     if (command == "-") {
       row_->addSpacing(Space::Row);
@@ -21,7 +21,7 @@ void TEditorToolBar::Add(const std::vector<std::string> &commands, bool withText
     }
     const auto button = new QToolButton;
     button->setDefaultAction(commands_.Action(command));
-    button->setToolButtonStyle(withTexts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
+    button->setToolButtonStyle(Qt::ToolButtonIconOnly);
     button->setAutoRaise(true);
     button->setFocusPolicy(Qt::TabFocus); // the selection in the text stays in sight
     row_->addWidget(button);

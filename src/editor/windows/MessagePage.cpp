@@ -22,6 +22,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/Workspace.h"
 #include <QAction>
@@ -30,6 +31,7 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QToolButton>
 #include <QVBoxLayout>
 
 TMessagePage::TMessagePage(TWorkspace &workspace)
@@ -219,8 +221,13 @@ void TMessagePage::MakeTabs() {
   textBar->Add({"tbxLSTestText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
-  const auto objectsBar = bar("TBXToolbarObjects");
-  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"});
+  const auto objectsBar = new TToolRow;
+  objectsBar->setObjectName("TBXToolbarObjects");
+  for (const char *command : {"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"}) {
+    const auto button = new QToolButton;
+    button->setDefaultAction(commands_->Action(command));
+    objectsBar->Add(button);
+  }
   objectsBar->AddStretch();
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;

@@ -45,7 +45,8 @@ void FocusField(const std::string &field) {
       if (!browser->isVisible()) continue;
       browser->setFocus();
       browser->RunScript("{ const field = document.getElementById('" + field +
-                         "'); if (field) { field.scrollIntoView({block: 'center'}); field.focus(); } }");
+                         "'); if (field) { field.scrollIntoView({block: 'center'}); field.focus(); "
+                         "if (field.tagName === 'BUTTON') field.click(); } }");
     }
 }
 

@@ -73,6 +73,7 @@ TSeekBar::TSeekBar(TDataView &grid)
 QComboBox *TSeekBar::AddCombo(const char *name) {
   const auto combo = new QComboBox;
   combo->setObjectName(name);
+  combo->setMinimumWidth(70); // beside panels: else the search field would lie under its button
   combo->setMaximumWidth(150);
   connect(combo, &QComboBox::currentIndexChanged, this, &TSeekBar::ChoiceChanged);
   layout()->addWidget(combo);
