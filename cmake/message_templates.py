@@ -224,5 +224,8 @@ def message_templates(designs):
             except KeyError as error:
                 raise ValueError(f"{layout}: {error.args[0]}") from None
             yield folder.relative_to(designs) / f"{language}_{folder.name}.html", html.encode()
+    # Who has put their name before the address may still have the address.
+    invented += [row["address"].removeprefix(row["company"] + ", ") for row in (
+        {key: common[key][language] for key in ("address", "company")} for language in LANGUAGES)]
     parts = {part.strip(" ,.") for text in invented for part in re.split(r"[|]|</?b>", text)}
     yield Path("Invented.txt"), "".join(f"{part}\n" for part in sorted(parts) if len(part) > 2).encode()

@@ -61,8 +61,8 @@ std::string TextsWithLinks(const TMessageSnapshot &message) {
   return names;
 }
 
-/// The first invented text of a template that is still in the message: as a whole, or before a comma as the name of a
-/// company is before its address.
+/// The first invented text of a template that is still in the message: a whole text, or all that is between commas, as the
+/// name of a company is before its address.
 std::string InventedText(const std::string &html) {
   static const std::vector<std::string> invented =
       ParseTokens(ReadFileIfExists(AssetsFolder() + "Invented.txt").value_or(""), "\n");
@@ -71,7 +71,9 @@ std::string InventedText(const std::string &html) {
     if (item.Kind != HtmlItemKind::Text || !found.empty()) return;
     const std::string text = TrimRightChars(Trim(item.Text()), ",.");
     const auto isIt = [&](const std::string &known) {
-      return text.starts_with(known) && (text.size() == known.size() || text[known.size()] == ',');
+      const size_t at = text.find(known), end = at + known.size();
+      return at != std::string::npos && (at == 0 || text.substr(0, at).ends_with(", ")) &&
+             (end == text.size() || text[end] == ',');
     };
     if (const auto known = std::ranges::find_if(invented, isIt); known != invented.end()) found = *known;
   });

@@ -35,6 +35,16 @@ std::string AddressOfSender(const TCampaign &campaign) {
   return own.empty() ? Trim(campaign.Content.HeaderInfos.FromMail) : own;
 }
 
+/// Without the service the message reaches everybody all the same. Yes: it may.
+TAnswer AskToLeaveUntracked(TSession &session, const std::string &problem, int buttons, const char *otherwise) {
+  const std::string untracked = LocFormat("qsSendUntrackedHint", AddressOfSender(session.Campaign));
+  return session.Ask.Ask({.text = problem + "||" + untracked,
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .buttons = buttons,
+                          .picture = Picture::Stopped,
+                          .buttonCaptions = std::string("YesBut=qsSendUntracked\r\nNoBut=") + otherwise});
+}
+
 std::string WithQuestionMark(const std::string &address) { return address.ends_with('?') ? address : address + "?"; }
 
 } // namespace
@@ -179,12 +189,7 @@ bool TSendRegistration::MayUseAnalytics() {
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
   if (warning.empty()) return true;
-  const std::string untracked = LocFormat("qsSendUntrackedHint", AddressOfSender(session_.Campaign));
-  const TAnswer answer = session_.Ask.Ask({.text = warning + "||" + untracked,
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNoCancel,
-                                           .picture = Picture::Stopped,
-                                           .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsSetLinksAddress"});
+  const TAnswer answer = AskToLeaveUntracked(session_, warning, Buttons::YesNoCancel, "qsSetLinksAddress");
   if (answer.button == Modal::Yes) {
     SwitchTrackingOff();
     return true;
@@ -199,7 +204,11 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   if (answer.Result != TrackingResult::Done) {
     // Who neither follows nor routes the campaign needs no service.
     if (!IsTracked() && !IsRouted()) return End(true);
-    return End(false, ServiceFailure(answer));
+    if (IsRouted()) return End(false, ServiceFailure(answer));
+    if (AskToLeaveUntracked(session_, ServiceFailure(answer), Buttons::YesNo, "qsDontSend").button != Modal::Yes)
+      return End(false);
+    SwitchTrackingOff();
+    return End(true);
   }
   if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
     return End(false);

@@ -1,10 +1,23 @@
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/EditorCommands.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include <QAction>
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QToolButton>
+
+TToolRow *MakeCommandRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &shown) {
+  const auto row = new TToolRow;
+  row->setObjectName(name);
+  for (const std::string &command : shown) {
+    const auto button = new QToolButton;
+    button->setDefaultAction(commands.Action(command));
+    row->Add(button);
+  }
+  row->AddStretch();
+  return row;
+}
 
 TEditorToolBar::TEditorToolBar(const TEditorCommands &commands, const char *name)
     : commands_(commands), row_(new QHBoxLayout(this)) {

@@ -8,6 +8,10 @@ class QHBoxLayout;
 class QMenu;
 class QToolButton;
 class TEditorCommands;
+class TToolRow;
+
+/// Few commands, with their texts as long as there is room.
+TToolRow *MakeCommandRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &shown);
 
 class TEditorToolBar : public QFrame {
   Q_OBJECT

@@ -31,7 +31,6 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QMenu>
-#include <QToolButton>
 #include <QVBoxLayout>
 
 TMessagePage::TMessagePage(TWorkspace &workspace)
@@ -221,14 +220,8 @@ void TMessagePage::MakeTabs() {
   textBar->Add({"tbxLSTestText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
-  const auto objectsBar = new TToolRow;
-  objectsBar->setObjectName("TBXToolbarObjects");
-  for (const char *command : {"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"}) {
-    const auto button = new QToolButton;
-    button->setDefaultAction(commands_->Action(command));
-    objectsBar->Add(button);
-  }
-  objectsBar->AddStretch();
+  const auto objectsBar =
+      MakeCommandRow(*commands_, "TBXToolbarObjects", {"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"});
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;
   const auto column = new QVBoxLayout(frame);
