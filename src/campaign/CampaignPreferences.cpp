@@ -117,6 +117,7 @@ void PreferenceFields(TIniRecord &ini, TCampaignPreferences &p, std::string &sou
   ini.Field("AutoLng", "LngIfNotFnd", p.Language.IfNotFound, 1);
   AnalyticsFields(ini, p.Analytics);
   AutoUpdateFields(ini, p.AutoUpdate);
+  ini.Field("AutoUpdate", "PeopleSince", p.PeopleSince, "");
   ini.Field("Others", "NoMore4Greeting", p.NoMoreGreeting, 0);
   ini.Field("Others", "LastImportFile", p.LastImportFile, "");
   ini.Field("Others", "MessageIDLen", p.MessageIdLength, -1);

@@ -41,6 +41,7 @@ struct TCampaignPreferences {
   uint8_t SetupFlags = SetupFlag::Signature;
   int NoMoreGreeting = 0; // the greeting column was offered
   std::string LastImportFile;
+  std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC
   bool DeleteFinalSlash = true;
 
   TSmtpSetup Smtp;

@@ -32,6 +32,9 @@ constexpr TTable Tables[] = {
     {"CAMPAGNEASS", "(IDCo INTEGER not null, IDCa INTEGER not null, PRIMARY KEY(IDCo, IDCa))"},
     {"LIEN", "(IDCa INTEGER not null, IDLi INTEGER not null, Nom VARCHAR(255), PRIMARY KEY(IDCa, IDLi))"},
     {"CONGROU", "(IDCo INTEGER not null, IDGr INTEGER not null, PRIMARY KEY(IDCo, IDGr))"},
+    {"SAVOIR", "(IDCo INTEGER not null, Champ INTEGER not null, Depuis INTEGER not null, PRIMARY KEY(IDCo, Champ)) "
+               "WITHOUT ROWID"},
+    {"ANCIENNE", "(Cle VARCHAR(22) not null, IDCo INTEGER not null, Depuis INTEGER not null, Fin INTEGER not null)"},
     {"NUMERO", "(Nom VARCHAR(20) not null, Dernier INTEGER not null, PRIMARY KEY(Nom))"},
 };
 

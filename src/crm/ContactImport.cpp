@@ -4,14 +4,18 @@
 #include "campaign/ReachedPeople.h"
 #include "crm/CampaignHits.h"
 #include "crm/CampaignRows.h"
+#include "crm/ContactMemory.h"
 #include "crm/Contacts.h"
 #include "crm/CrmTexts.h"
 #include "crm/GreetingCodes.h"
 #include "engine/hashing/HashTab.h"
 #include "shared/Ask.h"
+#include "shared/Dates.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -37,19 +41,22 @@ private:
 /// The contacts of a list, row by row.
 class TContactRows {
 public:
-  TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, TImportCounts &counts);
-  enum class TResult { Skipped, Added, Updated, Failed };
+  /// The list says what was true at `moment`.
+  TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, int64_t moment,
+               TImportCounts &counts);
+  enum class TResult { Skipped, Deleted, Added, Updated, Failed };
   /// `id` is the contact that the row has become.
   TResult Import(const TRow &row, int64_t &id);
   /// The column of the addresses.
   int EmailColumn() const { return columns_[static_cast<size_t>(ContactField::Email)]; }
+  const TFormerAddresses &Former() const { return former_; }
 
 private:
   void LearnDates(const TCustomDataList &list);
   void Read(ContactField field, std::string_view text);
-  std::string UpdateStatement() const;
   void Add(int64_t id);
-  void Update(int64_t id);
+  void Update(int64_t id, int64_t moment);
+  bool UpdateValues(int64_t id, int64_t moment);
 
   TDatabase &database_;
   const TImportChoice &choice_;
@@ -58,23 +65,40 @@ private:
   std::array<int, ContactFieldCount> columns_{};
   TGreetingSpellings greetings_;
   std::map<std::string, std::string, std::less<>> knownGreetings_; // lists hold the same few again and again
+  const int64_t moment_;
   TKnownAddresses known_;
+  const TFormerAddresses former_;
+  TKnownSince since_;
   int64_t next_;
   TMemberships memberships_;
-  TStatement add_, update_;
+  TStatement add_, read_, update_;
   TCrmContact contact_; // of the row, as the store keeps it
   std::vector<std::string_view> fields_;
   bool hasLineBreaks_; // "|" in the column of the comments
 };
 
-TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, TImportCounts &counts)
+/// "SELECT Nom, Prenom ... " or "UPDATE CONTACT SET Nom = ?2, Prenom = ?3 ...": the texts behind the address.
+std::string StatementOnValues(bool writes) {
+  std::string columns;
+  for (size_t i = 2; i < ContactColumns.size(); ++i) {
+    if (static_cast<ContactField>(i) == ContactField::Group) continue;
+    columns.append(columns.empty() ? "" : ", ").append(ContactColumns[i]);
+    if (writes) columns += " = ?" + std::to_string(i);
+  }
+  return (writes ? "UPDATE CONTACT SET " + columns : "SELECT " + columns + " FROM CONTACT") + " WHERE IDCo = ?1";
+}
+
+TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, int64_t moment,
+                           TImportCounts &counts)
     : database_(crm.Database()), choice_(choice), counts_(counts), columns_([&] {
         std::array<int, ContactFieldCount> columns{};
         for (size_t i = 0; i < columns.size(); ++i) columns[i] = choice.Mapping.ColumnFor(i);
         return columns;
       }()),
-      known_(crm.Database()), next_(crm.GetNextIncrementalNumber("CONTACT", "IDCo")), memberships_(crm.Database()),
-      add_(PrepareAddContact(crm.Database())), update_(crm.Database().Prepare(UpdateStatement())),
+      moment_(moment), known_(database_), former_(database_), since_(database_),
+      next_(crm.GetNextIncrementalNumber("CONTACT", "IDCo")), memberships_(database_),
+      add_(PrepareAddContact(database_)), read_(database_.Prepare(StatementOnValues(false))),
+      update_(database_.Prepare(StatementOnValues(true))),
       hasLineBreaks_(columns_.back() >= 0 && list.GetFieldContent(columns_.back()) == ContentKind::Comments) {
   if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsCRMImportContactError"));
   LearnDates(list);
@@ -91,21 +115,6 @@ void TContactRows::LearnDates(const TCustomDataList &list) {
   counts_.DateOrder = dates_.GetOrder();
 }
 
-/// Sets the columns that the list has. An empty value leaves the known one, as does one that can't be read, which is empty
-/// here; an address keeps its letter case when another contact is written like the new one.
-std::string TContactRows::UpdateStatement() const {
-  std::string sql =
-      "UPDATE CONTACT SET Email = CASE WHEN EXISTS(SELECT 1 FROM CONTACT WHERE Email = ?2) THEN Email ELSE "
-      "?2 END";
-  for (size_t i = 2; i < columns_.size(); ++i) {
-    const auto field = static_cast<ContactField>(i);
-    if (columns_[i] < 0 || field == ContactField::Group) continue;
-    const std::string name = ContactColumns[i];
-    sql += ", " + name + " = COALESCE(NULLIF(?" + std::to_string(i + 1) + ", ''), " + name + ")";
-  }
-  return sql + " WHERE IDCo = ?1";
-}
-
 void TContactRows::Read(ContactField field, std::string_view text) {
   std::string &value = contact_[field];
   switch (field) {
@@ -114,6 +123,8 @@ void TContactRows::Read(ContactField field, std::string_view text) {
     if (found == knownGreetings_.end())
       found = knownGreetings_.emplace(std::string(text), greetings_.VerifyCivility(text)).first;
     value = found->second;
+    if (!value.empty() || TrimView(text).empty()) break;
+    if (!counts_.GreetingsNotRead++) counts_.FirstGreetingNotRead = TrimView(text);
     break;
   }
   case ContactField::BirthDate:
@@ -128,41 +139,63 @@ void TContactRows::Read(ContactField field, std::string_view text) {
 
 TContactRows::TResult TContactRows::Import(const TRow &row, int64_t &id) {
   row.GetFields(fields_);
-  const std::string_view address = TrimView(fields_[static_cast<size_t>(EmailColumn())]);
+  const std::string address = CorrectEmail(fields_[static_cast<size_t>(EmailColumn())]);
   if (!EmailValide(address)) return TResult::Skipped;
-  for (size_t i = 1; i < columns_.size(); ++i)
-    if (columns_[i] >= 0) Read(static_cast<ContactField>(i), fields_[static_cast<size_t>(columns_[i])]);
   contact_[ContactField::Email] = ToCrm(address);
+  const auto owner = former_.OwnerOf(address, moment_, known_.Find(contact_[ContactField::Email]));
+  if (owner.WasDeleted) return TResult::Deleted;
+  for (size_t i = 2; i < columns_.size(); ++i)
+    if (columns_[i] >= 0) Read(static_cast<ContactField>(i), fields_[static_cast<size_t>(columns_[i])]);
 
-  const int64_t known = known_.Find(contact_[ContactField::Email]);
-  id = known >= 0 ? known : next_;
+  const bool isKnown = owner.Contact >= 0;
+  id = isKnown ? owner.Contact : next_;
   try {
-    known >= 0 ? Update(id) : Add(id);
+    isKnown ? Update(id, owner.IsOutdated ? 0 : moment_) : Add(id);
   } catch (const ETovarelle &) {
     if (!database_.InTransaction()) throw; // the disk is full, say: all was taken back
     return TResult::Failed;
   }
-  return known >= 0 ? TResult::Updated : TResult::Added;
+  return isKnown ? TResult::Updated : TResult::Added;
 }
 
 void TContactRows::Add(int64_t id) {
   BindContact(add_, id, contact_, GroupCode(choice_.Groups));
   add_.Next();
+  since_.Set(id, ContactField::Id, moment_);
   if (choice_.Groups.size() > 1) memberships_.WriteSeveral(id, choice_.Groups);
   known_.Add(contact_[ContactField::Email], id);
   ++next_;
 }
 
-void TContactRows::Update(int64_t id) {
-  update_.Reset();
-  update_.Bind(1, id);
-  for (size_t i = 1; i < columns_.size(); ++i)
-    if (columns_[i] >= 0 && i != static_cast<size_t>(ContactField::Group))
-      update_.Bind(static_cast<int>(i) + 1, contact_[i]);
-  update_.Next();
+void TContactRows::Update(int64_t id, int64_t moment) {
+  if (UpdateValues(id, moment)) update_.Next();
   if (choice_.Mode == GroupMode::Keep) return;
   const TMembership old = memberships_.Read(id), groups = TMemberships::Combine(old, choice_.Groups, choice_.Mode);
   if (groups != old) memberships_.Write(id, groups);
+}
+
+/// Binds what the contact has afterwards. An empty value leaves the known one, as does one that can't be read, which is
+/// empty here, and one that is older. False when nothing changes.
+bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
+  if (!read_.Run(id)) return false;
+  const TKnownSince::TMoments since = since_.Read(id);
+  update_.Reset();
+  update_.Bind(1, id);
+  bool hasChanged = false;
+  int column = 0;
+  for (size_t i = 2; i < columns_.size(); ++i) {
+    const auto field = static_cast<ContactField>(i);
+    if (field == ContactField::Group) continue;
+    const std::string_view present = read_.Text(column++);
+    const std::string &text = contact_[i];
+    const bool isKnown = !present.empty() || since.HasOwn(field), isOlder = isKnown && moment < since.Of(field);
+    const bool changes = columns_[i] >= 0 && !text.empty() && text != present && !isOlder;
+    update_.Bind(static_cast<int>(i), changes ? std::string_view(text) : present);
+    if (changes) since_.Set(id, field, moment);
+    hasChanged |= changes;
+  }
+  read_.Reset();
+  return hasChanged;
 }
 
 /// Who was in the campaign and what they did. Rows of an earlier import go when the new ones have come.
@@ -174,10 +207,20 @@ public:
         addPerson_(database.Prepare("INSERT OR REPLACE INTO CAMPAGNEASS(IDCo, IDCa) VALUES(?, ?)")),
         addHit_(database.Prepare("INSERT INTO ACTIVITE(IDCo, IDCa, Date, IDLi) VALUES(?, ?, ?, ?)")) {}
 
-  void Import(int64_t contact, std::string_view key) {
-    if (!done_.insert(contact).second) return; // in two rows of the list
+  void Import(int64_t contact, const std::string &key) {
+    if (!done_.emplace(key, contact).second) return; // in two rows of the list
     addPerson_.Run(contact, campaign_);
     for (const auto &hit : hits_.Of(key)) addHit_.Run(contact, campaign_, hits_.LocalStamp(hit), int64_t{hit.Link});
+  }
+
+  /// What these people did when they had other addresses, in an earlier list of the campaign.
+  void ImportFormer(const TFormerAddresses &former) {
+    if (former.IsEmpty()) return;
+    std::unordered_set<int64_t> contacts;
+    for (const auto &[key, contact] : done_) contacts.insert(contact);
+    former.Each([&](const std::string &key, int64_t contact) {
+      if (contacts.contains(contact)) Import(contact, key);
+    });
   }
 
   /// After a stop, people who weren't reached keep what they have.
@@ -199,7 +242,7 @@ private:
   TCampaignHits hits_;
   int64_t lastHit_, lastPerson_;
   TStatement addPerson_, addHit_;
-  std::unordered_set<int64_t> done_;
+  std::unordered_map<std::string, int64_t> done_; // contacts by their keys; one may have several
 };
 
 /// The key by which the results name the row's person.
@@ -208,9 +251,19 @@ std::string KeyOfRow(const TRow &row, std::string_view address, const TDataList 
   return IsKeyOfAddress(key) ? std::string(key) : KeyOfAddress(address, list);
 }
 
-void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, TActivityRows *activity,
+/// When the campaign got its people. Older ones don't say so: then they may have them since they were made.
+int64_t MomentOf(const TCampaignPreferences &settings) {
+  if (!settings.PeopleSince.empty()) return converttoint(settings.PeopleSince);
+  std::array<int, 5> made{};
+  std::ranges::transform(DecodeCampaignID(settings.CampaignId), made.begin(),
+                         [](const std::string &part) { return static_cast<int>(converttoint(part)); });
+  const TDateTime date(made[0], made[1], made[2], made[3], made[4]);
+  return date ? LocalToUTC(date).Milliseconds() : 0;
+}
+
+void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, int64_t moment, TActivityRows *activity,
                 TProgress &progress, TImportCounts &counts) {
-  TContactRows contacts(crm, list, choice, counts);
+  TContactRows contacts(crm, list, choice, moment, counts);
   const int keyColumn = list.GetFieldByContent(ContentKind::Md5);
   int done = 0;
   for (const TRow row : list.Rows()) {
@@ -221,12 +274,14 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, T
     int64_t id = -1;
     switch (contacts.Import(row, id)) {
     case TContactRows::TResult::Skipped: counts.Skipped += !row.IsEmpty(); continue;
+    case TContactRows::TResult::Deleted: ++counts.Deleted; continue;
     case TContactRows::TResult::Failed: ++counts.Errors; continue;
     case TContactRows::TResult::Added: ++counts.Added; break;
     case TContactRows::TResult::Updated: ++counts.Updated; break;
     }
     if (activity) activity->Import(id, KeyOfRow(row, TrimView(row.GetField(contacts.EmailColumn())), list, keyColumn));
   }
+  if (activity) activity->ImportFormer(contacts.Former());
 }
 
 } // namespace
@@ -234,7 +289,7 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, T
 bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, TProgress &progress,
                 TImportCounts &counts) {
   counts = {};
-  return crm.Change([&] { ImportRows(crm, list, choice, nullptr, progress, counts); });
+  return crm.Change([&] { ImportRows(crm, list, choice, MomentNow(), nullptr, progress, counts); });
 }
 
 bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
@@ -247,7 +302,7 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
     const int64_t id = ImportCampaignIntoBase(crm, campaign);
     ImportLinkIntoBase(crm, campaign, id);
     TActivityRows activity(crm.Database(), id, std::move(hits));
-    ImportRows(crm, campaign.Recipients, choice, &activity, progress, counts);
+    ImportRows(crm, campaign.Recipients, choice, MomentOf(campaign.Preferences), &activity, progress, counts);
     activity.DropOld();
   });
 }

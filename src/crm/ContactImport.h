@@ -1,6 +1,9 @@
 // People of a list, or of a sent campaign with its links, openings and clicks, come into the contact store. One import is
 // one transaction: it fails whole. Stopped, it keeps the rows done, and people of a campaign that came in earlier and
 // weren't reached again keep their hits.
+//
+// A campaign knows what was true when it got its people: what was corrected later stays, also an address, and who was
+// deleted later stays away (ContactMemory.h).
 #pragma once
 #include "crm/FieldMapping.h"
 #include "crm/Groups.h"
@@ -19,6 +22,9 @@ struct TImportChoice {
 struct TImportCounts {
   int Added = 0, Updated = 0, Errors = 0;
   int Skipped = 0; // without a valid address
+  int Deleted = 0; // here, after the campaign had got them
+  int GreetingsNotRead = 0;
+  std::string FirstGreetingNotRead = {};
   int DatesNotRead = 0;
   std::string FirstDateNotRead = {};
   TDateReader::Order DateOrder = TDateReader::Order::Language;

@@ -1,7 +1,10 @@
 #include "crm/ContactList.h"
 #include "crm/ContactImport.h"
+#include "crm/ContactMemory.h"
 #include "crm/GreetingCodes.h"
 #include "recipients/GreetingColumn.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <unordered_map>
@@ -86,20 +89,107 @@ void TContactList::Show(const TRow &row) {
   if (const auto contact = contacts_.ReadContactFromBase(IdOf(row))) ShowContact(row, *contact, groups_);
 }
 
+std::string TContactList::NameOf(const TRow &row) {
+  const auto value = [&](ContactField field) { return Trim(row.GetField(static_cast<int>(field))); };
+  std::string name = Trim(value(ContactField::FirstName) + " " + value(ContactField::LastName));
+  if (name.empty()) name = value(ContactField::Company);
+  const std::string email = value(ContactField::Email);
+  if (name.empty()) return email.empty() ? Loc("qsCRMUnnamedContact") : email;
+  return email.empty() ? name : name + " (" + email + ")";
+}
+
 std::string TContactList::Set(const TRow &row, ContactField field, std::string_view text) {
   const int64_t id = IdOf(row);
   std::string value(field == ContactField::Comment ? text : TrimView(text));
   if (field == ContactField::Greeting) value = GreetingCodeOf(value);
   if (field == ContactField::Email) {
+    value = CorrectEmail(value);
     if (!value.empty() && !EmailValide(value)) return "qsCRMBadEmail";
     if (const int64_t other = value.empty() ? -1 : contacts_.EmailAlreadyPresents(value); other >= 0 && other != id)
-      return "qsCRMEmailAlreadyPresents";
+      return TakenAddress;
     if (value.empty()) value = TCrmContacts::GenerateEmailForNewContact(id);
   }
   if (field == ContactField::BirthDate && !value.empty() && VerifyBirthDate(value).empty()) return "qsCRMBadBirthDate";
   if (!contacts_.UpdateContactField(id, field, value)) return "qsCRMUpdateContactError";
   Show(row);
   return "";
+}
+
+std::string TContactList::TextOf(const std::string &problem) const {
+  return Loc(problem) + (problem == "qsCRMUpdateContactError" ? "\n" + crm_.LastError() : "");
+}
+
+bool TContactList::Join(const std::vector<TCrmContacts::TSamePerson> &people) {
+  if (!contacts_.Join(people)) {
+    crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+    return false;
+  }
+  std::unordered_map<int64_t, bool> stays;
+  for (const auto &person : people)
+    for (const int64_t id : person.Contacts) stays.emplace(id, id == person.Contacts.front());
+  Table.BeginUpdate();
+  for (const TRow row : Table.Rows()) {
+    const auto found = stays.find(IdOf(row));
+    if (found == stays.end()) continue;
+    if (found->second) Show(row);
+    else row.SetFlag(RowFlag::ToDelete, true);
+  }
+  Table.Rows().PackToDelete();
+  Table.EndUpdate();
+  return true;
+}
+
+bool TContactList::OfferToJoin(const TRow &row, std::string_view address) {
+  const std::string email = CorrectEmail(address);
+  const TRow other = RowOf(contacts_.EmailAlreadyPresents(email));
+  return other &&
+         crm_.Ask().Confirm(LocFormat("qsCRMSamePerson", email, NameOf(other), NameOf(row)),
+                            "YesBut=qsCRMJoinContacts\r\nNoBut=qsCancel") &&
+         Join({{{IdOf(row), IdOf(other)}, email}});
+}
+
+/// Those whose address isn't written as it should be, and those who share one, by that address.
+std::map<std::string, std::vector<TRow>> TContactList::UnusualAddresses() const {
+  struct TSeen {
+    size_t Hash;
+    TRow Row;
+    bool IsUnusual;
+  };
+  std::vector<TSeen> seen;
+  const auto emailOf = [](const TRow &row) { return row.GetField(static_cast<int>(ContactField::Email)); };
+  for (const TRow row : Table.Rows()) {
+    const std::string_view address = emailOf(row);
+    if (address.empty()) continue;
+    const std::string email = CorrectEmail(address);
+    seen.push_back({std::hash<std::string>()(LowerText(email)), row, email != address});
+  }
+  std::ranges::stable_sort(seen, {}, &TSeen::Hash);
+  std::map<std::string, std::vector<TRow>> people;
+  for (size_t first = 0, end = 0; first < seen.size(); first = end) {
+    bool isUnusual = false;
+    for (end = first; end < seen.size() && seen[end].Hash == seen[first].Hash; ++end) isUnusual |= seen[end].IsUnusual;
+    for (size_t i = first; i < end && (isUnusual || end - first > 1); ++i)
+      people[LowerText(CorrectEmail(emailOf(seen[i].Row)))].push_back(seen[i].Row);
+  }
+  return people;
+}
+
+void TContactList::TidyAddresses() {
+  std::vector<TCrmContacts::TSamePerson> alone, several;
+  std::string names;
+  for (const auto &[email, rows] : UnusualAddresses()) {
+    const std::string_view address = rows.front().GetField(static_cast<int>(ContactField::Email));
+    (rows.size() > 1 ? several : alone).push_back({IdsOf(rows), CorrectEmail(address)});
+    constexpr size_t shown = 10;
+    if (rows.size() < 2 || several.size() > shown + 1) continue;
+    std::string line = several.size() > shown ? "..." : NameOf(rows.front());
+    for (size_t i = 1; i < rows.size() && several.size() <= shown; ++i) line += " = " + NameOf(rows[i]);
+    names += "|" + line;
+  }
+  if (!several.empty() && crm_.Ask().Confirm(LocFormat("qsCRMSamePeople", static_cast<int>(several.size()), names),
+                                             "YesBut=qsCRMJoinContacts\r\nNoBut=qsNotNow"))
+    alone.insert(alone.end(), several.begin(), several.end());
+  if (!alone.empty()) Join(alone);
 }
 
 TRow TContactList::Insert(int index, const TRow &original) {
@@ -151,7 +241,11 @@ bool TContactList::SetGreetings(const std::vector<TRow> &rows) {
       if (!found->second.empty()) changes.emplace_back(row, found->second);
     }
     TStatement set = crm_.Database().Prepare("UPDATE CONTACT SET Civilite = ? WHERE IDCo = ?");
-    for (const auto &[row, greeting] : changes) set.Run(GreetingCodeOf(greeting), IdOf(row));
+    TKnownSince since(crm_.Database());
+    for (const auto &[row, greeting] : changes) {
+      set.Run(GreetingCodeOf(greeting), IdOf(row));
+      since.Set(IdOf(row), ContactField::Greeting, MomentNow());
+    }
   };
   const bool succeeded = crm_.Work(std::ssize(rows), [&] { return crm_.Change(update); });
   if (!succeeded) return false;

@@ -5,6 +5,7 @@
 #include "crm/Contacts.h"
 #include "data/RowView.h"
 #include <functional>
+#include <map>
 
 class TContactList {
 public:
@@ -20,11 +21,22 @@ public:
   static int64_t IdOf(const TRow &row) { return row.GetInteger(0); }
   /// No row when the contact isn't there.
   TRow RowOf(int64_t id) const;
+  /// "Anna Berg (anna@x.example)": whom a question is about.
+  static std::string NameOf(const TRow &row);
   /// The stored values, in the texts of people but for groups and the line breaks of the comment.
   std::optional<TCrmContact> Read(const TRow &row);
 
   /// What a person typed. Empty when it was taken; else the key of the text that says why not, and nothing has changed.
   std::string Set(const TRow &row, ContactField field, std::string_view text);
+  /// Set's answer when another contact has the address: to be followed by OfferToJoin.
+  static constexpr const char *TakenAddress = "taken";
+  /// What to tell about any other answer.
+  std::string TextOf(const std::string &problem) const;
+  /// Asks whether this contact and the owner of the address are one person, and joins them. False when they stay two.
+  bool OfferToJoin(const TRow &row, std::string_view address);
+  /// Addresses that came in as others write them get the form that all have. Contacts that turn out to be one are shown
+  /// and, after a question, joined.
+  void TidyAddresses();
   /// Before the row at `index`, at the end for -1; with the values of another contact but for its address.
   TRow Insert(int index, const TRow &original = {});
   bool Delete(const std::vector<TRow> &rows);
@@ -37,6 +49,8 @@ public:
 private:
   bool TakeOver(const std::function<bool(TDataList &loaded)> &load);
   void Take(const TDataList &loaded);
+  std::map<std::string, std::vector<TRow>> UnusualAddresses() const;
+  bool Join(const std::vector<TCrmContacts::TSamePerson> &people);
   void Show(const TRow &row);
   TCRM &crm_;
   TCrmGroups &groups_;

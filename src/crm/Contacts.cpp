@@ -1,7 +1,9 @@
 #include "crm/Contacts.h"
 #include "base/Errors.h"
 #include "crm/ContactImport.h"
+#include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
+#include "crm/Groups.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -45,6 +47,7 @@ std::optional<int64_t> TCrmContacts::AddNewContact(std::optional<int64_t> origin
     TStatement add = PrepareAddContact(crm_.Database());
     BindContact(add, id, contact, original ? converttoint(contact[ContactField::Group], TCRM::NoGroup) : TCRM::NoGroup);
     add.Next();
+    TKnownSince(crm_.Database()).Set(id, ContactField::Id, MomentNow());
     if (original)
       crm_.Database()
           .Prepare("INSERT INTO CONGROU(IDCo, IDGr) SELECT ?, IDGr FROM CONGROU WHERE IDCo = ?")
@@ -65,13 +68,15 @@ std::optional<TCrmContact> TCrmContacts::ReadContactFromBase(int64_t id) {
 }
 
 bool TCrmContacts::UpdateContactField(int64_t id, ContactField field, std::string_view value) {
-  return crm_.Succeeds([&] {
+  return crm_.Change([&] {
     std::string stored = ToCrm(value);
     if (field == ContactField::BirthDate && !value.empty()) {
       stored = VerifyBirthDate(value);
       if (stored.empty()) throw ETovarelle(Loc("qsCRMBadBirthDate"));
     }
     const std::string column = ContactColumns.at(static_cast<size_t>(field));
+    if (field == ContactField::Email) KeepFormerAddress(crm_.Database(), id, id);
+    TKnownSince(crm_.Database()).Set(id, field, MomentNow());
     crm_.Database().Prepare("UPDATE CONTACT SET " + column + " = ? WHERE IDCo = ?").Run(stored, id);
   });
 }
@@ -85,14 +90,70 @@ int64_t TCrmContacts::EmailAlreadyPresents(std::string_view address) {
   return id;
 }
 
+/// The values, the groups and the former addresses; hits and campaigns of all contacts follow at once.
+void TCrmContacts::JoinOne(const TSamePerson &person) {
+  if (person.Contacts.size() < 2) return; // only the address changes its form
+  TDatabase &database = crm_.Database();
+  const int64_t kept = person.Contacts.front();
+  TMemberships memberships(database);
+  TKnownSince since(database);
+  TStatement joined = database.Prepare("INSERT OR REPLACE INTO temp.Joined VALUES(?, ?)");
+  auto contact = ReadContactFromBase(kept);
+  if (!contact) return;
+  TMembership groups = memberships.Read(kept);
+  const TKnownSince::TMoments moments = since.Read(kept);
+  KeepFormerAddress(database, kept, kept);
+  for (const int64_t other : std::span(person.Contacts).subspan(1)) {
+    const auto values = ReadContactFromBase(other);
+    if (!values) continue;
+    for (size_t i = 2; i < values->size(); ++i) {
+      const auto field = static_cast<ContactField>(i);
+      std::string &value = (*contact)[i];
+      const std::string &its = (*values)[i];
+      const bool isBoth = field == ContactField::Comment && !value.empty() && value != its;
+      if (field == ContactField::Group || its.empty() || (!value.empty() && !isBoth)) continue;
+      value = isBoth ? value + "\r\n" + its : its;
+      database.Prepare("UPDATE CONTACT SET " + std::string(ContactColumns[i]) + " = ? WHERE IDCo = ?")
+          .Run(ToCrm(value), kept);
+    }
+    groups = TMemberships::Combine(groups, memberships.Read(other), GroupMode::Add);
+    KeepFormerAddress(database, other, kept);
+    joined.Run(other, kept);
+  }
+  memberships.Write(kept, groups);
+  // Somebody has looked at both: what their campaigns say of either is older.
+  const int64_t now = MomentNow();
+  since.Set(kept, ContactField::Email, now);
+  for (size_t i = 2; i < contact->size(); ++i)
+    if (const auto field = static_cast<ContactField>(i); !(*contact)[i].empty() || moments.HasOwn(field))
+      since.Set(kept, field, now);
+}
+
+bool TCrmContacts::Join(const std::vector<TSamePerson> &people) {
+  const auto join = [&] {
+    TDatabase &database = crm_.Database();
+    database.Execute("CREATE TEMP TABLE IF NOT EXISTS Joined(Id INTEGER PRIMARY KEY, Kept INTEGER);"
+                     "DELETE FROM temp.Joined");
+    for (const TSamePerson &person : people) JoinOne(person);
+    const std::string kept = "(SELECT Kept FROM temp.Joined WHERE Id = IDCo)",
+                      ofJoined = " WHERE IDCo IN (SELECT Id FROM temp.Joined)";
+    crm_.DropHitsByContact();
+    database.Execute("UPDATE ACTIVITE SET IDCo = " + kept + ofJoined + ";UPDATE ANCIENNE SET IDCo = " + kept +
+                     ofJoined + ";INSERT OR IGNORE INTO CAMPAGNEASS(IDCo, IDCa) SELECT " + kept +
+                     ", IDCa FROM CAMPAGNEASS" + ofJoined);
+    for (const char *table : {"CAMPAGNEASS", "CONTACT", "CONGROU", "SAVOIR"})
+      database.Execute("DELETE FROM " + std::string(table) + ofJoined);
+    TStatement address = database.Prepare("UPDATE CONTACT SET Email = ? WHERE IDCo = ?");
+    for (const TSamePerson &person : people) address.Run(ToCrm(person.Email), person.Contacts.front());
+  };
+  return crm_.Work(std::ssize(people) > 1 ? crm_.GetContactCountInBase() : 1, [&] { return crm_.Change(join); });
+}
+
 bool TCrmContacts::DeleteContactByListOfIDCO(std::span<const int64_t> ids) {
   return ShowWait(crm_.Ask(), [&] {
     return crm_.Change([&] {
       crm_.Choose(ids);
-      crm_.Database().Execute("DELETE FROM ACTIVITE WHERE IDCo IN (SELECT Id FROM temp.Chosen);"
-                              "DELETE FROM CAMPAGNEASS WHERE IDCo IN (SELECT Id FROM temp.Chosen);"
-                              "DELETE FROM CONTACT WHERE IDCo IN (SELECT Id FROM temp.Chosen);"
-                              "DELETE FROM CONGROU WHERE IDCo IN (SELECT Id FROM temp.Chosen);");
+      DeleteChosenContacts(crm_.Database());
     });
   });
 }

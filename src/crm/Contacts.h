@@ -4,6 +4,7 @@
 #include "crm/Contact.h"
 #include <optional>
 #include <span>
+#include <vector>
 
 class TCrmContacts {
 public:
@@ -20,12 +21,20 @@ public:
   bool UpdateContactField(int64_t id, ContactField field, std::string_view value);
   /// The contact with this address, letter case aside; -1 for none.
   int64_t EmailAlreadyPresents(std::string_view address);
+  /// Several contacts become the first of them, which gets this address. What it lacks comes from the others; groups,
+  /// activities and campaigns of all stay, and their addresses lead to it.
+  struct TSamePerson {
+    std::vector<int64_t> Contacts;
+    std::string Email;
+  };
+  bool Join(const std::vector<TSamePerson> &people);
   /// With all that hangs on them, behind the wait window.
   bool DeleteContactByListOfIDCO(std::span<const int64_t> ids);
   /// Contacts whose address stands for none.
   std::vector<int64_t> WithoutEmail();
 
 private:
+  void JoinOne(const TSamePerson &person);
   TCRM &crm_;
 };
 

@@ -37,17 +37,16 @@ void TFieldMapping::Propose() {
     std::ranges::replace(text, '_', ' ');
     return text;
   };
-  const auto last = [&](const auto &fits) {
-    for (size_t i = Sources.size(); i-- > 0;)
-      if (fits(Sources[i])) return static_cast<int>(i);
-    return -1;
+  const auto first = [&](const auto &fits) {
+    const auto found = std::ranges::find_if(Sources, fits);
+    return found == Sources.end() ? -1 : static_cast<int>(found - Sources.begin());
   };
   for (TMatchField &field : Fields) {
     if (field.Role == MatchRole::Hidden) continue;
     const std::string caption = normal(field.Caption);
-    int source = last([&](const TSourceField &other) { return normal(other.Caption) == caption; });
+    int source = first([&](const TSourceField &other) { return normal(other.Caption) == caption; });
     if (source < 0 && field.Kind != ContentKind::None)
-      source = last([&](const TSourceField &other) { return other.Kind == field.Kind; });
+      source = first([&](const TSourceField &other) { return other.Kind == field.Kind; });
     if (source >= 0) field.Source = source;
   }
 }

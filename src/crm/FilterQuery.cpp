@@ -96,7 +96,7 @@ std::string TFilterQuery::OfHits(const TFilterOption &filter) {
   const std::string campaign = Bind(filter.Number(1));
   if (filter.Number(0) == TFilterOption::AnyLink)
     return "SELECT IDCo FROM CONTACT WHERE IDCo NOT IN (SELECT IDCo FROM ACTIVITE WHERE IDCa = " + campaign + ")";
-  const int64_t least = filter.Number(2), most = filter.Number(3);
+  const int64_t least = filter.Number(2), most = filter.HasMost() ? filter.Number(3) : INT64_MAX;
   const int64_t link = filter.Number(0) == TFilterOption::OpeningLink ? -1 : filter.Number(0);
   const std::string hits = " FROM ACTIVITE WHERE IDCa = " + campaign + " AND IDLi = " + Bind(link);
   const std::string never =
@@ -104,7 +104,7 @@ std::string TFilterQuery::OfHits(const TFilterOption &filter) {
   if (least == 0 && most == 0) return never;
   const std::string from = Bind(least), to = Bind(most);
   const std::string counted = "SELECT IDCo" + hits + " GROUP BY IDCo HAVING COUNT(*) BETWEEN " + from + " AND " + to;
-  return least == 0 && most > 0 ? never + " UNION " + counted : counted;
+  return least == 0 ? never + " UNION " + counted : counted;
 }
 
 std::string TFilterQuery::OfText(const TFilterOption &filter) {

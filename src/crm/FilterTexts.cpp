@@ -20,11 +20,13 @@ std::string TextOfHits(const TFilterOption &filter, const std::string &key, TCam
   const std::string campaign = info ? info->Label() : "";
   const int least = static_cast<int>(filter.Number(2)), most = static_cast<int>(filter.Number(3));
   if (filter.Kind == FilterKind::Opening) {
+    if (!filter.HasMost()) return LocFormat(key + "5", least, campaign);
     if (least != most) return LocFormat(key + "2", campaign, least, most);
     return most ? LocFormat(key + "3", least, campaign) : LocFormat(key + "4", campaign);
   }
   if (filter.Number(0) == TFilterOption::AnyLink) return LocFormat(key + "5", campaign);
   const std::string link = campaigns.LinkOf(filter.Number(1), filter.Number(0)).Text;
+  if (!filter.HasMost()) return LocFormat(key + "6", least, link, campaign);
   if (least != most) return LocFormat(key + "2", least, most, link, campaign);
   return most ? LocFormat(key + "3", least, link, campaign) : LocFormat(key + "4", link, campaign);
 }
@@ -51,8 +53,9 @@ std::string TextOfFilter(const TFilterOption &filter, const TCrmGroups &groups, 
   if (filter.ComparesText()) return LocFormat(key + std::to_string(static_cast<int>(filter.Operator) + 2), filter.Text);
   switch (filter.Kind) {
   case FilterKind::Group:
-    return filter.Number(0) == TCRM::NoGroup ? LocFormat(key + "3", "")
-                                             : LocFormat(key + "2", groups.GetGroupNameByIDGrInTree(filter.Number(0)));
+    if (filter.Number(0) == TCRM::NoGroup) return LocFormat(key + "3", "");
+    if (!groups.GetNodeByIDGr(filter.Number(0))) return Loc(key + "4");
+    return LocFormat(key + "2", groups.GetGroupNameByIDGrInTree(filter.Number(0)));
   case FilterKind::Campaign: {
     if (filter.Number(0) == TFilterOption::AnyCampaign) return Loc(key + "3");
     const auto campaign = campaigns.GetInfoCampaignByIDCa(filter.Number(0));

@@ -1,6 +1,5 @@
 #include "crm/Filters.h"
 #include "campaign/StoredText.h"
-#include "crm/Groups.h"
 #include "data/CustomDataList.h"
 #include "shared/Charsets.h"
 #include "shared/Ini.h"
@@ -94,18 +93,6 @@ void TCrmFilters::ChangeJointureFilterOptionByIndex(size_t index) {
 
 int TCrmFilters::GetActiveFilterOptionCount() const {
   return static_cast<int>(std::ranges::count_if(Items, &TFilterOption::Active));
-}
-
-bool TCrmFilters::PurgeOldGroupInFilterList(const TCrmGroups &groups) {
-  bool hasChanged = false;
-  for (TFilterOption &item : Items) {
-    if (item.Kind != FilterKind::Group || item.Number(0) == TCRM::NoGroup || groups.GetNodeByIDGr(item.Number(0)))
-      continue;
-    item.Values = {std::to_string(TCRM::NoGroup)};
-    item.Active = false;
-    hasChanged = true;
-  }
-  return hasChanged;
 }
 
 bool TCrmFilters::MarkFilteredContactIntoDataView(TCustomDataList &rows) {

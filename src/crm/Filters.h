@@ -13,10 +13,10 @@ class TIni;
 
 /// The numbers stand in files. Behind each: what its values are; kinds without a word here compare a text.
 enum class FilterKind {
-  Group,        // id of a group, or NoGroup
+  Group,        // id of a group, or NoGroup; nobody is in one that was deleted
   Campaign,     // id of a campaign that the person was in, or AnyCampaign: in none
   CampaignDate, // "1": never sent; else "0" and the first and last date of sending
-  Opening,      // OpeningLink, campaign, least and most times; 0 and 0: never
+  Opening,      // OpeningLink, campaign, least and most times; 0 and 0: never; nothing for the most: no limit
   Click,        // the same with a link's number, or AnyLink: no hit at all
   Company,
   Greeting, // a code
@@ -48,7 +48,8 @@ struct TFilterOption {
   bool Active = true;
 
   bool ComparesText() const;
-  int64_t Number(size_t value) const; // 0 for what is none
+  int64_t Number(size_t value) const;                                      // 0 for what is none
+  bool HasMost() const { return Values.size() > 3 && !Values[3].empty(); } // of openings and clicks
   std::string ToLine() const;
   static std::optional<TFilterOption> FromLine(std::string_view line);
   bool operator==(const TFilterOption &) const = default;
@@ -67,8 +68,6 @@ public:
   void RemoveFilterOptionByIndex(size_t index);
   void ChangeJointureFilterOptionByIndex(size_t index); // "or" becomes "and", and back
   int GetActiveFilterOptionCount() const;
-  /// Criteria on groups that are gone become inactive. True when there were such.
-  bool PurgeOldGroupInFilterList(const class TCrmGroups &groups);
 
   /// The ids of the contacts that pass the active criteria, ascending.
   bool Find(std::vector<int64_t> &contacts);

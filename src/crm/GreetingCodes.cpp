@@ -70,6 +70,17 @@ TGreetingSpellings::TGreetingSpellings() {
     for (const std::string &spelling :
          ParseTokens(Replace(DecodeMixed(file.ReadString("Greeting", Codes[index])), "¤", "\n"), "\n"))
       known_.try_emplace(LowerText(spelling), static_cast<Greeting>(index));
+  for (const std::string &title :
+       ParseTokens(Replace(DecodeMixed(file.ReadString("Greeting", "Titles")), "¤", "\n"), "\n"))
+    titles_.insert(LowerText(title));
+}
+
+/// "Frau Prof. Dr." is "Frau".
+std::string TGreetingSpellings::WithoutTitles(std::string_view value) const {
+  std::string rest;
+  for (const std::string &word : ParseTokens(Replace(value, "\u00A0", " "), " "))
+    if (!titles_.contains(LowerText(word))) rest += (rest.empty() ? "" : " ") + word;
+  return rest;
 }
 
 std::string TGreetingSpellings::VerifyCivility(std::string_view value) const {
@@ -77,7 +88,9 @@ std::string TGreetingSpellings::VerifyCivility(std::string_view value) const {
   const Greeting greeting = GetTCiviliteWithCodeGreeting(value);
   if (greeting != Greeting::None) return GetGreetingToWriteInBase(greeting);
   const auto found = known_.find(LowerText(value));
-  return found == known_.end() ? "" : GetGreetingToWriteInBase(found->second);
+  if (found != known_.end()) return GetGreetingToWriteInBase(found->second);
+  const std::string rest = WithoutTitles(value);
+  return rest.empty() || rest == value ? "" : VerifyCivility(rest);
 }
 
 void LaunchOneShotUpdateGreeting(TCRM &crm, const std::string &applicationData) {

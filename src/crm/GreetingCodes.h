@@ -4,6 +4,7 @@
 #pragma once
 #include "shared/Greetings.h"
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -25,7 +26,9 @@ public:
   std::string VerifyCivility(std::string_view value) const;
 
 private:
+  std::string WithoutTitles(std::string_view value) const;
   std::map<std::string, Greeting> known_;
+  std::set<std::string> titles_;
 };
 
 /// Once for an installation: gives codes to the greetings of older files, in the store and in the kept filters.

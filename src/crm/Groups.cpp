@@ -1,9 +1,14 @@
 #include "crm/Groups.h"
 #include "base/Errors.h"
+#include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
 #include "shared/Loc.h"
 #include "shared/Waiting.h"
 #include <algorithm>
+#include <utility>
+
+/// Numbers of groups that aren't stored yet begin here.
+static constexpr int64_t FirstOfDraft = int64_t{1} << 40;
 
 int64_t GroupCode(const TMembership &groups) {
   return groups.empty() ? TCRM::NoGroup : groups.size() == 1 ? groups.front() : TCRM::SeveralGroups;
@@ -24,7 +29,15 @@ void TCrmGroups::Place(TGroupNode node) {
   nodes_.emplace(id, std::move(node));
 }
 
+/// With all below it.
+void TCrmGroups::TakeOut(int64_t id) {
+  const int64_t parent = nodes_.at(id).ParentId;
+  std::erase(parent == -1 ? top_ : nodes_.at(parent).Children, id);
+  for (const int64_t gone : WithAllBelow(id)) nodes_.erase(gone);
+}
+
 bool TCrmGroups::CreateGroupTree() {
+  draft_.reset();
   nodes_.clear();
   top_.clear();
   return crm_.Succeeds([&] {
@@ -51,65 +64,107 @@ TMembership TCrmGroups::WithAllBelow(int64_t id) const {
 
 // Groups
 
+int64_t TCrmGroups::Insert(int64_t parent, std::string_view name) {
+  int64_t id = crm_.GetNextIncrementalNumber("GROUPE", "IDGr");
+  if (id == TCRM::NoGroup || id == TCRM::ReservedGroup) ++id;
+  crm_.Database().Prepare("INSERT INTO GROUPE(IDGr, ParentID, Nom) VALUES(?, ?, ?)").Run(id, parent, ToCrm(name));
+  return id;
+}
+
 int64_t TCrmGroups::AddNewGroup(int64_t parent, std::string_view name) {
   if (name.empty() || (parent != -1 && !nodes_.contains(parent))) return -1;
   int64_t id = -1;
-  const bool isAdded = crm_.Change([&] {
-    id = crm_.GetNextIncrementalNumber("GROUPE", "IDGr");
-    if (id == TCRM::NoGroup || id == TCRM::ReservedGroup) ++id;
-    crm_.Database().Prepare("INSERT INTO GROUPE(IDGr, ParentID, Nom) VALUES(?, ?, ?)").Run(id, parent, ToCrm(name));
-  });
-  if (!isAdded) return -1;
+  if (draft_) {
+    id = FirstOfDraft + std::ssize(*draft_);
+    draft_->push_back({TStep::Add, id, parent, std::string(name)});
+  } else if (!crm_.Change([&] { id = Insert(parent, name); })) return -1;
   Place({id, parent, std::string(name), {}});
   return id;
+}
+
+void TCrmGroups::SetName(int64_t id, std::string_view name) {
+  crm_.Database().Prepare("UPDATE GROUPE SET Nom = ? WHERE IDGr = ?").Run(ToCrm(name), id);
 }
 
 bool TCrmGroups::RenameGroup(int64_t id, std::string_view name) {
   const auto node = nodes_.find(id);
   if (name.empty() || node == nodes_.end()) return false;
-  const bool isRenamed =
-      crm_.Succeeds([&] { crm_.Database().Prepare("UPDATE GROUPE SET Nom = ? WHERE IDGr = ?").Run(ToCrm(name), id); });
-  if (isRenamed) node->second.Name = name;
-  return isRenamed;
+  if (draft_) draft_->push_back({TStep::Rename, id, -1, std::string(name)});
+  else if (!crm_.Succeeds([&] { SetName(id, name); })) return false;
+  node->second.Name = name;
+  return true;
 }
 
 int64_t TCrmGroups::GroupAlreadyPresentsSameLevel(int64_t parent, std::string_view name) {
-  int64_t id = -1;
+  for (const auto &[id, node] : nodes_)
+    if (node.ParentId == parent && node.Name == name) return id;
+  int64_t id = -1; // a colleague may have made it since
   crm_.Succeeds([&] {
     TStatement find = crm_.Database().Prepare("SELECT IDGr FROM GROUPE WHERE Nom = ? AND ParentID = ?");
-    if (find.Run(ToCrm(name), parent)) id = find.Number(0);
+    if (!draft_ && find.Run(ToCrm(name), parent)) id = find.Number(0);
   });
   return id;
 }
 
 bool TCrmGroups::DeleteAllGroupChildFromIDGr(int64_t id, bool withContacts) {
-  const TMembership ids = WithAllBelow(id);
-  if (ids.empty()) return false;
-  const bool isDeleted = ShowWait(crm_.Ask(), [&] {
-    return crm_.Change([&] {
-      crm_.Choose(ids);
-      DeleteChosenGroups(withContacts);
-    });
-  });
+  const TGroupNode *node = GetNodeByIDGr(id);
+  if (!node) return false;
+  const TStep step{TStep::Delete, id, node->ParentId, "", WithAllBelow(id), withContacts};
+  if (draft_) {
+    draft_->push_back(step);
+    TakeOut(id);
+    return true;
+  }
+  const bool isDeleted = ShowWait(crm_.Ask(), [&] { return crm_.Change([&] { Delete(step); }); });
   return CreateGroupTree() && isDeleted;
 }
 
-void TCrmGroups::DeleteChosenGroups(bool withContacts) {
+void TCrmGroups::Delete(const TStep &step) {
   TDatabase &database = crm_.Database();
+  if (step.WithContacts) {
+    std::vector<int64_t> contacts;
+    crm_.Choose(step.AllBelow);
+    TStatement find = database.Prepare("SELECT IDCo FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen)");
+    for (bool more = find.Run(); more; more = find.Next()) contacts.push_back(find.Number(0));
+    crm_.Choose(contacts);
+    DeleteChosenContacts(database);
+  }
+  crm_.Choose(step.AllBelow);
+  const std::string above = std::to_string(step.Parent == -1 ? TCRM::NoGroup : step.Parent),
+                    noGroup = std::to_string(TCRM::NoGroup), several = std::to_string(TCRM::SeveralGroups);
+  if (step.Parent != -1)
+    database.Execute("UPDATE OR IGNORE CONGROU SET IDGr = " + above + " WHERE IDGr IN (SELECT Id FROM temp.Chosen)");
   database.Execute("DELETE FROM GROUPE WHERE IDGr IN (SELECT Id FROM temp.Chosen);"
-                   "DELETE FROM CONGROU WHERE IDGr IN (SELECT Id FROM temp.Chosen);");
-  if (withContacts)
-    database.Execute(
-        "DELETE FROM ACTIVITE WHERE IDCo IN (SELECT IDCo FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen));"
-        "DELETE FROM CAMPAGNEASS WHERE IDCo IN (SELECT IDCo FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen));"
-        "DELETE FROM CONTACT WHERE IDGr IN (SELECT Id FROM temp.Chosen);");
-  const std::string noGroup = std::to_string(TCRM::NoGroup), several = std::to_string(TCRM::SeveralGroups);
-  database.Execute("UPDATE CONTACT SET IDGr = " + noGroup + " WHERE IDGr IN (SELECT Id FROM temp.Chosen);" +
+                   "DELETE FROM CONGROU WHERE IDGr IN (SELECT Id FROM temp.Chosen);"
+                   "UPDATE CONTACT SET IDGr = " +
+                   above + " WHERE IDGr IN (SELECT Id FROM temp.Chosen);" +
                    // Who was in several and has one left, or none, is a contact of that one, or of none.
                    "UPDATE CONTACT SET IDGr = COALESCE((SELECT IDGr FROM CONGROU WHERE IDCo = CONTACT.IDCo), " +
                    noGroup + ") WHERE IDGr = " + several +
                    " AND (SELECT COUNT(*) FROM CONGROU WHERE IDCo = CONTACT.IDCo) < 2;" +
                    "DELETE FROM CONGROU WHERE IDCo NOT IN (SELECT IDCo FROM CONTACT WHERE IDGr = " + several + ");");
+}
+
+bool TCrmGroups::CommitDraft(TMembership &chosen) {
+  const std::vector<TStep> steps = std::exchange(draft_, std::nullopt).value_or(std::vector<TStep>());
+  std::map<int64_t, int64_t> stored; // the numbers of new groups
+  const auto numberOf = [&](int64_t id) { return stored.contains(id) ? stored[id] : id; };
+  const auto store = [&] {
+    for (const TStep &step : steps) {
+      TStep real = step;
+      for (int64_t *id : {&real.Id, &real.Parent}) *id = numberOf(*id);
+      std::ranges::transform(real.AllBelow, real.AllBelow.begin(), numberOf);
+      if (step.Kind == TStep::Add) stored[step.Id] = Insert(real.Parent, real.Name);
+      else if (step.Kind == TStep::Rename) SetName(real.Id, real.Name);
+      else Delete(real);
+    }
+  };
+  const bool deletes = std::ranges::any_of(steps, [](const TStep &step) { return step.Kind == TStep::Delete; });
+  const bool isStored =
+      steps.empty() || (deletes ? ShowWait(crm_.Ask(), [&] { return crm_.Change(store); }) : crm_.Change(store));
+  std::ranges::transform(chosen, chosen.begin(), numberOf);
+  std::ranges::sort(chosen);
+  return CreateGroupTree() && isStored;
 }
 
 // Members

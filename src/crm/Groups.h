@@ -41,8 +41,14 @@ public:
   /// The group of that name under the parent, -1 when there is none.
   int64_t GroupAlreadyPresentsSameLevel(int64_t parent, std::string_view name);
   /// Deletes the group with all below it. Their contacts go with them when they are in no other group and
-  /// `withContacts`; all others lose these groups. Shows the wait window, and reads the tree anew.
+  /// `withContacts`; all others come into the group above, or lose these groups when there is none. Shows the wait
+  /// window, and reads the tree anew.
   bool DeleteAllGroupChildFromIDGr(int64_t id, bool withContacts);
+
+  /// From here on the tree alone changes: nobody else has to wait while a person thinks. Reading it anew gives that up.
+  void BeginDraft() { draft_.emplace(); }
+  /// Stores what was changed since, and reads the tree anew. `chosen` gets the numbers that new groups have then.
+  bool CommitDraft(TMembership &chosen);
 
   // Members
   TMembership MembershipOf(int64_t contact);
@@ -61,11 +67,23 @@ public:
   static std::string GetTextNoFilterGroup();
 
 private:
+  struct TStep {
+    enum { Add, Rename, Delete } Kind;
+    int64_t Id, Parent;
+    std::string Name = {};
+    TMembership AllBelow = {};
+    bool WithContacts = false;
+  };
   void Place(TGroupNode node);
-  void DeleteChosenGroups(bool withContacts);
+  void TakeOut(int64_t id);
+  // In the store. These throw ETovarelle.
+  int64_t Insert(int64_t parent, std::string_view name);
+  void SetName(int64_t id, std::string_view name);
+  void Delete(const TStep &step);
   TCRM &crm_;
   std::map<int64_t, TGroupNode> nodes_;
   std::vector<int64_t> top_;
+  std::optional<std::vector<TStep>> draft_;
 };
 
 /// What stands in CONTACT.IDGr.

@@ -19,6 +19,27 @@ void AppendTextKey(std::string &out, std::string_view text) {
   out += '\0'; // a text sorts before the longer ones that begin with it
 }
 
+/// Folding leaves letters that are no accented ones behind "z", or makes a digit of them: people look for "Łoś" under L.
+std::string AtTheirPlace(std::string_view text) {
+  constexpr std::pair<std::string_view, std::string_view> letters[] = {
+      {"Ł", "l"},  {"ł", "l"},  {"Ø", "o"},  {"ø", "o"},  {"Đ", "d"},  {"đ", "d"}, {"Ð", "d"},  {"ð", "d"},
+      {"Æ", "ae"}, {"æ", "ae"}, {"Œ", "oe"}, {"œ", "oe"}, {"ß", "ss"}, {"ı", "i"}, {"Þ", "th"}, {"þ", "th"}};
+  std::string placed;
+  while (!text.empty()) {
+    const auto *const letter =
+        std::ranges::find_if(letters, [&](const auto &other) { return text.starts_with(other.first); });
+    const bool isFound = letter != std::end(letters);
+    placed += isFound ? letter->second : text.substr(0, 1);
+    text.remove_prefix(isFound ? letter->first.size() : 1);
+  }
+  return placed;
+}
+
+void AppendNameKey(std::string &out, std::string_view text) {
+  const bool isPlain = std::ranges::none_of(text, [](char c) { return c & 0x80; });
+  AppendTextKey(out, isPlain ? text : AtTheirPlace(text));
+}
+
 void AppendReversedKey(std::string &out, std::string_view text) {
   TFolder fold;
   std::string_view folded = fold(text);
@@ -54,7 +75,7 @@ void AppendTypedKey(std::string &out, std::string_view text, const TSortType &ty
   case FieldType::Dec: return AppendNumberKey(out, text, type.Numbers);
   case FieldType::Bool: return AppendFlagKey(out, text);
   case FieldType::Date: return AppendDateKey(out, text, type.Dates);
-  case FieldType::Str: return AppendTextKey(out, text);
+  case FieldType::Str: return AppendNameKey(out, text);
   }
 }
 

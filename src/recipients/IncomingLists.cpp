@@ -9,6 +9,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
+#include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -203,6 +204,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const TEquivN
   }
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
+    if (!before) settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
     if (isSource) settings.AutoUpdate = infos;
   });
   if (isSource) campaign_.Renewed = infos.IsPresent() ? NamedFrom(List(), before.value_or(0)) : "";
@@ -257,6 +259,8 @@ void TIncomingLists::Refresh(const TDataList &source) {
     campaign_.Reached.Restore(renewed);
   });
   static_cast<TCustomDataList &>(List()) = renewed;
+  campaign_.ChangePreferences(
+      [](TCampaignPreferences &settings) { settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds()); });
   campaign_.SetDirty(true);
   emit DestFileChanged();
 }

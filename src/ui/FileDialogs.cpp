@@ -44,8 +44,9 @@ QString FirstExtension(const std::string &filter, int index) {
 }
 
 void SetStart(QFileDialog &dialog, const std::string &start, bool save) {
-  if (start.empty()) return dialog.setDirectory(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
   const QFileInfo info(QString::fromStdString(start));
+  if (!info.isAbsolute()) // nothing, or the name of what isn't a file: "Contact manager"
+    return dialog.setDirectory(QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation));
   if (info.isDir()) return dialog.setDirectory(info.filePath());
   if (info.dir().exists()) dialog.setDirectory(info.dir());
   if (save || info.exists()) dialog.selectFile(info.fileName());

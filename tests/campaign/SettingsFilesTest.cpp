@@ -43,6 +43,7 @@ TCampaignPreferences EveryPreference() {
   p.Language = {DetectLanguage, "Pays", 3};
   p.Analytics = {true, "Été", "mail", "{$date}"};
   p.AutoUpdate.List = "mine.txt";
+  p.PeopleSince = "1710322200000";
   p.MessageIdLength = 11;
   p.BoundaryFirstLength = 4;
   p.BoundarySecondLength = 9;

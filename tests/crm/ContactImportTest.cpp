@@ -1,5 +1,7 @@
 #include "crm/CampaignViews.h"
 #include "crm/ContactExport.h"
+#include "crm/ContactList.h"
+#include "crm/ContactMemory.h"
 #include "crm/ContactTable.h"
 #include "crm/Contacts.h"
 #include "crm/SentCampaign.h"
@@ -33,8 +35,8 @@ TEST_F(ContactImportTest, ACampaignComesInOnce) {
                          {{"anna@x.example", "202607011030", -1}, {"anna@x.example", "202601011030", 1}});
   const int link = campaign.Document.Content.Links.Items().back().LinkId;
   campaign.SetHits({{"anna@x.example", "202607011030", -1}, {"anna@x.example", "202601011030", link}});
-  const std::vector<std::string> hits = {"anna@x.example|202601011130|" + std::to_string(link),
-                                         "anna@x.example|202607011230|-1"};
+  const std::vector<std::string> hits = {"Anna@x.example|202601011130|" + std::to_string(link),
+                                         "Anna@x.example|202607011230|-1"};
   for (int time = 0; time < 2; ++time) {
     const TImportCounts counts = campaign.ImportInto(store.Crm);
     EXPECT_EQ(counts.Added, time ? 0 : 2);
@@ -43,7 +45,7 @@ TEST_F(ContactImportTest, ACampaignComesInOnce) {
     EXPECT_EQ(counts.Skipped, 1);
     EXPECT_EQ(Hits(), hits);
     EXPECT_THAT(store.Rows("SELECT Email, Nom, Civilite FROM CONTACT ORDER BY IDCo", 3),
-                ElementsAre("anna@x.example|M\xFCller|Mme", "bob@x.example|O'Brien'); DROP TABLE CONTACT|M"));
+                ElementsAre("Anna@x.example|M\xFCller|Mme", "bob@x.example|O'Brien'); DROP TABLE CONTACT|M"));
     EXPECT_THAT(store.Rows("SELECT Nom, CampagneID, Date, DateEnvoi FROM CAMPAGNE", 4),
                 ElementsAre("Printemps|07D90A0E0C1E|200910141230|200910151405"));
     EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "2");
@@ -133,7 +135,85 @@ TEST_F(ContactImportTest, AStoppedImportKeepsTheRowsDone) {
   EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "4");
   campaign.ImportInto(store.Crm);
   EXPECT_THAT(Hits(), ElementsAre("anna@x.example|202601021130|-1"));
-  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "3");
+}
+
+TEST_F(ContactImportTest, PeopleOfAnEarlierListKeepTheirHistory) {
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n", {{"anna@x.example", "202601011030", -1}});
+  campaign.ImportInto(store.Crm);
+  campaign.SetPeople("bob@x.example\t\t\r\n");
+  campaign.ImportInto(store.Crm);
+  EXPECT_THAT(Hits(), ElementsAre("anna@x.example|202601011130|-1"));
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM CAMPAGNEASS"), "2");
+}
+
+TEST_F(ContactImportTest, ACampaignKnowsLessThanTheManager) {
+  TSentCampaign campaign(folder / "Spring/",
+                         "anna@old.example\tMuller\tMme\r\nbob@x.example\tMartin\tM\r\ncarl@x.example\tGrey\tM\r\n",
+                         {{"anna@old.example", "202601011030", -1}});
+  campaign.Document.Preferences.PeopleSince = std::to_string(MomentNow());
+  campaign.ImportInto(store.Crm);
+  TCrmContacts contacts(store.Crm);
+  const int64_t anna = contacts.EmailAlreadyPresents("anna@old.example"),
+                bob = contacts.EmailAlreadyPresents("bob@x.example");
+  ASSERT_TRUE(contacts.UpdateContactField(anna, ContactField::LastName, "Müller"));
+  ASSERT_TRUE(contacts.UpdateContactField(anna, ContactField::Greeting, ""));
+  ASSERT_TRUE(contacts.UpdateContactField(anna, ContactField::Email, "anna@new.example"));
+  ASSERT_TRUE(contacts.DeleteContactByListOfIDCO(std::array{bob}));
+  const std::string people = "SELECT Email, hex(Nom), Civilite FROM CONTACT ORDER BY Email";
+  for (int time = 0; time < 2; ++time) {
+    const TImportCounts counts = campaign.ImportInto(store.Crm);
+    EXPECT_EQ(std::tuple(counts.Added, counts.Updated, counts.Deleted), std::tuple(0, 2, 1));
+    EXPECT_THAT(store.Rows(people, 3), ElementsAre("anna@new.example|4DFC6C6C6572|", "carl@x.example|47726579|M"));
+    EXPECT_THAT(Hits(), ElementsAre("anna@new.example|202601011130|-1"));
+  }
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM ANCIENNE WHERE Cle LIKE '%@%'"), "0") << "of the deleted nothing is kept";
+
+  // A campaign that got its people later knows more.
+  campaign.SetPeople("anna@new.example\tMüller-Berg\tMme\r\nbob@x.example\tMartin\tM\r\n");
+  campaign.Document.Preferences.PeopleSince = std::to_string(MomentNow() + 1);
+  EXPECT_EQ(campaign.ImportInto(store.Crm).Added, 1);
+  EXPECT_THAT(store.Rows("SELECT Email, Civilite FROM CONTACT ORDER BY Email", 2),
+              ElementsAre("anna@new.example|Mme", "bob@x.example|M", "carl@x.example|M"));
+}
+
+TEST_F(ContactImportTest, AddressesAndGreetingsAreReadAsPeopleWriteThem) {
+  TDataList list;
+  list.LoadFromText("E-Mail\tE-Mail\tNom\tCivilité\r\n"
+                    "Anna Berg <anna@x.example>\tadviser@x.example\tBerg\tFrau Dr.\r\n"
+                    "mailto:bob@x.example\tadviser@x.example\tMartin\tHerr Prof. Dr.\r\n"
+                    "anna@x.example.\t\tBerg\tFamilie\r\n",
+                    {.Separator = '\t', .Header = HeaderLine::Present});
+  TImportChoice choice{TFieldMapping::ForImport(list)};
+  choice.Mapping.Propose();
+  TSteps steps;
+  TImportCounts counts;
+  ASSERT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+  EXPECT_THAT(store.Rows("SELECT Email, Civilite FROM CONTACT ORDER BY Email", 2),
+              ElementsAre("anna@x.example|Mme", "bob@x.example|M"));
+  EXPECT_EQ(counts.GreetingsNotRead, 1);
+  EXPECT_EQ(counts.FirstGreetingNotRead, "Familie");
+}
+
+TEST_F(ContactImportTest, ContactsThatAreOnePersonBecomeOne) {
+  store.Crm.Database().Execute(
+      "INSERT INTO GROUPE VALUES(1, -1, 'A'), (2, -1, 'B');"
+      "INSERT INTO CONTACT(IDCo, Email, Nom, Ville, IDGr) VALUES(1, 'Anna <anna@x.example>', 'Berg', '', 1),"
+      "(2, 'anna@x.example', 'Berg', 'Lyon', 2), (3, 'mailto:bob@x.example', 'Martin', '', 7777777);"
+      "INSERT INTO CAMPAGNEASS VALUES(1, 5), (2, 5), (2, 6); INSERT INTO ACTIVITE VALUES(1, 5, '202601011030', -1),"
+      "(2, 5, '202601021030', -1)");
+  store.Groups.CreateGroupTree();
+  TContactList contacts(store.Crm, store.Groups);
+  ASSERT_TRUE(contacts.Load());
+  store.Ask.Answer(Modal::Yes);
+  contacts.TidyAddresses();
+  ASSERT_EQ(store.Ask.Asked.size(), 1u);
+  EXPECT_THAT(store.Ask.Asked[0], testing::HasSubstr("Berg (anna@x.example)"));
+  EXPECT_THAT(store.Rows("SELECT IDCo, Email, Ville FROM CONTACT ORDER BY IDCo", 3),
+              ElementsAre("1|anna@x.example|Lyon", "3|bob@x.example|"));
+  EXPECT_EQ(store.Groups.MembershipOf(1), (TMembership{1, 2}));
+  EXPECT_THAT(store.Rows("SELECT IDCo, IDCa FROM CAMPAGNEASS ORDER BY IDCa", 2), ElementsAre("1|5", "1|6"));
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM ACTIVITE WHERE IDCo = 1"), "2");
+  EXPECT_EQ(contacts.Table.GetCount(), 2);
 }
 
 TEST_F(ContactImportTest, AFailedImportLeavesTheHistory) {

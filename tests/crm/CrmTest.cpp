@@ -37,8 +37,8 @@ TEST(Crm, MakesItsTablesOnce) {
   for (int time = 0; time < 2; ++time) {
     TStore store(folder / "CRM.db");
     EXPECT_THAT(store.Rows(tables),
-                ElementsAre("ACTIVITE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "GROUPE", "IDX_CONTACT_IDCO",
-                            "KEEP_IDCa", "KEEP_IDCo", "KEEP_IDGr", "LIEN", "NUMERO"));
+                ElementsAre("ACTIVITE", "ANCIENNE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "GROUPE",
+                            "IDX_CONTACT_IDCO", "KEEP_IDCa", "KEEP_IDCo", "KEEP_IDGr", "LIEN", "NUMERO", "SAVOIR"));
     EXPECT_EQ(store.Crm.GetContactCountInBase(), 0);
   }
 }

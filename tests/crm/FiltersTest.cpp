@@ -3,6 +3,7 @@
 #include "crm/CrmTexts.h"
 #include "crm/SentCampaign.h"
 #include "shared/Ini.h"
+#include <climits>
 #include <gmock/gmock.h>
 #include <map>
 #include <random>
@@ -199,13 +200,20 @@ TEST_F(FiltersTest, CampaignsAndHits) {
     return !person.Hits.contains({1, -1}) && !person.Hits.contains({1, 7});
   });
   for (const auto &[kind, number, link] : {std::tuple(FilterKind::Opening, "777777", -1), {FilterKind::Click, "7", 7}})
-    for (const auto &[least, most] : {std::pair(0, 0), {0, 2}, {1, 3}, {2, 2}, {1, 0}})
-      Check({.Kind = kind, .Values = {number, "1", std::to_string(least), std::to_string(most)}},
+    for (const auto &[least, most] : {std::pair(0, 0), {0, 2}, {1, 3}, {2, 2}, {1, 0}, {0, INT_MAX}, {2, INT_MAX}})
+      Check({.Kind = kind, .Values = {number, "1", std::to_string(least), most == INT_MAX ? "" : std::to_string(most)}},
             [&](const TPerson &person) {
               const auto hits = person.Hits.find({1, link});
               const int count = hits == person.Hits.end() ? 0 : hits->second;
               return person.Campaigns.contains(1) && count >= least && count <= most;
             });
+}
+
+TEST_F(FiltersTest, ADeletedGroupHasNobody) {
+  const TFilterOption deleted{.Kind = FilterKind::Group, .Values = {"99"}};
+  EXPECT_THAT(Found({deleted}), testing::IsEmpty());
+  TFilterOption men{.Kind = FilterKind::Greeting, .Values = {"M"}, .Join = FilterJoin::And};
+  EXPECT_THAT(Found({deleted, men}), testing::IsEmpty()) << "the filter would have grown";
 }
 
 TEST_F(FiltersTest, JoinsGoFromLeftToRight) {

@@ -56,6 +56,37 @@ TEST_F(GroupsTest, DeletingAGroupKeepsWhoIsElsewhere) {
   }
 }
 
+TEST_F(GroupsTest, WhoWasInADeletedSubgroupIsInTheGroupAbove) {
+  store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'Customers'), (2, 1, 'VIP'), (3, -1, 'Press')");
+  store.Groups.CreateGroupTree();
+  AddPeople({{2}, {2, 3}, {1, 2}, {3}});
+  ASSERT_TRUE(store.Groups.DeleteAllGroupChildFromIDGr(2, false));
+  std::vector<TMembership> groups;
+  for (int contact = 0; contact < 4; ++contact) groups.push_back(store.Groups.MembershipOf(contact));
+  EXPECT_THAT(groups, ElementsAre(TMembership{1}, TMembership{1, 3}, TMembership{1}, TMembership{3}));
+}
+
+TEST_F(GroupsTest, ADraftKeepsNobodyElseWaiting) {
+  store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'Customers'), (2, 1, 'VIP')");
+  store.Groups.CreateGroupTree();
+  AddPeople({{2}});
+  TStore colleague(folder / "CRM.db");
+  for (const bool commits : {false, true}) {
+    store.Groups.BeginDraft();
+    const int64_t added = store.Groups.AddNewGroup(1, "Good"), below = store.Groups.AddNewGroup(added, "Better");
+    ASSERT_TRUE(store.Groups.RenameGroup(1, "Clients"));
+    ASSERT_TRUE(store.Groups.DeleteAllGroupChildFromIDGr(2, false));
+    EXPECT_GE(colleague.Groups.AddNewGroup(-1, commits ? "Later" : "Meanwhile"), 0) << colleague.Crm.LastError();
+    TMembership chosen{below};
+    if (!commits) ASSERT_TRUE(store.Groups.CreateGroupTree());
+    else ASSERT_TRUE(store.Groups.CommitDraft(chosen)) << store.Crm.LastError();
+    EXPECT_EQ(store.Groups.NamesOf(chosen, ""), commits ? "Better" : store.Groups.GetTextNoGroup());
+  }
+  EXPECT_THAT(store.Rows("SELECT Nom FROM GROUPE ORDER BY Nom"),
+              ElementsAre("Better", "Clients", "Good", "Later", "Meanwhile"));
+  EXPECT_EQ(store.Groups.MembershipOf(0), TMembership{1});
+}
+
 TEST_F(GroupsTest, GroupsAreAddedToEachContactsOwn) {
   store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'A'), (2, -1, 'B'), (3, -1, 'C')");
   store.Groups.CreateGroupTree();

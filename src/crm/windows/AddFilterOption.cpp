@@ -17,11 +17,10 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QSpinBox>
 
 namespace {
 
-constexpr int MostForLeast = 100, MostForMost = 50;
+constexpr int MostTimes = 9999;
 
 QString Text(const char *key) { return QString::fromStdString(Loc(key)); }
 
@@ -119,7 +118,7 @@ void TAddFilterOption::MakeGroupPage() {
   tree_ = new TGroupTree(crm_, groups_, true);
   for (QAction *command : tree_->Commands()) tree_->removeAction(command); // chosen here, changed elsewhere
   tree_->setMinimumHeight(200);
-  if (filter_.Active && filter_.Number(0) != TCRM::NoGroup) tree_->Show({filter_.Number(0)});
+  if (filter_.Active) tree_->Show({filter_.Number(0)});
   page_->addRow(tree_);
 }
 
@@ -157,27 +156,18 @@ void TAddFilterOption::MakeHitsPage() {
     connect(list_, &QComboBox::currentIndexChanged, this, &TAddFilterOption::ShowLinks);
     connect(links_, &QComboBox::currentIndexChanged, this, &TAddFilterOption::ShowWhatIsNeeded);
   }
-  least_ = AddCount("ENbMin", MostForLeast, filter_.Number(2));
-  most_ = AddCount("ENbMax", MostForMost, filter_.Number(3));
+  const bool isNew = !filter_.Active; // somebody who opened it, most people mean
+  least_ = AddCount("ENbMin", "qsCRMLeast", isNew ? "1" : filter_.Values[2]);
+  most_ = AddCount("ENbMax", "qsCRMMost", filter_.Values[3]);
+  most_->setPlaceholderText(Text("qsCRMNoLimit"));
 }
 
-/// What is typed above the limit becomes the limit.
-QSpinBox *TAddFilterOption::AddCount(const char *name, int most, int64_t value) {
-  class TCount : public QSpinBox {
-    QValidator::State validate(QString &text, int &position) const override {
-      bool isNumber = false;
-      if (text.toInt(&isNumber) > maximum() && isNumber) {
-        text = QString::number(maximum());
-        position = static_cast<int>(text.size());
-      }
-      return QSpinBox::validate(text, position);
-    }
-  };
-  const auto count = new TCount;
+QLineEdit *TAddFilterOption::AddCount(const char *name, const char *label, const std::string &value) {
+  const auto count = new QLineEdit(QString::fromStdString(value));
   count->setObjectName(name);
-  count->setRange(0, most);
-  count->setValue(static_cast<int>(value));
-  page_->addRow(Text(std::string_view(name) == "ENbMin" ? "qsCRMLeast" : "qsCRMMost"), count);
+  count->setValidator(new QIntValidator(0, MostTimes, count));
+  count->setMaxLength(4);
+  page_->addRow(Text(label), count);
   return count;
 }
 
@@ -195,11 +185,15 @@ void TAddFilterOption::ShowWhatIsNeeded() {
   if (neverSent_)
     for (QDateEdit *date : {first_, last_}) date->setEnabled(!neverSent_->isChecked());
   if (links_ && least_)
-    for (QSpinBox *count : {least_, most_})
+    for (QLineEdit *count : {least_, most_})
       page_->setRowVisible(count, links_->currentData().toLongLong() != TFilterOption::AnyLink);
 }
 
 // What was entered
+
+bool TAddFilterOption::IsMostBelowLeast() const {
+  return least_ && !most_->text().isEmpty() && most_->text().toInt() < least_->text().toInt();
+}
 
 std::string TAddFilterOption::Problem() const {
   if (filter_.Kind == FilterKind::BirthYear) {
@@ -208,7 +202,7 @@ std::string TAddFilterOption::Problem() const {
   }
   const bool isMissing = (list_ && list_->currentIndex() < 0) ||
                          (neverSent_ && !neverSent_->isChecked() && first_->date() > last_->date()) ||
-                         (least_ && most_->value() < least_->value()) ||
+                         IsMostBelowLeast() || (tree_ && tree_->Chosen().empty()) ||
                          (text_ && text_->text().contains(QChar(0xA4))); // divides the fields of the stored criterion
   return isMissing ? "qsCRMSelectValueForEachParameter" : "";
 }
@@ -222,7 +216,7 @@ void TAddFilterOption::Take() {
     return date.date().toString("yyyyMMdd").toStdString() + time;
   };
   switch (filter_.Kind) {
-  case FilterKind::Group: filter_.Values = {std::to_string(GroupCode(tree_->Chosen()))}; break;
+  case FilterKind::Group: filter_.Values = {std::to_string(tree_->Chosen().front())}; break;
   case FilterKind::Campaign: filter_.Values = {ChosenId(*list_)}; break;
   case FilterKind::CampaignDate:
     filter_.Values = {neverSent_->isChecked() ? "1" : "0", stamp(*first_, "0000"), stamp(*last_, "2359")};
@@ -230,7 +224,7 @@ void TAddFilterOption::Take() {
   case FilterKind::Opening:
   case FilterKind::Click:
     filter_.Values = {links_ ? ChosenId(*links_) : std::to_string(TFilterOption::OpeningLink), ChosenId(*list_),
-                      std::to_string(least_->value()), std::to_string(most_->value())};
+                      std::to_string(least_->text().toInt()), most_->text().toStdString()};
     break;
   case FilterKind::Greeting:
     filter_.Values = {GetGreetingToWriteInBase(static_cast<Greeting>(list_->currentIndex()))};
@@ -245,10 +239,9 @@ void TAddFilterOption::Take() {
 
 void TAddFilterOption::Accept() {
   if (const std::string problem = Problem(); !problem.empty())
-    return void(crm_.Ask().Ask(
-        {.text = Loc(problem) + (least_ && most_->value() < least_->value() ? "\n\n" + Loc("qsCRMMostBelowLeast") : ""),
-         .caption = Loc("qsDialogCaptionAttention"),
-         .picture = Picture::Question}));
+    return void(crm_.Ask().Ask({.text = Loc(problem) + (IsMostBelowLeast() ? "\n\n" + Loc("qsCRMMostBelowLeast") : ""),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .picture = Picture::Question}));
   Take();
   done(Modal::Ok);
 }

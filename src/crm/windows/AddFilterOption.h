@@ -11,7 +11,6 @@ class QDateEdit;
 class QFormLayout;
 class QLabel;
 class QLineEdit;
-class QSpinBox;
 class TGroupTree;
 
 class TAddFilterOption : public TTradForm {
@@ -29,12 +28,13 @@ private:
   void MakeCampaignPage();
   void MakeHitsPage();
   QComboBox *AddList(const char *name, const std::string &label);
-  QSpinBox *AddCount(const char *name, int most, int64_t value);
+  QLineEdit *AddCount(const char *name, const char *label, const std::string &value);
   void AddCampaigns(QComboBox &list, int64_t chosen);
   void ShowLinks();
   void ShowWhatIsNeeded();
   std::string Problem() const; // the key of its text; empty when all is well
   void Take();                 // what the person has entered
+  bool IsMostBelowLeast() const;
   void Accept();
 
   TCRM &crm_;
@@ -48,6 +48,6 @@ private:
   QLabel *maskHelp_ = nullptr;
   QCheckBox *neverSent_ = nullptr;
   QDateEdit *first_ = nullptr, *last_ = nullptr;
-  QSpinBox *least_ = nullptr, *most_ = nullptr;
+  QLineEdit *least_ = nullptr, *most_ = nullptr;
   TGroupTree *tree_ = nullptr;
 };

@@ -134,6 +134,7 @@ QWidget *TAssocChp::MakeGroups() {
                                   {"qsModeGroupReplace", GroupMode::Replace},
                                   {"qsModeGroupComplete", GroupMode::Add}})
     mode_->addItem(Text(Loc(key)), int(mode));
+  mode_->setCurrentIndex(mode_->findData(int(GroupMode::Add))); // who chooses a group means all people of the list
   const auto box = new QWidget;
   const auto grid = new QGridLayout(box);
   grid->setContentsMargins(0, 0, 0, 0);

@@ -185,12 +185,14 @@ void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
   const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
                     number = isOne ? "S" : "P";
   const std::string count = NumberText(std::ssize(rows));
-  const TAnswer answer = workspace_.Ask.Ask({.text = isOne ? Loc(which + "MsgS") : LocFormat(which + "MsgP", count),
-                                             .caption = Loc(which + "Title" + number),
-                                             .buttons = Buttons::YesNo,
-                                             .picture = Picture::Question,
-                                             .buttonCaptions = ButtonTexts::Delete,
-                                             .destroys = true});
+  const TAnswer answer =
+      workspace_.Ask.Ask({.text = isOne ? LocFormat("qsCRMRemoveContactMsg", TContactList::NameOf(rows[0]))
+                                        : LocFormat(which + "MsgP", count),
+                          .caption = Loc(which + "Title" + number),
+                          .buttons = Buttons::YesNo,
+                          .picture = Picture::Question,
+                          .buttonCaptions = ButtonTexts::Delete,
+                          .destroys = true});
   if (answer.button != Modal::Yes) return;
   const int place = grid_.GetFirstRow();
   panel_.Show({});
@@ -251,9 +253,12 @@ std::vector<TRow> TContactCommands::Chosen(ContactChoice choice) const {
 void TContactCommands::Export() {
   const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount();
   const bool isSending = workspace_.Flags.GetAppFlag(AppFlag::Sending);
+  std::vector<ContactField> shown; // what somebody has hidden doesn't leave unasked
+  for (int i = 0; i < grid_.GetColCount(); ++i)
+    if (const TCol &col = *grid_.GetCol(i); col.GetVisible()) shown.push_back(grid_.FieldOf(col));
   const bool takesPeople = workspace_.Campaign.IsOpen() && !isSending;
   TDialogExportCRM form({all, static_cast<int>(grid_.SelectedRows().size()), marked, all - marked},
-                        takesPeople ? std::optional(workspace_.Campaign.Recipients.GetCount()) : std::nullopt);
+                        takesPeople ? std::optional(workspace_.Campaign.Recipients.GetCount()) : std::nullopt, shown);
   if (!form.Execute()) return;
   if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
   TImportedList people;
@@ -287,7 +292,7 @@ void TContactCommands::ExportFile(ContactChoice choice) {
   }
   std::vector<TExportColumn> columns;
   for (int i = 0; i < grid_.GetColCount(); ++i)
-    if (const TCol &col = *grid_.GetCol(i); grid_.FieldOf(col) != ContactField::Id)
+    if (const TCol &col = *grid_.GetCol(i); col.GetVisible() && grid_.FieldOf(col) != ContactField::Id)
       columns.push_back({col.Field, col.Caption});
   TRememberedCriteria none;
   MarkExportPlusExecute(workspace_,

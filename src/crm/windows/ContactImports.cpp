@@ -44,7 +44,10 @@ bool TContactImports::Run(const std::string &name, const char *problem, int hidd
                         line("qsCRMNbUpdatedContact", counts.Updated) + "\n" +
                         line("qsCRMNbErrorContact", counts.Errors);
   if (counts.Skipped) numbers += "\n" + line("qsCRMNbSkippedContact", counts.Skipped);
+  if (counts.Deleted) numbers += "\n" + line("qsCRMNbDeletedContact", counts.Deleted);
   if (hiddenRows) numbers += "\n\n" + LocFormat("qsImportHiddenRows", hiddenRows);
+  if (counts.GreetingsNotRead)
+    numbers += "\n\n" + LocFormat("qsCRMGreetingsNotRead", counts.GreetingsNotRead, counts.FirstGreetingNotRead);
   numbers += ReportOnDates(counts);
   const std::string caption = Loc("qsCRMImportResultTitle");
   if (!succeeded)

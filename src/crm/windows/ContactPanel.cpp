@@ -61,6 +61,7 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
     : crm_(crm), groups_(groups), contacts_(contacts), campaigns_(crm), allCampaigns_(allCampaigns),
       sheets_(new QTabWidget), tree_(new TGroupTree(crm, groups)) {
   setObjectName("PCEdition");
+  tree_->ChoosesNew = false;
   sheets_->setObjectName("PageControl2");
   sheets_->setDocumentMode(true);
   setDocumentMode(true);
@@ -190,16 +191,20 @@ bool TContactPanel::Store(ContactField field) {
   if (isShowing_ || !row_ || text == stored_[index]) return true;
   const QString stored = std::exchange(stored_[index], text); // the question below takes the focus from the field
   const std::string problem = contacts_.Set(row_, field, QString(text).replace("\n", "\r\n").toStdString());
-  if (problem.empty()) {
+  const bool isTaken = problem == TContactList::TakenAddress,
+             isJoined = isTaken && contacts_.OfferToJoin(row_, text.toStdString());
+  if (problem.empty() || isJoined) {
     if (const auto contact = contacts_.Read(row_)) { // as it was understood
       SetText(field, QString::fromStdString((*contact)[field]).replace("\r\n", "\n"));
       stored_[index] = TextOf(field);
     }
+    if (isJoined) emit ContactsJoined(TContactList::IdOf(row_));
     return true;
   }
   SetText(field, stored);
   stored_[index] = TextOf(field);
-  crm_.Ask().Ask({.text = Loc(problem) + "\n" + text.toStdString(),
+  if (isTaken) return false; // the person knows
+  crm_.Ask().Ask({.text = contacts_.TextOf(problem) + "\n" + text.toStdString(),
                   .caption = Loc("qsCRMBeCarefull"),
                   .picture = Picture::Stopped});
   return false;

@@ -32,6 +32,8 @@ signals:
   /// The person went to the field of this column.
   void FieldEntered(ContactField field);
   void DetailsWanted(int64_t campaign);
+  /// The shown contact has taken in another, whose row is gone.
+  void ContactsJoined(int64_t contact);
 
 protected:
   bool eventFilter(QObject *watched, QEvent *event) override;

@@ -36,7 +36,12 @@ void TContactsGrid::SetCellText(const TCol &col, int row, const std::string &tex
   isRefused_ = !problem.empty();
   if (!isRefused_) return void(emit CellEdited());
   PostOnce(this, "refused", [this, problem, id = TContactList::IdOf(contact), field = col.Field, text] {
-    ask_.Ask({.text = Loc(problem), .caption = Loc("qsCRMBeCarefull"), .picture = Picture::Stopped});
+    if (problem == TContactList::TakenAddress) {
+      if (!contacts_.OfferToJoin(contacts_.RowOf(id), text)) return EditAgain(id, field, text);
+      isRefused_ = false;
+      return void(emit ContactsJoined(id));
+    }
+    ask_.Ask({.text = contacts_.TextOf(problem), .caption = Loc("qsCRMBeCarefull"), .picture = Picture::Stopped});
     EditAgain(id, field, text);
   });
 }

@@ -18,6 +18,8 @@ public:
 
 signals:
   void CellEdited();
+  /// This one has taken in another, whose row is gone.
+  void ContactsJoined(int64_t contact);
   /// Groups are chosen in a tree.
   void GroupsWanted();
 

@@ -31,7 +31,8 @@ void SelectFirst(QListWidget &list) {
 
 } // namespace
 
-TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others)
+TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others,
+                                   const std::vector<ContactField> &shown)
     : TTradForm("DialogExportCRM"), pages_(new QStackedWidget), choices_(new QListWidget), targets_(new QListWidget),
       fields_(new QListWidget), previous_(new QPushButton), next_(new QPushButton) {
   choices_->setObjectName("ListType");
@@ -50,12 +51,15 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::option
   Add(*targets_, Loc("qsCRMExportNewCampaignTarget"), "file-plus", true);
   Add(*targets_, Loc("qsCRMExportOtherTarget"), "export", true);
   SelectFirst(*choices_);
-  if (constexpr int marked = 2; counts[marked] > 0) choices_->setCurrentRow(marked); // whoever marks people means them
+  // Whoever selects several people means them, and whoever marks people does. One row is always selected.
+  constexpr int selected = 1, marked = 2;
+  if (counts[selected] > 1) choices_->setCurrentRow(selected);
+  else if (counts[marked] > 0) choices_->setCurrentRow(marked);
   // Whoever writes to some people means them, and nobody else who stands in the open campaign.
   targets_->setCurrentRow(static_cast<int>(others == 0 ? ExportTarget::OpenCampaign : ExportTarget::NewCampaign));
   pages_->addWidget(choices_);
   pages_->addWidget(targets_);
-  pages_->addWidget(MakeFields());
+  pages_->addWidget(MakeFields(shown));
 
   const auto buttons = new QHBoxLayout;
   buttons->setSpacing(Space::Near);
@@ -83,12 +87,13 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::option
   resize(460, 420);
 }
 
-QWidget *TDialogExportCRM::MakeFields() {
+QWidget *TDialogExportCRM::MakeFields(const std::vector<ContactField> &shown) {
   for (int i = static_cast<int>(ContactField::Email); i < ContactFieldCount; ++i) {
     const auto field = static_cast<ContactField>(i);
     const auto item = new QListWidgetItem(QString::fromStdString(CaptionOf(field)), fields_);
     item->setData(Qt::UserRole, i);
-    item->setCheckState(Qt::Checked);
+    const bool isShown = field == ContactField::Email || std::ranges::find(shown, field) != shown.end();
+    item->setCheckState(isShown ? Qt::Checked : Qt::Unchecked);
     item->setFlags(field == ContactField::Email ? Qt::NoItemFlags : item->flags() | Qt::ItemIsUserCheckable);
   }
   using enum ContactField;

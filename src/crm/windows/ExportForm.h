@@ -17,15 +17,15 @@ class TDialogExportCRM : public TTradForm {
   Q_OBJECT
 public:
   /// `counts`: how many there are for each choice of contacts. `others`: how many recipients the open campaign has already;
-  /// none when it takes nobody.
-  TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others);
+  /// none when it takes nobody. `shown`: the columns that the grid shows, and that are proposed.
+  TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others, const std::vector<ContactField> &shown);
   bool Execute();
   ContactChoice Choice() const;
   ExportTarget Target() const;
   std::vector<ContactField> Fields() const;
 
 private:
-  QWidget *MakeFields();
+  QWidget *MakeFields(const std::vector<ContactField> &shown);
   QListWidgetItem *FieldItem(ContactField field) const;
   void Toggle(const std::vector<ContactField> &fields);
   void Go(int page);

@@ -77,6 +77,10 @@ void TGroupTree::Refresh() {
   {
     const QScopedValueRollback filling(isFilling_, true);
     clear();
+    if (single_) {
+      const auto none = new QTreeWidgetItem(this, {QString::fromStdString(groups_.GetTextNoGroup())});
+      none->setData(0, Qt::UserRole, static_cast<qlonglong>(TCRM::NoGroup));
+    }
     AddItems(nullptr, groups_.TopGroups());
   }
   ShowChecks();
@@ -90,12 +94,13 @@ void TGroupTree::AddItems(QTreeWidgetItem *parent, const std::vector<int64_t> &i
     const auto item = parent ? new QTreeWidgetItem(parent) : new QTreeWidgetItem(this);
     item->setText(0, QString::fromStdString(node.Name));
     item->setData(0, Qt::UserRole, static_cast<qlonglong>(id));
-    item->setFlags(item->flags() | Qt::ItemIsEditable | Qt::ItemIsUserCheckable);
+    if (!single_) item->setFlags(item->flags() | Qt::ItemIsEditable | Qt::ItemIsUserCheckable);
     AddItems(item, node.Children);
   }
 }
 
 void TGroupTree::ShowChecks() {
+  if (single_) return;
   const QScopedValueRollback filling(isFilling_, true);
   const TMembership chosen = Chosen();
   for (QTreeWidgetItemIterator item(this); *item; ++item) {
@@ -105,7 +110,13 @@ void TGroupTree::ShowChecks() {
   }
 }
 
+TMembership TGroupTree::Chosen() const {
+  if (!single_) return checks_.Chosen();
+  return Selected() < 0 ? TMembership() : TMembership{Selected()};
+}
+
 void TGroupTree::Show(const TMembership &groups) {
+  if (single_) return Select(groups.empty() ? TCRM::NoGroup : groups.front());
   checks_.Show(groups);
   ShowChecks();
 }
@@ -130,7 +141,7 @@ void TGroupTree::ItemChanged(QTreeWidgetItem &item) {
     });
     return;
   }
-  checks_.Toggle(id, single_);
+  checks_.Toggle(id, false);
   ShowChecks();
   emit ChosenChanged();
 }
@@ -179,12 +190,13 @@ void TGroupTree::CreateNewGroup(int64_t parent) {
                                 .picture = Picture::Information}));
   const int64_t id = groups_.AddNewGroup(parent, name);
   if (id < 0) return crm_.Ask().Tell(Loc("qsCRMMsgRenameGroupError") + "\n" + crm_.LastError(), Picture::Error);
-  TMembership chosen = single_ ? TMembership() : Chosen();
-  chosen.push_back(id);
-  checks_.Show(chosen);
+  if (ChoosesNew) {
+    TMembership chosen = Chosen();
+    chosen.push_back(id);
+    checks_.Show(chosen);
+  }
   Refresh();
   Select(id);
-  emit ChosenChanged();
   emit GroupsChanged();
 }
 
@@ -211,7 +223,9 @@ void TGroupTree::DeleteGroup() {
   const int64_t id = Selected();
   const TGroupNode *node = groups_.GetNodeByIDGr(id);
   if (!node) return;
-  const TAnswer answer = crm_.Ask().Ask({.text = LocFormat("qsCRMMsgDeleteGroup", node->Name),
+  const TGroupNode *above = groups_.GetNodeByIDGr(node->ParentId);
+  const TAnswer answer = crm_.Ask().Ask({.text = above ? LocFormat("qsCRMMsgDeleteSubgroup", node->Name, above->Name)
+                                                       : LocFormat("qsCRMMsgDeleteGroup", node->Name),
                                          .caption = Loc("qsCRMTitleDeleteGroup"),
                                          .buttons = Buttons::YesNo,
                                          .picture = Picture::Question,
@@ -230,6 +244,5 @@ void TGroupTree::DeleteGroup() {
   checks_.Show(chosen);
   Refresh();
   Select(parent);
-  if (wasChosen) emit ChosenChanged();
   emit GroupsChanged();
 }

@@ -9,13 +9,15 @@ class QAction;
 class TGroupTree : public QTreeWidget {
   Q_OBJECT
 public:
-  /// With `single` one group can be chosen at a time.
+  /// With `single` the selected group is the chosen one, or "No group": there are no boxes.
   TGroupTree(TCRM &crm, TCrmGroups &groups, bool single = false);
+  /// Who makes a group chooses it. Not where that changes a contact at once.
+  bool ChoosesNew = true;
 
   /// Shows the tree as it is now. The chosen groups stay, and who was in a deleted one is in the one above.
   void Refresh();
   void Show(const TMembership &groups);
-  TMembership Chosen() const { return checks_.Chosen(); }
+  TMembership Chosen() const;
   /// New group, new group below, rename, delete: with their names, for menus and tool bars.
   const QList<QAction *> &Commands() const { return commands_; }
   /// Those as a tool bar, to stand above the tree.

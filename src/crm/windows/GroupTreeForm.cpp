@@ -40,19 +40,14 @@ TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership 
 }
 
 bool TGroupTreeForm::Execute() {
-  bool isConfirmed = false;
-  const bool isKept = crm_.Succeeds([&] {
-    TTransaction transaction(crm_.Database());
-    isConfirmed = ShowModal() == Modal::Ok;
-    if (isConfirmed) transaction.Commit();
-  });
-  if (!isKept) crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
-  if (isConfirmed && isKept) return true;
+  groups_.BeginDraft();
+  const bool isConfirmed = ShowModal() == Modal::Ok;
+  chosen_ = tree_->Chosen();
+  if (isConfirmed && groups_.CommitDraft(chosen_)) return true;
+  if (isConfirmed) crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
   hasChanged_ = false;
   groups_.CreateGroupTree();
   return false;
 }
-
-TMembership TGroupTreeForm::Chosen() const { return tree_->Chosen(); }
 
 GroupMode TGroupTreeForm::Mode() const { return static_cast<GroupMode>(mode_->currentData().toInt()); }

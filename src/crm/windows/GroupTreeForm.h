@@ -1,4 +1,4 @@
-// Chooses groups, and makes, renames or deletes them on the way: all of it is kept with OK and taken back with Cancel.
+// Chooses groups, and makes, renames or deletes them on the way: all of it is stored with OK and forgotten with Cancel.
 #pragma once
 #include "crm/Groups.h"
 #include "ui/TradForm.h"
@@ -14,7 +14,7 @@ public:
   TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode = {});
   /// False when it was cancelled.
   bool Execute();
-  TMembership Chosen() const;
+  const TMembership &Chosen() const { return chosen_; }
   GroupMode Mode() const;
   /// Groups were made, renamed or deleted.
   bool HasChangedGroups() const { return hasChanged_; }
@@ -24,5 +24,6 @@ private:
   TCrmGroups &groups_;
   TGroupTree *tree_;
   QComboBox *mode_;
+  TMembership chosen_;
   bool hasChanged_ = false;
 };

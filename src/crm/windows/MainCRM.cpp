@@ -71,6 +71,8 @@ bool TMainCRM::Open() {
   MakeWindow();
   try {
     Reload(true);
+    contacts_.TidyAddresses();
+    ShowRows();
   } catch (const EAbort &) {
     return false;
   }
@@ -220,7 +222,9 @@ void TMainCRM::MakeGrid() {
   });
   grid_->OnKeyDown = [this](QKeyEvent &event) {
     if (event.key() != Qt::Key_Delete) return false;
-    if (grid_->GetSelectMode() == SelectMode::Cell) commands_->EmptyCell();
+    const TCol *col = grid_->GetSelectMode() == SelectMode::Cell ? grid_->GetSelectedCol() : nullptr;
+    // A contact without address can't stay: there the key means the person.
+    if (col && grid_->FieldOf(*col) != ContactField::Email) commands_->EmptyCell();
     else commands_->Action("AcRemoveSelected")->trigger();
     return true;
   };
@@ -250,6 +254,15 @@ void TMainCRM::MakeWindow() {
     if (const TCol *col = grid_->getColByField(static_cast<int>(field)); col && col->GetVisible())
       grid_->SetSelectedCol(*col);
   });
+  const auto showJoined = [this](int64_t contact) {
+    PostOnce(this, "joined", [this, contact] {
+      ShowRows();
+      grid_->SetSelectedRow(grid_->getRowIndex(contacts_.RowOf(contact)));
+      ShowContact();
+    });
+  };
+  connect(grid_, &TContactsGrid::ContactsJoined, this, showJoined);
+  connect(panel_, &TContactPanel::ContactsJoined, this, showJoined);
   connect(panel_, &TContactPanel::DetailsWanted, this, [this](int64_t campaign) {
     PostOnce(this, "command", [this, campaign] { TCampaignDetail(crm_, campaign).ShowModal(); });
   });
@@ -290,7 +303,6 @@ void TMainCRM::LoadPreferences() {
   isLoaded_ = crm_.Succeeds([&] {
     const TIni options = TOptionsFile(workspace_.Folders.ApplicationData()).Read();
     filters_.Items = ReadFilters(options);
-    filters_.PurgeOldGroupInFilterList(groups_);
     showsPanel_ = options.ReadBool(Section, "EditionPanelVisible", true);
     const int height = static_cast<int>(options.ReadInteger(Section, "EditionPanelHeight", 220));
     splitter_->setSizes({std::max(this->height() - height, 150), height});
@@ -356,7 +368,6 @@ void TMainCRM::ShowContact() {
 
 /// Grid, panel and filters name them.
 void TMainCRM::GroupsChanged() {
-  filters_.PurgeOldGroupInFilterList(groups_);
   Reload();
   panel_->Refresh();
   if (filterWindow_) filterWindow_->Refresh();
@@ -387,6 +398,7 @@ void TMainCRM::ShowFilters() {
         if (!filters_.MarkFilteredContactIntoDataView(contacts_.Table))
           workspace_.Ask.Tell(Loc("qsCRMMsgErrorFilterContact") + "\n" + crm_.LastError(), Picture::Error);
         ShowRows();
+        grid_->GoToFirstMarked();
         if (!filterWindow_) return;
         filterWindow_->Say(marked_->text());
         filterWindow_->activateWindow(); // a wait has taken the keys to the manager, which Escape would close

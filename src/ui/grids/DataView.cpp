@@ -224,6 +224,11 @@ void TDataView::UpdateRows() {
   else if (mode != SelectMode::Column) choose(now >= 0 ? now : std::min(row, GetRowCount() - 1));
 }
 
+void TDataView::GoToFirstMarked() {
+  for (int row = 0; row < GetRowCount(); ++row)
+    if (GetRow(row).GetFlag(RowFlag::Marked)) return SetSelectedRow(row);
+}
+
 std::vector<TRow> TDataView::SelectedRows() const {
   std::vector<TRow> rows;
   for (const int place : ChosenRows()) rows.push_back(GetRow(place));

@@ -28,6 +28,8 @@ public:
   int getRowIndex(const TRow &row) const { return ShownRows().IndexOf(row); }
   TRow GetRow(int index) const { return ShownRows().Get(index); }
   TRow GetCurrentRow() const { return GetRow(GetSelectedRow()); }
+  /// After many were marked at once, so that people see some of them.
+  void GoToFirstMarked();
   std::vector<TRow> SelectedRows() const;
   const TRowList &ShownRows() const { return Sync(), *shown_; }
 

@@ -130,7 +130,9 @@ bool TSeekBar::SeekDest(bool fromStart) {
   if (!found) QApplication::beep();
   if (fromStart) next_->setEnabled(found > 0 && !Marks());
   ShowFound(found > 0);
-  if (Marks()) emit Marked();
+  if (!Marks()) return found > 0;
+  if (found) grid_.GoToFirstMarked();
+  emit Marked();
   return found > 0;
 }
 

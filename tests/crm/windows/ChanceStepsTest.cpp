@@ -170,7 +170,7 @@ public:
   void Group() {
     const std::vector<std::string> people = Selected();
     if (people.empty()) return;
-    int64_t group = -1;
+    std::string group;
     {
       TPerson person;
       person.Then([&](QWidget &dialog) {
@@ -182,18 +182,23 @@ public:
           Trigger(dialog, "AcRootGroup");
         }
         QTreeWidgetItem &item = *tree.topLevelItem(Draw(tree.topLevelItemCount()));
-        tree.Show({group = item.data(0, Qt::UserRole).toLongLong()});
+        tree.Show({item.data(0, Qt::UserRole).toLongLong()});
+        group = item.text(0).toStdString();
         Click(dialog, "OkBut");
       });
       Run("AcChangeGroupSelectedContact");
-      ASSERT_TRUE(WaitUntil([&] { return group >= 0 && !QApplication::activeModalWidget(); }, 5000))
+      ASSERT_TRUE(WaitUntil([&] { return !group.empty() && !QApplication::activeModalWidget(); }, 5000))
           << people.size() << " selected, row " << grid->GetSelectedRow() << " of " << grid->GetRowCount()
           << ", refused: " << grid->IsRefused() << ", asked last: " << (ask.Asked.empty() ? "" : ask.Asked.back());
     }
     Settle();
     EXPECT_EQ(Selected().size(), people.size()) << "they stay selected";
+    TStatement number = real->Prepare("SELECT IDGr FROM GROUPE WHERE Nom = ?"); // new ones have it since OK
+    ASSERT_TRUE(number.Run(group));
+    const int64_t id = number.Number(0);
+    number.Reset();
     for (const std::string &address : people)
-      copy->Prepare("UPDATE CONTACT SET IDGr = ? WHERE Email = ?").Run(group, address);
+      copy->Prepare("UPDATE CONTACT SET IDGr = ? WHERE Email = ?").Run(id, address);
   }
 
   /// New people, and some who are there; an empty town leaves the known one.

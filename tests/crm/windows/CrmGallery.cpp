@@ -52,7 +52,7 @@ int main(int argc, char **argv) {
     keep(mapping, "mapping");
     TCampaignDetail details(store.Crm, 0);
     keep(details, "campaign");
-    TDialogExportCRM exports({3, 1, 0, 3}, 55);
+    TDialogExportCRM exports({3, 1, 0, 3}, 55, {ContactField::LastName, ContactField::City});
     keep(exports, "export");
   });
 }

@@ -21,7 +21,6 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
-#include <QSpinBox>
 #include <QTreeWidget>
 #include <gmock/gmock.h>
 
@@ -100,7 +99,7 @@ TEST_F(MainCRMTest, RefusedCellsKeepWhatIsStored) {
     const char *text, *told;
   };
   const TCase cases[] = {{ContactField::Email, "nobody", "isn't valid"},
-                         {ContactField::Email, "BOB@x.example", "Another contact"},
+                         {ContactField::Email, "BOB@x.example", "already belongs to Martin (bob@x.example)"},
                          {ContactField::BirthDate, "02/31/1985", "no such date"}};
   for (const TCase &edit : cases) {
     SCOPED_TRACE(edit.text);
@@ -109,6 +108,7 @@ TEST_F(MainCRMTest, RefusedCellsKeepWhatIsStored) {
     const TCol &col = *grid.getColByField(static_cast<int>(edit.field));
     grid.SetSelectedRow(0);
     grid.SetSelectedCol(col);
+    if (edit.text == std::string("BOB@x.example")) ask.Answer(Modal::No); // they are two
     grid.SetCellText(col, 0, edit.text);
     ASSERT_TRUE(WaitUntil([&] { return grid.GetSelectMode() == SelectMode::Editing; })) << "the editor opens again";
     ASSERT_EQ(ask.Asked.size(), 1u);
@@ -118,6 +118,56 @@ TEST_F(MainCRMTest, RefusedCellsKeepWhatIsStored) {
   }
   EXPECT_THAT(Stored("SELECT Email, COALESCE(DateNaissance, '') FROM CONTACT WHERE IDCo = 0", 2),
               ElementsAre("anna@x.example|"));
+}
+
+TEST_F(MainCRMTest, WhoGetsTheAddressOfAnotherMayBeThatPerson) {
+  const auto window = Open();
+  TContactsGrid &grid = Grid(*window);
+  const TCol &email = *grid.getColByField(static_cast<int>(ContactField::Email));
+  grid.SetSelectedRow(0);
+  ask.Answer(Modal::Yes);
+  grid.SetCellText(email, 0, "Bob <bob@x.example>");
+  ASSERT_TRUE(WaitUntil([&] { return grid.GetRowCount() == 2; }));
+  EXPECT_THAT(Stored("SELECT Email, Nom FROM CONTACT ORDER BY IDCo", 2),
+              ElementsAre("bob@x.example|M\xFCller", "zoe@x.example|Dupont"));
+  EXPECT_EQ(Stored("SELECT COUNT(*) FROM ACTIVITE WHERE IDCo = 0")[0], "2");
+  QTest::qWait(80);
+  const auto panel = window->findChild<TContactPanel *>();
+  EXPECT_EQ(panel->findChild<QLineEdit *>("EEmail")->text(), "bob@x.example");
+
+  ask.Answer(Modal::Yes); // the same in the form
+  panel->findChild<QLineEdit *>("EEmail")->setText("zoe@x.example");
+  EXPECT_TRUE(panel->Save());
+  EXPECT_TRUE(WaitUntil([&] { return grid.GetRowCount() == 1; }));
+}
+
+TEST_F(MainCRMTest, DeleteOnAnAddressMeansThePerson) {
+  const auto window = Open(); // on the first address
+  ask.Answer(Modal::No);
+  QTest::keyClick(&Grid(*window), Qt::Key_Delete);
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_EQ(ask.Asked[0], "Delete Müller (anna@x.example) and all their history?");
+  EXPECT_EQ(Cell(*window, 0, ContactField::Email), "anna@x.example");
+}
+
+TEST_F(MainCRMTest, ThoseWhoWereSelectedAreWrittenTo) {
+  const auto window = Open();
+  Grid(*window).getColByField(static_cast<int>(ContactField::City))->SetVisible(false);
+  for (const auto &[rows, choice] : {std::pair(1, ContactChoice::All), {2, ContactChoice::Selected}}) {
+    Grid(*window).SelectRows(0, rows - 1);
+    TPerson person;
+    bool isDone = false;
+    person.Then([&, choice = choice](QWidget &dialog) {
+      EXPECT_EQ(dialog.findChild<QListWidget *>("ListType")->currentRow(), static_cast<int>(choice));
+      const auto fields = dialog.findChild<QListWidget *>("ListFields");
+      EXPECT_EQ(fields->item(static_cast<int>(ContactField::LastName) - 1)->checkState(), Qt::Checked);
+      EXPECT_EQ(fields->item(static_cast<int>(ContactField::City) - 1)->checkState(), Qt::Unchecked) << "hidden";
+      Click(dialog, "BCancel");
+      isDone = true;
+    });
+    Trigger(*window, "AcExportMenu");
+    ASSERT_TRUE(WaitUntil([&] { return isDone && !QApplication::activeModalWidget(); }));
+  }
 }
 
 TEST_F(MainCRMTest, ARefusedEditStaysWithItsContact) {
@@ -148,6 +198,7 @@ TEST_F(MainCRMTest, GroupsOfThePanelHaveTheirOwnKeysAndTools) {
   QTest::qWait(50);
   EXPECT_EQ(Stored("SELECT COUNT(*) FROM CONTACT")[0], "3") << "no contact without an address";
   EXPECT_THAT(Stored("SELECT Nom FROM GROUPE ORDER BY IDGr"), ElementsAre("Customers", "<b>Good", "New"));
+  EXPECT_EQ(Stored("SELECT IDGr FROM CONTACT WHERE IDCo = 0")[0], "1") << "nobody asked to put her there";
   EXPECT_TRUE(tree->parentWidget()->findChild<TToolRow *>());
 
   // Who was in the deleted group is in the one above.
@@ -202,7 +253,7 @@ TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {
     else EXPECT_THAT(groups(), ElementsAre("Customers", "<b>Good"));
     // The check of the deleted group has gone to the one above.
     EXPECT_EQ(Cell(*window, 0, ContactField::Group), confirms ? "Several groups" : "<b>Good");
-    EXPECT_EQ(Cell(*window, 1, ContactField::Group), confirms ? "No group" : "<b>Good");
+    EXPECT_EQ(Cell(*window, 1, ContactField::Group), confirms ? "Customers" : "<b>Good");
   }
 }
 
@@ -268,8 +319,8 @@ TEST_F(MainCRMTest, CriteriaMarkContactsAndComeBack) {
       Click(dialog, "OkBut");
     });
     add(static_cast<int>(FilterKind::Opening), [](QWidget &dialog) {
-      QTest::keyClicks(dialog.findChild<QSpinBox *>("ENbMax"), "75");
-      EXPECT_EQ(dialog.findChild<QSpinBox *>("ENbMax")->value(), 50);
+      EXPECT_EQ(dialog.findChild<QLineEdit *>("ENbMin")->text(), "1");
+      EXPECT_EQ(dialog.findChild<QLineEdit *>("ENbMax")->text(), "") << "no limit";
       Click(dialog, "CancelBut");
     });
     const auto list = filters.findChild<QTreeWidget *>("DVFiltre");
@@ -304,6 +355,7 @@ TEST_F(MainCRMTest, EveryKindOfCriterionBecomesASentence) {
     TPerson person;
     person.Then([&](QWidget &dialog) {
       if (empty.Kind == FilterKind::BirthYear) TypeInto(dialog, "Edit1", "1985");
+      if (empty.Kind == FilterKind::Group) dialog.findChild<TGroupTree *>()->Show({0});
       Click(dialog, "OkBut");
     });
     const auto filter = TAddFilterOption(store.Crm, store.Groups, empty).Execute();
