@@ -70,6 +70,12 @@ TSendWindows::TSendWindows(TWorkspace &workspace) : workspace_(workspace) {
           [this] { QTimer::singleShot(0, this, &TSendWindows::ShowWantedPlace); });
 }
 
+void TSendWindows::ShowPlace(SendPlace place) {
+  place_ = place;
+  // What stopped a send is told after its end.
+  if (workspace_.Sending.Stage() == SendStage::Idle) QTimer::singleShot(0, this, &TSendWindows::ShowWantedPlace);
+}
+
 int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address) {
   return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
 }

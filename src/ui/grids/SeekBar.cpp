@@ -32,7 +32,7 @@ TSeekBar::TSeekBar(TDataView &grid)
   text_->setObjectName("NewEditSeekText");
   text_->setClearButtonEnabled(true);
   text_->addAction(Icon("magnifying-glass", Tone::Muted), QLineEdit::LeadingPosition);
-  text_->setMinimumWidth(140);
+  text_->setMinimumWidth(100);
   for (const auto &[button, name] : {std::pair(go_, "BtnStartSeek"), {next_, "BtnNextSeek"}}) {
     button->setObjectName(name);
     button->setToolButtonStyle(Qt::ToolButtonTextOnly);
