@@ -28,13 +28,13 @@ PAGE = """<!DOCTYPE html>
 <meta http-equiv="Content-Type" content="text/html; charset=utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style type="text/css">
+td {{ word-break: break-word; }}
 @media only screen and (max-width: 620px) {{
-  img {{ max-width: 100% !important; height: auto !important; }}
+  img {{ max-width: 100%; height: auto !important; }}
   .side {{ padding-left: 20px !important; padding-right: 20px !important; }}
   .column {{ display: block !important; width: 100% !important; box-sizing: border-box !important; }}
   .half {{ width: 47% !important; }}
   .gap {{ display: block !important; width: 100% !important; height: 16px !important; }}
-  .wide {{ width: 100% !important; max-width: 100% !important; height: auto !important; }}
   .title {{ font-size: {small}px !important; line-height: 1.2 !important; }}
 }}
 </style>
@@ -57,10 +57,11 @@ PAGE = """<!DOCTYPE html>
 class Page:
     def __init__(self, root, texts, language):
         self.root, self.texts, self.language = root, texts, language
+        self.folds = False  # inside columns that telephones show below one another
 
     def own(self, section):
         """What people type beside the texts that are there looks like them."""
-        return f"font-family:{FONTS[self.theme('font', 'sans')]};font-size:16px;line-height:25px;{self.colours(section)}"
+        return f"font-family:{FONTS[self.theme('font', 'sans')]};font-size:16px;line-height:1.55;{self.colours(section)}"
 
     def colours(self, section):
         """Sections with a colour of their own may be dark: new letters there are as those of the first text."""
@@ -85,8 +86,8 @@ class Page:
 
     def text(self, element, size, colour, role="font", bold=False, tag="p"):
         size = int(element.get("size", size))
-        height = round(size * float(element.get("line", 1.15 if size > 26 else 1.55)))
-        style = f"margin:0 0 {element.get('below', 12)}px 0;font-family:{self.font(element, role)};font-size:{size}px;line-height:{height}px;color:{element.get('colour', colour)};"
+        height = element.get("line", 1.15 if size > 26 else 1.55)  # without a unit it follows letters that become larger
+        style = f"margin:0 0 {element.get('below', 12)}px 0;font-family:{self.font(element, role)};font-size:{size}px;line-height:{height};color:{element.get('colour', colour)};"
         if bold or element.get("bold"):
             style += "font-weight:bold;"
         elif tag != "p":
@@ -124,21 +125,21 @@ class Page:
         pad = element.get("pad", "14px 28px")  # Outlook heeds the one on the cell only
         edge = f"border:2px solid {element.get('edge')};" if element.get("edge") else ""
         return (f'<table role="presentation" cellpadding="0" cellspacing="0" border="0"{place} style="margin:{element.get("above", 8)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 8)}px;">'
-                f'<tr><td align="center" bgcolor="{back}" style="background-color:{back};border-radius:{radius}px;{edge}mso-padding-alt:{pad};"><a href="{SITE}{element.get("to", "")}" '
-                f'style="display:inline-block;padding:{pad};font-family:{self.font(element, "font")};font-size:{element.get("size", 16)}px;line-height:20px;font-weight:bold;color:{colour};text-decoration:none;">'
+                f'<tr><td align="center" bgcolor="{back}" style="background-color:{back};color:{colour};border-radius:{radius}px;{edge}mso-padding-alt:{pad};"><a href="{SITE}{element.get("to", "")}" '
+                f'style="display:inline-block;padding:{pad};font-family:{self.font(element, "font")};font-size:{element.get("size", 16)}px;line-height:1.25;font-weight:bold;color:{colour};text-decoration:none;">'
                 f'{self.words(element.text)}</a></td></tr></table>\n')
 
     def draw_picture(self, element):
         width = element.get("width", "600")
         radius = f"border-radius:{element.get('radius')};" if element.get("radius") else ""
-        fixed = element.get("fixed")
-        style = f"display:block;width:{width}px;height:auto;{radius}" if fixed else f"display:block;width:100%;max-width:{width}px;height:auto;{radius}"
+        # The file is twice as large as the place, and on telephones a column is as wide as the page.
+        most = int(width) * 2 if self.folds else width
+        style = f"display:block;width:{width + 'px' if element.get('fixed') else '100%'};max-width:{most}px;height:auto;{radius}"
         if element.get("align") == "center":
             style += "margin:0 auto;"
-        klass = "" if fixed else ' class="wide"'
-        style += f"font-family:{self.font(element, 'font')};font-size:14px;line-height:20px;color:{self.theme('muted')};"  # of the description
-        picture = f'<img{klass} src="Files/{element.get("file")}.png" width="{width}" alt="" border="0" style="{style}">'
-        return f'<div style="margin:0 0 {element.get("below", 0)}px;font-size:0;line-height:0;">{picture}</div>\n'
+        style += f"font-family:{self.font(element, 'font')};font-size:14px;line-height:1.4;color:{self.theme('muted')};"  # of the description
+        picture = f'<img src="Files/{element.get("file")}.png" width="{width}" alt="" border="0" style="{style}">'
+        return f'<div style="margin:0 0 {element.get("below", 0)}px;">{picture}</div>\n'
 
     def draw_line(self, element):
         return (f'<table role="presentation" width="{element.get("width", "100%")}" align="{element.get("align", "left")}" cellpadding="0" cellspacing="0" border="0" style="margin:{element.get("above", 0)}px {"auto" if element.get("align") == "center" else 0} {element.get("below", 20)}px;"><tr>'
@@ -150,6 +151,7 @@ class Page:
         total = int(element.get("width", 520))
         gap = (total - sum(int(column.get("width")) for column in columns)) // max(1, len(columns) - 1)
         cells = []
+        self.folds = not element.get("fixed") and not element.get("halves")
         for column in columns:
             back = f' bgcolor="{column.get("back")}"' if column.get("back") else ""
             style = f"width:{column.get('width')}px;padding:{column.get('pad', '0')};"
@@ -158,6 +160,7 @@ class Page:
             style += f"border:{column.get('border')};" if column.get("border") else ""
             kept = ' class="half"' if element.get("halves") else "" if element.get("fixed") else ' class="column"'
             cells.append(f'<td{kept} width="{column.get("width")}" valign="{column.get("valign", "top")}" align="{column.get("align", "left")}"{back} style="{style}">\n{self.inside(column)}</td>')
+        self.folds = False
         folds = "" if element.get("fixed") else ' class="gap"'
         between = f'<td{folds} width="{gap}" style="width:{gap}px;font-size:0;line-height:0;">&nbsp;</td>\n' if gap > 0 else ""
         mirrored = ' dir="rtl"' if element.get("mirrored") else ""
@@ -182,7 +185,7 @@ class Page:
     def footer(self):
         muted, font = self.theme("under", self.theme("muted")), FONTS[self.theme("font", "sans")]
         return ('<table role="presentation" width="100%" cellpadding="0" cellspacing="0" border="0"><tr>'
-                f'<td class="side" align="center" style="padding:24px 40px;font-family:{font};font-size:13px;line-height:20px;color:{muted};">'
+                f'<td class="side" align="center" style="padding:24px 40px;font-family:{font};font-size:13px;line-height:1.55;color:{muted};">'
                 f'{self.words("{address}")}<br>{self.words("{why}")}<br><a href="{UNSUBSCRIBE}" style="color:{muted};">{self.words("{unsubscribe}")}</a></td></tr></table>\n')
 
     def html(self):

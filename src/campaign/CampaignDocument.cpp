@@ -346,7 +346,7 @@ TTrackingInfos TCampaignDocument::TrackingInfos() const {
 TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode) const {
   TMessageSnapshot snapshot;
   snapshot.HeaderLines = HeadersToList(Content.HeaderInfos, Content.HeaderUse, mode, Preferences.Routing.Use, true);
-  snapshot.Html = Content.GetSource();
+  snapshot.Html = WithWholeFields(Content.GetSource());
   snapshot.Text = Content.GetText();
   snapshot.HasHtml = Content.HasHtml();
   snapshot.Charset = Content.GetProjectCharset();
@@ -355,7 +355,10 @@ TMessageSnapshot TCampaignDocument::Snapshot(BuildPurpose purpose, SendMode mode
   snapshot.Objects.assign(Content.ObjList().begin(), Content.ObjList().end());
 
   snapshot.Columns = MessageColumns();
-  snapshot.References = std::make_shared<TReferences>(References);
+  const auto references = std::make_shared<TReferences>(References);
+  for (TReference &reference : references->Items)
+    for (TContenu &content : reference.Contents) content.Text = WithWholeFields(content.Text);
+  snapshot.References = references;
   for (const std::string &variable : Preferences.GlobalVars) {
     const size_t equals = std::min(variable.find('='), variable.size());
     snapshot.GlobalVariables.emplace_back(variable.substr(0, equals),

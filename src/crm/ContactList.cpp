@@ -4,6 +4,7 @@
 #include "crm/GreetingCodes.h"
 #include "recipients/GreetingColumn.h"
 #include "shared/Charsets.h"
+#include "shared/EachAtOnce.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -144,33 +145,39 @@ bool TContactList::OfferToJoin(const TRow &row, std::string_view address) {
   const TRow other = RowOf(contacts_.EmailAlreadyPresents(email));
   return other &&
          crm_.Ask().Confirm(LocFormat("qsCRMSamePerson", email, NameOf(other), NameOf(row)),
-                            "YesBut=qsCRMJoinContacts\r\nNoBut=qsCancel") &&
+                            "YesBut=qsCRMJoinContacts\r\nNoBut=qsCancel", true) &&
          Join({{{IdOf(row), IdOf(other)}, email}});
 }
 
 /// Those whose address isn't written as it should be, and those who share one, by that address.
 std::map<std::string, std::vector<TRow>> TContactList::UnusualAddresses() const {
-  struct TSeen {
-    size_t Hash;
-    TRow Row;
-    bool IsUnusual;
+  const TRowList &rows = Table.Rows();
+  const auto count = static_cast<size_t>(rows.GetCount());
+  const auto emailOf = [&](size_t row) {
+    return rows[static_cast<int>(row)].GetField(static_cast<int>(ContactField::Email));
   };
-  std::vector<TSeen> seen;
-  const auto emailOf = [](const TRow &row) { return row.GetField(static_cast<int>(ContactField::Email)); };
-  for (const TRow row : Table.Rows()) {
-    const std::string_view address = emailOf(row);
-    if (address.empty()) continue;
-    const std::string email = CorrectEmail(address);
-    seen.push_back({std::hash<std::string>()(LowerText(email)), row, email != address});
-  }
-  std::ranges::stable_sort(seen, {}, &TSeen::Hash);
+  std::vector<size_t> hashes(count); // 0 without an address
+  std::vector<uint8_t> isUnusual(count);
+  EachPart(count, [&](size_t, size_t first, size_t end) {
+    for (size_t i = first; i < end; ++i) {
+      if (emailOf(i).empty()) continue;
+      const std::string email = CorrectEmail(emailOf(i));
+      hashes[i] = std::hash<std::string>()(LowerText(email));
+      isUnusual[i] = email != emailOf(i);
+    }
+  });
+  std::vector<size_t> sorted = hashes, wanted;
+  std::ranges::sort(sorted);
+  for (size_t i = 1; i < count; ++i)
+    if (sorted[i] && sorted[i] == sorted[i - 1]) wanted.push_back(sorted[i]);
+  for (size_t i = 0; i < count; ++i)
+    if (isUnusual[i]) wanted.push_back(hashes[i]);
   std::map<std::string, std::vector<TRow>> people;
-  for (size_t first = 0, end = 0; first < seen.size(); first = end) {
-    bool isUnusual = false;
-    for (end = first; end < seen.size() && seen[end].Hash == seen[first].Hash; ++end) isUnusual |= seen[end].IsUnusual;
-    for (size_t i = first; i < end && (isUnusual || end - first > 1); ++i)
-      people[LowerText(CorrectEmail(emailOf(seen[i].Row)))].push_back(seen[i].Row);
-  }
+  if (wanted.empty()) return people;
+  std::ranges::sort(wanted);
+  for (size_t i = 0; i < count; ++i)
+    if (std::ranges::binary_search(wanted, hashes[i]))
+      people[LowerText(CorrectEmail(emailOf(i)))].push_back(rows[static_cast<int>(i)]);
   return people;
 }
 

@@ -93,8 +93,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     const bool isOwn = !TrimView(text).empty() && TextVersionIsCorrect(text);
     Take(page);
     // Who begins with a template has written nothing yet: no text of another message may stay behind its back.
-    const bool isReplaced = !templateFolder.empty() && (!isOwn || TrimView(text).empty());
-    if (isReplaced ||
+    if (TrimView(text).empty() || (!templateFolder.empty() && !isOwn) ||
         session_.Ask.Confirm(Loc("qsImportHtmlConvertToText"), "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion"))
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     return true;
@@ -141,8 +140,9 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
-    if (!other.Content.GetText().empty() && session_.Ask.Confirm(Loc("qsImportHtmlConvertToTextFromArchive"),
-                                                                 "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion"))
+    if (!other.Content.GetText().empty() && (TrimView(session_.Campaign.Content.GetText()).empty() ||
+                                             session_.Ask.Confirm(Loc("qsImportHtmlConvertToTextFromArchive"),
+                                                                  "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion")))
       SetText(other.Content.GetText());
     return true;
   });

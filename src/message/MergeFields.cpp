@@ -3,6 +3,7 @@
 #include "message/FieldWalk.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
+#include "message/HtmlTokens.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
@@ -96,6 +97,46 @@ std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view>
   for (size_t i = 0; i < used.size(); ++i)
     for (const TContenu &content : used[i]->Contents) find(content.Text);
   return used;
+}
+
+std::string WithWholeFields(std::string_view html) {
+  const auto isTakenApart = [html] {
+    for (size_t open = html.find('{'); open != html.npos; open = html.find('{', open + 1))
+      if (const size_t next = html.find_first_of("{}<", open + 1); next != html.npos && html[next] == '<') return true;
+    return false;
+  };
+  if (!isTakenApart()) return std::string(html);
+  const auto isLook = [](const THtmlToken &token) {
+    return IsOneOf(token.Name, {"a", "b", "big", "code", "em", "font", "i", "ins", "mark", "s", "small", "span",
+                                "strike", "strong", "sub", "sup", "u"});
+  };
+  const std::vector<THtmlToken> tokens = HtmlTokens(html);
+  std::string out;
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    std::string_view text = html.substr(tokens[i].From, tokens[i].To - tokens[i].From);
+    while (tokens[i].Kind == HtmlTokenKind::Text) {
+      const size_t open = text.rfind('{');
+      if (open == text.npos || text.find('}', open) != text.npos) break;
+      std::string name(text.substr(open + 1)), before, behind;
+      size_t next = i + 1, end = text.npos;
+      std::string_view part;
+      for (; next < tokens.size(); ++next) {
+        part = html.substr(tokens[next].From, tokens[next].To - tokens[next].From);
+        if (tokens[next].Kind != HtmlTokenKind::Text) {
+          if (!isLook(tokens[next])) break;
+          (name.empty() ? before : behind) += part;
+        } else if ((end = part.find_first_of("{}")) == part.npos) name += part;
+        else break;
+      }
+      if (end == text.npos || part[end] == '{' || TrimView(name).empty()) break;
+      name += part.substr(0, end);
+      out.append(text.substr(0, open)).append(before).append("{" + name + "}").append(behind);
+      i = next;
+      text = part.substr(end + 1); // where another one may begin
+    }
+    out += text;
+  }
+  return out;
 }
 
 std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html) {

@@ -45,6 +45,9 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign);
 /// gone: somebody would read nothing there, or what is meant for others.
 std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campaign);
 
+/// HTML in which no field is taken apart by the looks of its name, as "{<b>Name</b>}" is: it becomes "<b>{Name}</b>".
+std::string WithWholeFields(std::string_view html);
+
 /// The text with `newName` in the fields that bear the old one. In HTML names may hold character references.
 std::string RenameField(std::string_view text, std::string_view oldName, std::string_view newName, bool html);
 

@@ -326,6 +326,13 @@ void TMsgBuilder::CheckLocalAddresses() const {
   if (campaign_.Signature) Refuse(FindLocalAddressInText(campaign_.Signature->Text));
   for (const auto &id : context_.Usage.UsedRefs)
     for (const auto &content : context_.References.Reference(context_.References.IsRef(id)).Contents)
+      Refuse(FindLocalAddressInText(context_.ContentText(content, TextForm::Plain)));
+  // A text has no pictures: those of its contents stay here.
+  if (!options_.Html || !campaign_.HasHtml || !campaign_.References) return;
+  std::vector<std::string_view> pages{campaign_.Html};
+  if (campaign_.Signature) pages.emplace_back(campaign_.Signature->Html);
+  for (const TReference *reference : ReferencesIn(pages, *campaign_.References))
+    for (const TContenu &content : reference->Contents)
       Refuse(FindLocalAddress(context_.ContentText(content, TextForm::Html)));
 }
 

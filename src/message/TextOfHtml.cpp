@@ -104,7 +104,7 @@ private:
       const char c = text[i];
       const bool isBlank = c == ' ' || c == '\t' || c == '\r' || c == '\n';
       if (text.compare(i, 2, "\xC2\xA0") == 0) {
-        out_ += ' ';
+        if (!out_.empty() || pre_) out_ += ' '; // designs begin with empty cells
         ++i;
       } else if (!isBlank) out_ += c;
       else if (pre_) c == '\n' ? NewLines(1, false) : void(c == '\r' || (out_ += c, true));

@@ -1,5 +1,6 @@
 #include "session/Session.h"
 #include "base/Files.h"
+#include "message/MergeFields.h"
 #include "session/ChosenSettings.h"
 #include <memory>
 
@@ -34,7 +35,7 @@ void TSession::WriteRegisters() {
 TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose, SendMode mode) const {
   TMessageSnapshot snapshot = campaign.Snapshot(purpose, mode);
   if (const TSignature *signature = Signatures.GetSignatureInfos(campaign.Preferences.SignatureId))
-    snapshot.Signature = TSignatureText{signature->Html, signature->Text};
+    snapshot.Signature = TSignatureText{WithWholeFields(signature->Html), signature->Text};
   if (const TWebCopyInfos *copy = WebCopies.GetItemByID(campaign.Preferences.WebCopyId))
     if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
       snapshot.WebCopy =

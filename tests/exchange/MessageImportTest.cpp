@@ -64,6 +64,16 @@ TEST_F(MessageImport, APageFromElsewhereReachesNoServerOfThisMachine) {
   EXPECT_TRUE(server.Requests().empty());
 }
 
+TEST_F(MessageImport, AnEmptyTextIsReplacedWithoutAQuestion) {
+  Content().SetSource("");
+  Content().SetText(" ");
+  WriteFile(session.Disk / "a.html", "<p>News</p>");
+  session.Person.AnswerFile(session.Disk / "a.html");
+  EXPECT_TRUE(import.HtmlFromFile());
+  EXPECT_THAT(session.Person.Asked, testing::Not(testing::Contains(Loc("qsImportHtmlConvertToText"))));
+  EXPECT_THAT(Content().GetText(), HasSubstr("News"));
+}
+
 TEST_F(MessageImport, AnEmptyCampaignReplacesNothing) {
   Content().SetSource("former");
   Content().SetText("former");

@@ -13,6 +13,18 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
   EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}", "{Outlook}", "{Shop}"}));
 }
 
+TEST(MergeFields, LooksLeaveNamesWhole) {
+  const std::pair<const char *, const char *> cases[] = {
+      {"Dear {<b>Name</b>},", "Dear <b>{Name}</b>,"},
+      {"{First <i>na</i>me} {<b><font color=red>City</font></b>}",
+       "{First name}<i></i> <b><font color=red>{City}</font></b>"},
+      {"<b>{Name}</b> {a { b <i>c</i>", "<b>{Name}</b> {a { b <i>c</i>"},
+      {"{<p>Name</p>}<style>a{<b>}</style>", "{<p>Name</p>}<style>a{<b>}</style>"},
+      {"{<b></b>} {<a href='{Site}'>Site</a>}{<b>x", "{<b></b>} <a href='{Site}'>{Site}</a>{<b>x"},
+  };
+  for (const auto &[html, whole] : cases) EXPECT_EQ(WithWholeFields(html), whole);
+}
+
 TEST(MergeFields, TextsForSomeAreLookedThrough) {
   TMessageSnapshot campaign;
   campaign.Columns = {{"Email", ContentKind::Email}, {"City", ContentKind::City}};

@@ -291,6 +291,8 @@ TEST(MsgBuilder, PicturesOfContentsTravelToThoseWhoReadThem) {
 
   campaign.References = contents(foreign);
   EXPECT_THROW(TMsgBuilder{campaign}, ELocalAddress);
+  campaign.HasHtml = false;
+  EXPECT_NO_THROW(TMsgBuilder{campaign}) << "a text takes no picture along";
 }
 
 TEST(MsgBuilder, WhatTheCharsetLacksIsAReferenceInHtml) {

@@ -14,6 +14,7 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<a href=\"#top\">up</a> <a href=\"about:blank\">x</a>", "up x"},
       {"<form action=\"https://e.org/\"><input value=x></form>", "( \"https://e.org/\" )"},
       {"<table><tr><td>a<td>b<tr><td>c</table>", "a b\r\nc\r\n"},
+      {"<table><tr><td>&nbsp;</td><td>&nbsp;<p>a</p></td></tr></table>", "a\r\n\r\n"},
       {"<ul><li>a<li>b</ul>", "a\r\nb\r\n"},
       {"a<br>b<br><br>c", "a\r\nb\r\n\r\nc"},
       {"<head><title>t</title><style>p{}</style></head><body>x<o:p>&nbsp;</o:p><script>y</script>", "x"},

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "composition/PictureJobs.h"
+#include "composition/TagLook.h"
 #include "composition/windows/Backgrounds.h"
 #include "composition/windows/ImgInsertForm.h"
 #include "composition/windows/Pictures.h"
@@ -30,10 +31,14 @@ bool IsIncluded(const TCampaign &campaign, const std::string &path) {
   return FolderOf(path) == campaign.Folder + CampaignFolder::Included;
 }
 
+std::string InStyle(const TEditorElement &picture, std::string_view property) {
+  return TTagLook({{"style", picture["style"]}}).Get("", property);
+}
+
 /// Somebody has set one: "auto" is none.
 bool HasHeight(const TEditorElement &picture) {
-  const std::string style = Replace(Replace(LowerText(picture["style"]), " ", ""), "height:auto", "");
-  return picture.Attributes.contains("height") || style.find("height:") != std::string::npos;
+  const std::string height = InStyle(picture, "height");
+  return picture.Attributes.contains("height") || !(height.empty() || EqualNoCase(height, "auto"));
 }
 
 } // namespace
@@ -72,6 +77,7 @@ TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
   });
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     resizing_.clear();
+    shown_ = workspace_.Campaign.Content.ObjList();
     if (!workspace_.Campaign.IsOpen()) return;
     try {
       TQualityCache(workspace_.Campaign.Folder).CleanQualityCacheEntries();
@@ -80,7 +86,9 @@ TPictureCommands::TPictureCommands(TMessagePage &page, TWorkspace &workspace)
     }
   });
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
-    if (changes & TMessageContent::ObjectsChanged) RestoreTakenBack();
+    if (!(changes & TMessageContent::ObjectsChanged)) return;
+    KeepTakenOut();
+    RestoreTakenBack();
   });
 }
 
@@ -233,7 +241,7 @@ void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
     for (TEditorElement picture : pictures) {
       const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
       if (own.isEmpty()) continue;
-      const bool hasStyle = PosFromNoCase("width", ::Replace(picture["style"], "max-width", "")) != std::string::npos;
+      const bool hasStyle = !InStyle(picture, "width").empty();
       const bool hasSize = hasStyle || picture.Attributes.contains("width") || picture.Attributes.contains("height");
       const TPictureSize size =
           hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own, room_).Size;
@@ -281,6 +289,20 @@ void TPictureCommands::FitFile(const TEditorElement &picture, QSize size) {
     });
   };
   resizing_[picture.Id] = workspace_.Jobs.Start<TMade>(make, {.OnEnd = show});
+}
+
+/// The next save deletes the file, but a step taken back shows the picture again.
+void TPictureCommands::KeepTakenOut() {
+  const TCampaign &campaign = workspace_.Campaign;
+  const TMessageContent::TAddresses before = std::exchange(shown_, campaign.Content.ObjList());
+  for (const std::string &address : before) {
+    const auto path = shown_.contains(address) ? std::nullopt : PathOfReference(address);
+    try {
+      if (path && IsIncluded(campaign, *path)) TQualityCache(campaign.Folder).CopyToQualityCache(*path);
+    } catch (const EFileError &) {
+      // Then it can't be brought back, as one that somebody else has deleted.
+    }
+  }
 }
 
 void TPictureCommands::RestoreTakenBack() {

@@ -1,5 +1,6 @@
 // See Pictures.h. It belongs to the message page.
 #pragma once
+#include "campaign/MessageContent.h"
 #include "composition/PictureProperties.h"
 #include "jobs/Jobs.h"
 #include <QObject>
@@ -32,6 +33,7 @@ private:
   void ImageResize(int id, QSize size);
   void FitTaken(const std::vector<std::string> &addresses);
   void FitFile(const TEditorElement &picture, QSize size);
+  void KeepTakenOut();
   void RestoreTakenBack();
 
   std::string FileOf(const std::string &address) const;
@@ -45,4 +47,5 @@ private:
   std::vector<std::string> taken_;     // pasted or dropped a moment ago
   int room_ = 0;                       // for a new picture at the caret
   TJobHandle restoring_;
+  TMessageContent::TAddresses shown_; // by the message, as it was told last
 };

@@ -196,11 +196,13 @@ void TDesignView::Find(const std::string &text, bool fromStart, bool backward, s
 void TDesignView::ShowContent() {
   const std::string source = text_->Get();
   const std::vector<std::string> folders{text_->Folder() + "Html/"};
-  if (source == shown_ && editor_->Folders == folders && !editor_->IsDown() && !isStale_) return;
+  const bool isSamePage = editor_->Folders == folders && !editor_->IsDown() && !isStale_;
+  if (source == shown_ && isSamePage) return;
   isStale_ = false;
   shown_ = source;
   editor_->Folders = folders;
-  editor_->SetSource(source);
+  if (isSamePage) editor_->ChangeSource(source);
+  else editor_->SetSource(source);
 }
 
 void TDesignView::Commit() {

@@ -152,6 +152,33 @@ void Editor::SetSource(std::string html) {
   Load();
 }
 
+void Editor::ChangeSource(std::string html) {
+  // The kind of the page can't change while it is shown.
+  const auto beginning = [](const TSourceMap &map) {
+    const std::string &source = map.Source();
+    return std::string_view(source).substr(0,
+                                           std::min(source.find('<', source.starts_with("<!") ? 1 : 0), source.size()));
+  };
+  const auto map = std::make_shared<TSourceMap>(html);
+  if (!ready_ || !map_ || beginning(*map) != beginning(*map_)) return SetSource(std::move(html));
+  const QString old = std::exchange(isMapped_, true) ? "" : "editor.lateMap = " + MapScript() + ";";
+  map_ = map;
+  taken_ = std::move(html);
+  source_ = int(sources_.size());
+  sources_.push_back(map);
+  ++edits_;
+  pause_.stop();
+  modified_ = isTouched_ = false;
+  page_->runJavaScript(old + "editor.showSource(" + Literal(map->Shown(origin_)) + "," + QString::number(source_) +
+                           "," + MapScript() + "); 0",
+                       QWebEngineScript::ApplicationWorld);
+}
+
+/// Finds the parts of the source in the page, when somebody asks for it.
+QString Editor::MapScript() const {
+  return "() => editor.map(" + Literal(map_->Numbered(origin_)) + "," + QString::number(map_->Count()) + ")";
+}
+
 void Editor::BringBack() {
   isLoading_ = isReplaced_ = ready_ = false;
   if (!map_) return;
@@ -170,6 +197,8 @@ void Editor::Restart() {
 
 void Editor::Load() {
   ready_ = modified_ = isTouched_ = isMapped_ = false;
+  sources_ = {map_};
+  source_ = 0;
   pause_.stop();
   hears_ = false;
   stateText_.clear();
@@ -395,24 +424,25 @@ void Editor::GetSource(std::function<void(const std::string &)> then) {
   if (!map_) return then("");
   if (!ready_) return waiting_.push_back([this, then = std::move(then)] { GetSource(then); });
   if (!modified_) // the page may know more by now, but a large source isn't sent there for nothing
-    return Ask("editor.isEdited()", [this, then = std::move(then), map = map_](const QVariant &edited) {
-      if (map == map_ && edited.toBool()) {
-        modified_ = true;
-        return GetSource(then);
-      }
-      isTouched_ = false;
-      then(taken_);
-    });
+    return Ask(QString("editor.isEdited(%1)").arg(source_),
+               [this, then = std::move(then), map = map_](const QVariant &edited) {
+                 if (map == map_ && edited.toBool()) {
+                   modified_ = true;
+                   return GetSource(then);
+                 }
+                 isTouched_ = false;
+                 then(taken_);
+               });
   QString script;
-  if (!std::exchange(isMapped_, true))
-    script += "editor.lateMap = () => editor.map(" + Literal(map_->Numbered(origin_)) + "," +
-              QString::number(map_->Count()) + ");";
+  if (!std::exchange(isMapped_, true)) script += "editor.lateMap = " + MapScript() + ";";
   script += "JSON.stringify(editor.take(" + QString(SourceOptions.Preserve ? "false" : "true") + "))";
   Ask(script, [this, then = std::move(then), map = map_, edits = edits_, number = ++asked_](const QVariant &answer) {
     if (map != map_) return then(taken_); // another document is shown by now
-    Merge(answer, [this, then, map, edits, number](const std::optional<std::string> &html) {
+    const int source = QJsonDocument::fromJson(answer.toString().toUtf8())[2].toInt();
+    Merge(answer, [this, then, map, edits, number, source](const std::optional<std::string> &html) {
       if (html && map == map_ && number > answered_) {
         answered_ = number;
+        source_ = source;
         taken_ = *html;
         if (edits == edits_) modified_ = isTouched_ = false;
       }
@@ -427,10 +457,11 @@ void Editor::Merge(const QVariant &answer, std::function<void(const std::optiona
   if (taken.isEmpty()) return then({}); // the page went away
   const auto differences = ReadDifferences(taken.at(0));
   const std::string written = taken.at(1).toString().toStdString();
-  const auto rewritten = [this, map = map_, written] { return map->Rewritten(written, SourceOptions); };
-  const auto merged = differences ? map_->Merge(*differences, nullptr) : std::nullopt;
+  const auto map = sources_.at(size_t(taken.at(2).toInt()));
+  const auto rewritten = [this, map, written] { return map->Rewritten(written, SourceOptions); };
+  const auto merged = differences ? map->Merge(*differences, nullptr) : std::nullopt;
   if (!merged) return then(rewritten());
-  const std::string result = *map_->Merge(*differences, &SourceOptions);
+  const std::string result = *map->Merge(*differences, &SourceOptions);
   if (!NeedsCheck(*differences)) return then(result);
   Ask("editor.check(" + Literal(TSourceMap(*merged).Shown()) + ")",
       [then = std::move(then), rewritten, result](const QVariant &same) {

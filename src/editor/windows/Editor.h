@@ -72,8 +72,10 @@ public:
 
   // The document
 
-  /// Shows another source. What was undone before is forgotten.
+  /// Shows another source. What was done before is forgotten.
   void SetSource(std::string html);
+  /// Shows the source after it was changed elsewhere, which the person can take back here like any other step.
+  void ChangeSource(std::string html);
   /// What the page shows, merged into its source; that source itself when nobody edited it. `then` is called from the
   /// event loop, and never with an older text than the last one.
   void GetSource(std::function<void(const std::string &html)> then);
@@ -243,9 +245,13 @@ private:
   QString WithOwnAddresses(QString html) const;
 
   TEditorPage *page_;
-  std::shared_ptr<TSourceMap> map_;
-  std::string taken_;            // the last source, which nothing older may replace
-  int asked_ = 0, answered_ = 0; // for sources, by number: the answers may overtake each other
+  QString MapScript() const;
+
+  std::shared_ptr<TSourceMap> map_;                  // of the source that was shown last
+  std::vector<std::shared_ptr<TSourceMap>> sources_; // and of all that the page can go back to
+  int source_ = 0;                                   // the one that taken_ belongs to
+  std::string taken_;                                // the last source, which nothing older may replace
+  int asked_ = 0, answered_ = 0;                     // for sources, by number: the answers may overtake each other
   std::string origin_;
   std::unique_ptr<QObject> content_;
   TEditorState state_;

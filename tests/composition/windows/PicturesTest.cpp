@@ -142,6 +142,22 @@ TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("missing.png"));
 }
 
+/// Those of a template came without an untouched copy.
+TEST_F(Pictures, WhatASaveDeletedComesBackWithAStepTakenBack) {
+  const std::string file = workspace.Campaign.Folder + "Html/Included/hero.jpg";
+  WriteFile(file, ReadFile(MakePhoto("hero.jpg", 60, 40)));
+  Show(("<p>Hello <img src=\"" + FileUrl(file) + "\"></p>").c_str());
+  const std::string before = Source();
+  ChoosePicture();
+  Editor().ClearSelection();
+  EXPECT_THAT(Source(), testing::Not(HasSubstr("<img")));
+  ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+  ASSERT_FALSE(FileExists(file));
+  Editor().Undo();
+  EXPECT_EQ(Source(), before);
+  EXPECT_TRUE(WaitUntil([&] { return FileExists(file); }, 5000));
+}
+
 TEST_F(Pictures, TheFileFollowsTheMouseAndGoesBackWithIt) {
   ShowPicture(400, 300);
   const int id = ChoosePicture().Id;

@@ -481,7 +481,123 @@ TEST_F(TEditorTest, KeepsTheKeyboardWhenADialogImports) {
 TEST_F(TEditorTest, TypingBeginsInFrontOfWhatIsSeen) {
   Show("<body>\n<!-- preview --><div style=\"display:none\">preview</div>\n<table><tr><td>seen</td></tr></table>");
   Type("x");
-  EXPECT_EQ(Eval("document.body.innerText.trim().replace(/\\s+/g, ' ')").toString(), "x seen");
+  EXPECT_EQ(Eval("document.body.innerText.trim().replace(/\\s+/g, ' ')").toString(), "xseen");
+}
+
+/// Beside a design the engine writes at the edge of the window.
+TEST_F(TEditorTest, KeysLeadNowhereOutsideADesign) {
+  Show("<!DOCTYPE html>\n<table><tr><td><img "
+       "src=\"a.png\"></td></tr><tr><td><p>title</p></td></tr></table>\n<table><tr><td "
+       "align=center>foot</td></tr></table>\n");
+  Type("a");
+  Press(Qt::Key_End, Qt::ControlModifier);
+  Type("b");
+  Press(Qt::Key_Home, Qt::ControlModifier);
+  Type("c");
+  for (int i = 0; i < 5; ++i) Press(Qt::Key_Down);
+  Type("d");
+  EXPECT_EQ(Eval("[...document.querySelectorAll('td')].map(cell => cell.textContent).join()").toString(),
+            ",catitle,footbd");
+}
+
+TEST_F(TEditorTest, TabDeletesNothingInADesign) {
+  editor.SourceOptions.IndentSource = false;
+  for (const char *design :
+       {"<table role=\"presentation\"><tr><td>price:</td><td>next</td></tr></table>",
+        "<table><tr><td>price:</td></tr><tr><td><table><tr><td>next</td></tr></table></td></tr></table>"}) {
+    Show(design);
+    GoTo("price:", Behind);
+    Press(Qt::Key_Tab);
+    Type("9");
+    EXPECT_EQ(Eval("document.body.textContent.replace(/\\s/g, '')").toString(), "price:9next") << design;
+  }
+}
+
+TEST_F(TEditorTest, AFieldKeepsItsBraces) {
+  Show("<p>Dear {Name}, welcome</p>");
+  for (const char *command : {"editor.commands.ToggleBold()", "editor.commands.SetForeColor('#ff0000')",
+                              "editor.commands.CreateHyperlink('https://e.org/')"}) {
+    GoTo("Name");
+    Eval(command);
+    EXPECT_THAT(Edited(), testing::HasSubstr(">{Name}<")) << command;
+    editor.Undo();
+  }
+  GoTo("Name");
+  Press(Qt::Key_B, Qt::ControlModifier);
+  EXPECT_EQ(Edited(), "<p>Dear <b>{Name}</b>, welcome</p>");
+}
+
+/// The next message has nothing of the old one, whether it is written or pasted.
+TEST_F(TEditorTest, AnEmptiedPageIsEmpty) {
+  const std::string source =
+      "<html><head><title>Old</title><style>p { color: red }</style></head><body bgcolor=\"#000000\" "
+      "style=\"color: white\"><p>one</p><p>two</p></body></html>";
+  for (const bool isPasted : {false, true}) {
+    Show(source);
+    editor.SelectAll();
+    if (isPasted) editor.InsertFragment("<p>new</p>", "", false);
+    else editor.ClearSelection();
+    EXPECT_EQ(Eval("document.head.childElementCount + document.body.attributes.length").toInt(), 0) << Edited();
+    editor.Undo();
+    EXPECT_EQ(Edited(), source);
+  }
+}
+
+TEST_F(TEditorTest, ATextForAPictureCanBeRead) {
+  Show("<table><tr><td style=\"font-size:16px;line-height:24px\"><div style=\"font-size:0;line-height:0\"><img "
+       "src=\"a.png\" "
+       "width=90 height=30></div></td></tr><tr><td>next</td></tr></table>");
+  Eval("editor.pictures.take(document.images[0])");
+  Press(Qt::Key_Delete);
+  Type("one");
+  Press(Qt::Key_Return);
+  Type("two");
+  EXPECT_EQ(Eval("document.querySelector('td').innerText").toString(), "one\ntwo");
+  EXPECT_GE(Eval("document.querySelector('td').offsetHeight").toInt(), 48);
+}
+
+TEST_F(TEditorTest, ANewLineLeavesAButton) {
+  const std::string button = "<table><tr><td bgcolor=\"#000080\"><a href=\"https://e.org/\" "
+                             "style=\"display:inline-block;color:white\">Buy now</a></td></tr></table>";
+  Show("<table><tr><td style=\"color:red\">" + button + "</td></tr></table>");
+  GoTo("now", Behind);
+  Press(Qt::Key_Return);
+  Type("below");
+  EXPECT_THAT(Edited(),
+              testing::AllOf(testing::HasSubstr(button), testing::HasSubstr("color: rgb(255, 0, 0);\">below</div>")));
+  GoTo("now", Before);
+  Press(Qt::Key_Return);
+  EXPECT_THAT(Edited(), testing::HasSubstr("Buy <br>now</a>"));
+}
+
+/// What one changes in the other view is a step like those before it.
+TEST_F(TEditorTest, AChangedSourceCanBeTakenBack) {
+  const std::string first = "<!DOCTYPE html>\n<p CLASS=old>text</p>",
+                    second = "<!DOCTYPE html>\n<P class=new>text more</P><hr>";
+  Show(first);
+  GoTo("text", Behind);
+  Type("X");
+  EXPECT_EQ(Edited(), "<!DOCTYPE html>\n<p CLASS=old>textX</p>");
+  editor.ChangeSource(second);
+  EXPECT_EQ(Edited(), second);
+  GoTo("more", Behind);
+  Type("Y");
+  EXPECT_EQ(Edited(), "<!DOCTYPE html>\n<P class=new>text moreY</P><hr>");
+  const std::string steps[] = {second, "<!DOCTYPE html>\n<p CLASS=old>textX</p>", first};
+  for (const std::string &step : steps) {
+    editor.Undo();
+    EXPECT_EQ(Edited(), step);
+  }
+  for (int i = 0; i < 3; ++i) editor.Redo();
+  EXPECT_EQ(Edited(), "<!DOCTYPE html>\n<P class=new>text moreY</P><hr>");
+}
+
+/// Columns share their table anew when one of them is asked for more.
+TEST_F(TEditorTest, APictureGetsTheWidthOfItsColumn) {
+  Show("<table width=520><tr><td width=248 style=\"width:248px;padding:22px\">one</td><td width=248 "
+       "style=\"width:248px;padding:22px\">two</td></tr></table>");
+  GoTo("one");
+  EXPECT_GE(Eval("editor.roomAtCaret(560)").toInt(), 200);
 }
 
 TEST_F(TEditorTest, TabGoesFromCellToCell) {

@@ -415,6 +415,15 @@ TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {
   EXPECT_TRUE(TextVersionIsCorrect("Our wines"));
 }
 
+TEST_F(SendSession, WhatWouldBeRefusedIsNotOffered) {
+  campaign().Content.SetBoth("<p>Our wines</p>", ReadFile(AssetsFolder() + "Demo/us/Text/Content.txt"));
+  MakeList(21);
+  ask.Asked.clear();
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("correct it before you send the message to 21 recipients")));
+  EXPECT_EQ(windows.Places.back(), SendPlace::Text);
+}
+
 TEST_F(SendSession, LinksThatLeadNowhereAreMended) {
   campaign().Content.SetSource("<a href=\"www.shop.example/a\">a</a><a href=\"http://YourUnsubscribeLink\">Bye</a>");
   ask.Answer(Modal::Yes);

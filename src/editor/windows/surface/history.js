@@ -91,9 +91,10 @@
     const last = from.pop();
     if (!last) return false;
     for (let i = last.changes.length - 1; i >= 0; --i) takeBack(last.changes[i]);
-    const changes = changesOf(observer.takeRecords());
-    editor.track(changes);
-    to.push({...last, changes});
+    const changes = changesOf(observer.takeRecords()), source = last.source && editor.source();
+    if (source) editor.useSource(last.source), document.documentElement.append(editor.overlay);
+    else editor.track(changes);
+    to.push({...last, changes, source});
     select(last[place]);
     editor.rememberTwins();
     editor.onChange();
@@ -117,6 +118,17 @@
     } finally {
       if (!--depth) close();
     }
+  };
+
+  // The page of another source, which was changed elsewhere, is a step too.
+  editor.changeSource = (run, source) => {
+    close();
+    const before = selection(), old = editor.source();
+    run();
+    done.push({changes: changesOf(observer.takeRecords()), before, after: selection(), source: old});
+    undone.length = 0;
+    editor.useSource(source);
+    editor.rememberTwins();
   };
 
   // What follows from the last step, such as the file that fits a picture's new size, belongs to it: both are taken back

@@ -11,9 +11,18 @@
   const TextOnly = /^(title|textarea|style|script|xmp|iframe|noembed|noframes|plaintext)$/;
   const FirstText = /^(title|textarea|style|script|xmp|iframe|noembed|noframes|plaintext|pre|listing)$/;
   // The nodes that were changed since the page was loaded, as they were then.
-  const texts = new Map(), attributes = new Map(), children = new Map();
+  let texts = new Map(), attributes = new Map(), children = new Map();
   let places = null; // node -> {a, z: its tokens from a to before z, s: opening tag, e: closing tag, whole}
   let counts;        // counts[i]: tokens before i that have their node in the page
+  let number = 0;    // of the source, which may change while the page is shown
+
+  // What is known of a source. Who takes back its change goes on with that of the source before.
+  editor.source = () => ({number, texts, attributes, children, places, counts, map: editor.lateMap});
+  editor.useSource = source => {
+    ({number, texts, attributes, children, places, counts} = source);
+    editor.lateMap = source.map;
+  };
+  editor.newSource = (number, map) => ({number, texts: new Map(), attributes: new Map(), children: new Map(), places: null, map});
 
   editor.track = changes => {
     const lists = new Map();
@@ -307,14 +316,14 @@
   // The page written anew, kept for the check of what was merged meanwhile.
   let written = '';
   editor.write = () => written = fresh(document.documentElement);
-  editor.isEdited = () => {
+  editor.isEdited = known => {
     editor.flush();
-    return texts.size + attributes.size + children.size > 0;
+    return known !== number || texts.size + attributes.size + children.size > 0;
   };
-  // [differences; the page written anew where it may be needed]. `all`: only the latter counts.
+  // [differences; the page written anew where it may be needed; the source that they belong to]. `all`: only the page counts.
   editor.take = all => {
     editor.settle();
-    if (!editor.isEdited()) return [[], ''];
+    if (!editor.isEdited(number)) return [[], '', number];
     let found = null;
     try {
       if (!places) editor.lateMap(), editor.lateMap = null;
@@ -323,7 +332,7 @@
       console.error('source map: ' + error.stack);
     }
     const isPlain = found && found.every(d => d.parts.length === 1 && (d.parts[0].set || d.parts[0].old !== undefined));
-    return [found, isPlain ? '' : editor.write()];
+    return [found, isPlain ? '' : editor.write(), number];
   };
   // Whether a merged source shows what was written then.
   editor.check = merged => {

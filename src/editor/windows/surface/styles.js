@@ -3,12 +3,22 @@
   const always = new CSSStyleSheet(), lines = new CSSStyleSheet(), tags = new CSSStyleSheet(), shown = new Set();
   always.replaceSync(`img::selection { background: transparent } /* the handles tell that it is chosen */
     @media screen { ::highlight(spelling) { text-decoration: underline 1px wavy #d92d20 } }
+    @media print { :root { caret-color: transparent } }
     /* as in the program's other windows */
     :root::-webkit-scrollbar { width: 12px; height: 12px }
     :root::-webkit-scrollbar-thumb { background: #878f9f; background-clip: content-box; border: 3px solid transparent;
       border-radius: 6px }`);
   lines.replaceSync(`@media screen {
     table[border="0"] > * > tr > *, table:not([border]) > * > tr > * { outline: 1px dashed #8888 } }`);
+  // On paper the engine writes marked words in black, whatever their colour.
+  let marks = [];
+  addEventListener('beforeprint', () => {
+    marks = [...CSS.highlights || []];
+    CSS.highlights?.clear();
+  });
+  addEventListener('afterprint', () => {
+    for (const [name, mark] of marks) CSS.highlights.set(name, mark);
+  });
   // Not around rows and tables, whose cells would move.
   const named = ('a abbr b big blockquote center cite code dd del div dl dt em font form h1 h2 h3 h4 h5 h6 i label li ol ' +
     'p pre s small span strike strong sub sup td th u ul').split(' ');

@@ -90,11 +90,14 @@
     const block = caretElement()?.closest('td,th,div,p,li,blockquote,body') || document.body, fixed = [];
     for (let e = block; e && e !== document.body; e = e.parentElement)
       if (e.style.width || e.hasAttribute('width')) fixed.push([e, e.offsetWidth]);
-    const probe = document.createElement('div');
+    const probe = document.createElement('div'), widthInside = () => {
+      const {paddingLeft, paddingRight} = getComputedStyle(block);
+      return block.clientWidth - parseFloat(paddingLeft) - parseFloat(paddingRight);
+    };
+    const room = widthInside(); // columns share their table anew when one of them holds more
     const fits = width => {
       probe.style.cssText = `width:${width}px;height:1px;padding:0;border:0;margin:0;max-width:none`;
-      const style = getComputedStyle(block), sides = parseFloat(style.paddingLeft) + parseFloat(style.paddingRight);
-      return block.clientWidth - sides >= width && fixed.every(([e, before]) => e.offsetWidth <= before);
+      return width <= room || (widthInside() >= width && fixed.every(([e, before]) => e.offsetWidth <= before));
     };
     let low = 0, high = most;
     editor.silently(() => {
@@ -124,6 +127,16 @@
     }
     return node.nodeType === 3 ? parseFloat(getComputedStyle(at).fontSize) > 1 : at.offsetWidth > 1 || at.offsetHeight > 1;
   };
+  editor.isSeen = isSeen;
+
+  // An empty page is one: colours, rules and the title of the old message would go on in the next.
+  function emptyPage() {
+    document.body.replaceChildren();
+    for (const {name} of [...document.body.attributes]) document.body.removeAttribute(name);
+    const stays = 'meta[charset],meta[http-equiv="content-type" i],meta[name="viewport" i]';
+    for (const e of [...document.head.childNodes]) if (!e.matches?.(stays)) e.remove();
+    selection().setPosition(document.body, 0);
+  }
 
   // Whoever deletes all that he sees means all: a hidden preheader, a counting pixel and what only Outlook reads would stay
   // in the next message. `replaces`: something comes in their place, and takes over the looks where nothing is hidden.
@@ -138,9 +151,15 @@
       ? range.isPointInRange(n, end ? n.data.trimEnd().length : n.length - n.data.trimStart().length)
       : range.isPointInRange(n.parentNode, [...n.parentNode.childNodes].indexOf(n) + (end ? 1 : 0));
     if (!first || !inside(first, false) || !inside(last, true) || (replaces && seen.length === leaves.length)) return false;
-    document.body.replaceChildren();
-    s.setPosition(document.body, 0);
+    emptyPage();
     return true;
+  }
+
+  // A word further than the last one of a cell there is only the way to the next cell.
+  function isBetweenCells() {
+    const {startContainer, endContainer} = selection().getRangeAt(0), cellOf = node => (node.nodeType === 1 ? node : node.parentElement).closest('td,th');
+    return cellOf(startContainer) !== cellOf(endContainer) && !String(selection()).trim() &&
+      !selection().getRangeAt(0).cloneContents().querySelector('img,hr,input');
   }
 
   // The engine extends a triple click, and a line chosen by keys, to the start of what follows, perhaps in another cell. What
@@ -148,6 +167,7 @@
   function endWithText() {
     const s = selection();
     if (!s.rangeCount || s.isCollapsed) return;
+    if (isBetweenCells()) return s.collapseToStart();
     const {startContainer, startOffset, endContainer, endOffset, commonAncestorContainer} = s.getRangeAt(0), range = s.getRangeAt(0);
     const walk = document.createTreeWalker(commonAncestorContainer, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
     let last = null;
@@ -165,8 +185,17 @@
   // without seeing anything.
   const isTiny = () => {
     const at = selection().focusNode;
-    return at && parseFloat(getComputedStyle(at.nodeType === 1 ? at : at.parentElement).fontSize) < 4;
+    if (!at) return false;
+    const {fontSize, lineHeight} = getComputedStyle(at.nodeType === 1 ? at : at.parentElement), size = parseFloat(fontSize);
+    return size < 4 || parseFloat(lineHeight) < size * .8;
   };
+  // So has what is around a picture. Without the picture, or when a text was joined to it, it is a line like others.
+  function openLine(isJoined) {
+    const line = isTiny() && editor.blockOf(selection().focusNode);
+    if (!line || !!line.textContent.trim() !== !!isJoined || (!isJoined && line.querySelector('img,table,hr,input'))) return;
+    for (const name of ['font-size', 'line-height']) line.style.removeProperty(name);
+    if (!line.getAttribute('style')) line.removeAttribute('style');
+  }
   function sizeAround() {
     const walk = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
     for (let n; n = walk.nextNode();) {
@@ -182,6 +211,32 @@
     return getComputedStyle(e).backgroundColor;
   };
 
+  // What comes from another place keeps its colours, which may be those of this place. Texts that nobody could read take the
+  // colour of what is around them.
+  const Readable = 3; // to 1
+  const isReadable = e => {
+    const light = color => {
+      const [r, g, b] = color.match(/[\d.]+/g).map(v => (v /= 255) <= .03928 ? v / 12.92 : ((v + .055) / 1.055) ** 2.4);
+      return .2126 * r + .7152 * g + .0722 * b + .05;
+    };
+    const ground = sectionOf(e), [a, b] = [light(getComputedStyle(e).color), isClear(ground) ? 1.05 : light(ground)];
+    return Math.max(a / b, b / a) >= Readable;
+  };
+  const unreadable = () => textsOf(document.body).filter(text => !isReadable(text.parentElement));
+  function keepReadable(run, before = new Set(unreadable())) {
+    run();
+    for (const text of unreadable()) {
+      if (before.has(text)) continue;
+      for (let e = text.parentElement; e !== document.body && !isReadable(text.parentElement); e = e.parentElement) {
+        e.removeAttribute('color');
+        e.style.removeProperty('color');
+        if (!e.getAttribute('style')) e.removeAttribute('style');
+        if (e.localName === 'a' && !isReadable(e) && isReadable(e.parentElement)) e.style.color = getComputedStyle(e.parentElement).color;
+        if (/^(td|th|table)$/.test(e.localName)) break;
+      }
+    }
+  }
+
   // Who clicks below a table that ends the message, or a cell, goes on below it. The engine would write above.
   const tableAtEnd = holder => {
     let last = holder.lastChild;
@@ -195,15 +250,29 @@
   });
   function beginBelow() {
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
-    const table = isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder);
-    if (!table) return;
+    if (isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder)) beginLine(holder, null);
+  }
+  function beginLine(holder, next) {
     // As the text nearby on the same colour: that of a button would be white on white.
     const section = sectionOf(holder), nearby = textsOf(holder).filter(text => sectionOf(text.parentElement) === section).at(-1);
     const looks = getComputedStyle(nearby?.parentElement || holder), line = document.createElement('div');
     line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
-    holder.append(line);
+    holder.insertBefore(line, next);
     selection().setPosition(line, 0);
+  }
+
+  // A new line in a button would be dark on its colour: behind its text one goes on below it, elsewhere the text gets two lines.
+  function leaveButton() {
+    const {node, offset} = place(), link = (node?.nodeType === 3 ? node.parentElement : node)?.closest('a[href]');
+    if (!link || !isButton(link)) return false;
+    const texts = textsOf(link), isEnd = node === texts.at(-1) ? !node.data.slice(offset).trim() : !texts.length;
+    const cell = link.closest('td,th'), table = cell?.closest('table');
+    const isAlone = cell && cell.textContent.trim() === link.textContent.trim();
+    if (!isEnd) run('insertLineBreak');
+    else if (!isAlone || table.querySelectorAll('td,th').length > 1) return false;
+    else editor.step(() => beginLine(table.parentElement, table.nextSibling));
+    return true;
   }
 
   // Over text of one paragraph, in the looks that most of it has. The engine would take along the elements around it, and write
@@ -239,6 +308,7 @@
     if (!event.inputType.startsWith('delete')) return;
     const left = around.find(e => e.isConnected);
     if (left) removeBand(left, true);
+    openLine(true);
     around = [];
     cleared = clears ? place() : null;
   }, true);
@@ -293,6 +363,7 @@
     const deletes = event.inputType.startsWith('delete');
     if (emptyIfAll(!deletes) && deletes) return event.preventDefault();
     if (deletes) {
+      if (!selection().isCollapsed && isBetweenCells()) return event.preventDefault(), selection().collapseToStart();
       around = [];
       if (/\S\s*\n\s*\S/.test(String(selection())))
         for (let e = selection().getRangeAt(0).commonAncestorContainer; e; e = e.parentElement) around.push(e);
@@ -301,14 +372,17 @@
       return rememberButton();
     }
     if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
+    if (event.inputType === 'insertParagraph' && leaveButton()) return event.preventDefault();
+    const link = event.inputType === 'insertText' && event.data && (chosenLink() || emptiedButton());
+    if (!link) openLine();
     if (event.inputType !== 'insertText' || !event.data) return;
-    const link = chosenLink() || emptiedButton();
     if (link) writeOver(link, event.data);
     if (link || writeOverChosen(event.data) || writeInLink(event.data)) return event.preventDefault();
     if (!isTiny()) return;
     event.preventDefault();
     const range = selection().getRangeAt(0), text = document.createElement('span');
     text.style.fontSize = sizeAround();
+    if (parseFloat(getComputedStyle(caretElement()).lineHeight) < 4) text.style.lineHeight = 'normal';
     text.textContent = event.data;
     range.deleteContents();
     range.insertNode(text);
@@ -318,7 +392,28 @@
   // Commands
 
   const run = (name, value) => editor.step(() => document.execCommand(name, false, value));
-  const style = name => () => run(name);
+  // A double click on "{Name}" chooses the word. Formats that end inside the braces would take the field apart, and nobody
+  // would fill it in.
+  function chooseWholeFields() {
+    const s = selection();
+    if (!s.rangeCount || s.isCollapsed) return;
+    const range = s.getRangeAt(0), fieldAt = (node, offset) =>
+      [...(node.nodeType === 3 ? node.data : '').matchAll(/\{[^{}]+\}/g)].find(field => field.index < offset && offset < field.index + field[0].length);
+    const first = fieldAt(range.startContainer, range.startOffset), last = fieldAt(range.endContainer, range.endOffset);
+    if (first || last) s.setBaseAndExtent(range.startContainer, first ? first.index : range.startOffset,
+                                          range.endContainer, last ? last.index + last[0].length : range.endOffset);
+  }
+  const format = (name, value) => {
+    chooseWholeFields();
+    run(name, value);
+  };
+  const formats = {formatBold: 'bold', formatItalic: 'italic', formatUnderline: 'underline'}; // keys of the engine
+  document.addEventListener('beforeinput', event => {
+    if (!formats[event.inputType]) return;
+    event.preventDefault();
+    format(formats[event.inputType]);
+  }, true);
+  const style = name => () => format(name);
   const reveal = () => {
     const at = selection().focusNode;
     (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
@@ -343,11 +438,27 @@
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
   for (const type of ['copy', 'cut', 'dragstart']) document.addEventListener(type, rememberSection, true);
+  let beforeDrop;
+  document.addEventListener('beforeinput', event => {
+    if (event.inputType === 'insertFromDrop') beforeDrop = new Set(unreadable());
+  }, true);
   document.addEventListener('input', event => {
     if (event.inputType !== 'insertFromDrop' || !selection().rangeCount) return;
     const range = selection().getRangeAt(0);
-    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
+    keepReadable(() => {
+      for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
+    }, beforeDrop);
   }, true);
+  // Elsewhere there was room for it.
+  const fitted = e => {
+    const {style, localName} = e, width = /px$/.test(style.width) ? style.width : /^\d+$/.test(e.getAttribute('width')) && e.getAttribute('width') + 'px';
+    for (const name of ['min-width', 'white-space']) style.removeProperty(name);
+    // Larger letters inside would get the height of these.
+    if (/%$/.test(style.lineHeight)) style.lineHeight = +(parseFloat(style.lineHeight) / 100 * 1.15).toFixed(2);
+    if (!width || /^(img|td|th|col)$/.test(localName)) return;
+    style.width = localName === 'table' ? '100%' : '';
+    style.maxWidth = width;
+  };
   // Outlook heeds the room around a button's text on its cell only, by a rule that the engine doesn't know and doesn't copy.
   const withRoomInOutlook = cell => {
     const {style, localName} = cell.children.length === 1 ? cell.firstElementChild : cell;
@@ -392,10 +503,11 @@
     selection().selectAllChildren(one);
     selection().collapseToEnd();
   }
-  const into = html => editor.step(() => {
-    emptyIfAll(true) || endWithText();
+  const into = (html, isPage) => editor.step(() => {
+    emptyIfAll(!isPage) || endWithText();
     beginBelow();
-    insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}">${forPage(html)}</div>` : forPage(html));
+    openLine();
+    insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}; line-height: normal">${forPage(html)}</div>` : forPage(html));
     reveal();
   });
   // Lines of a text become paragraphs like the one they come into. The engine takes minutes to write a thousand of them: it
@@ -427,9 +539,15 @@
     Undo: () => editor.undo(), Redo: () => editor.redo(),
     ToggleBold: style('bold'), ToggleItalic: style('italic'), ToggleUnderline: style('underline'),
     SetJustify: n => run(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]),
-    SetFontName: name => run('fontName', name),
-    SetFontHTMLSize: size => run('fontSize', size),
-    SetForeColor: color => run('foreColor', color), SetBackColor: color => run('hiliteColor', color),
+    SetFontName: name => format('fontName', name),
+    SetFontHTMLSize: size => editor.step(() => {
+      format('fontSize', size);
+      // Lines of a fixed height would lie on each other.
+      for (const e of document.querySelectorAll('font[size]'))
+        if (selection().containsNode(e, true) && parseFloat(getComputedStyle(e).lineHeight) < parseFloat(getComputedStyle(e).fontSize) * 1.1)
+          e.style.lineHeight = 'normal';
+    }),
+    SetForeColor: color => format('foreColor', color), SetBackColor: color => format('hiliteColor', color),
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
@@ -438,7 +556,7 @@
       if (link) writeOver(link, value);
       else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
     }),
-    InsertHTML: into,
+    InsertHTML: html => into(html),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
     InsertFragment: (html, styles, isOwn) => {
@@ -456,9 +574,10 @@
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
+      if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       const before = new Set(document.querySelectorAll('td'));
       editor.step(() => {
-        into(fragment.innerHTML);
+        keepReadable(() => into(fragment.innerHTML, true)); // which brings its own looks
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
       });
     },
@@ -468,8 +587,8 @@
     CreateHyperlink: href => {
       const image = editor.pictures.taken();
       editor.step(() => {
-        if (selection().isCollapsed) into(`<a href="${text(href).replace(/"/g, '&quot;')}">${text(href)}</a>`);
-        else run('createLink', href);
+        if (selection().isCollapsed) keepReadable(() => into(`<a href="${text(href).replace(/"/g, '&quot;')}">${text(href)}</a>`));
+        else keepReadable(() => format('createLink', href));
         if (image?.isConnected) image.setAttribute('border', '0');
       });
     },
@@ -543,6 +662,31 @@
     return window.find(wanted, false, backward, false, false, false, false);
   };
 
+  // The caret goes to where one can type: comments and hidden text often come first.
+  function begin() {
+    selection().setPosition(document.body, 0);
+    selection().modify('move', 'backward', 'documentboundary');
+    editor.goInside(true);
+    document.body.focus(); // else keys find nobody until a click
+  }
+
+  // `html` begins as the page does, before its first tag.
+  editor.showSource = (html, number, map) => {
+    const page = new DOMParser().parseFromString(html, 'text/html'), at = scrollY;
+    editor.pictures.take(null);
+    editor.changeSource(() => {
+      while (document.lastChild !== document.documentElement) document.lastChild.remove();
+      const behind = [];
+      for (let n = page.documentElement.nextSibling; n; n = n.nextSibling) behind.push(n);
+      document.documentElement.replaceWith(page.documentElement);
+      document.append(...behind);
+      document.documentElement.append(editor.overlay);
+      begin();
+    }, editor.newSource(number, map));
+    scrollTo(0, at);
+    stateChanged();
+  };
+
   // What the program hears
 
   editor.onChange = () => {
@@ -576,6 +720,12 @@
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
   document.addEventListener('paste', event => { event.preventDefault(); tell('paste', pasted); }, true);
   document.addEventListener('keydown', event => {
+    const link = event.key === 'Tab' && !event.defaultPrevented && editor.around('a[href]');
+    if (!link || event.shiftKey || !isButton(link)) return;
+    event.preventDefault(); // the engine would go on beside it
+    editor.commands.Key('', false, false, '\u00a0\u00a0');
+  });
+  document.addEventListener('keydown', event => {
     if (event.key === 'F24') return tell('mark', event.shiftKey); // it came behind all that was typed
     const key = event.key.toLowerCase();
     pasted = event.ctrlKey && event.shiftKey && key === 'v' ? 'ClipboardText' : 'Clipboard';
@@ -591,8 +741,6 @@
   document.execCommand('styleWithCSS', false, false);
   document.execCommand('defaultParagraphSeparator', false, 'div');
   editor.startHistory();
-  selection().setPosition(document.body, 0);
-  selection().modify('move', 'backward', 'documentboundary'); // to where one can type: comments and hidden text often come first
-  document.body.focus(); // else keys find nobody until a click
+  begin();
   tell('ready');
 })(globalThis.editor ||= {});

@@ -125,10 +125,13 @@
 
   editor.cell = () => around('td') && around('th') ? (around('td').contains(around('th')) ? around('th') : around('td'))
                                                    : around('td') || around('th');
+  // Tables that lay out the page have no cells for people: what stands there is a text of its own.
+  const isLayout = table => /^(presentation|none)$/i.test(table.getAttribute('role') || '') || !!table.querySelector('table') ||
+    (table.querySelectorAll('td,th').length === 1 && !!table.parentElement.closest('table'));
   // Tab goes on to the next cell, as everywhere; behind the last one the table grows by a row.
   document.addEventListener('keydown', event => {
     const cell = editor.cell();
-    if (event.key !== 'Tab' || event.ctrlKey || event.altKey || !cell) return;
+    if (event.key !== 'Tab' || event.ctrlKey || event.altKey || !cell || isLayout(cell.closest('table'))) return;
     event.preventDefault();
     const table = cell.closest('table'), next = () => {
       const cells = [...table.rows].flatMap(row => [...row.cells]);
