@@ -102,17 +102,13 @@ REFUSALS = [
 ]
 
 
-def text_of(key):
-    table = pathlib.Path(__file__).parents[2] / "texts/sending.tsv"
-    return next(line.split("\t")[1:] for line in table.read_text(encoding="utf-8").splitlines() if line.startswith(key + "\t"))
-
-
 def check_refusals(ports, environment):
     runs = [subprocess.Popen([tool, root / folder, str(port), "6", *login], env=environment, stderr=subprocess.PIPE, text=True)
             for port, (_, (folder, *login), _) in zip(ports, REFUSALS)]
     for run, (settings, _, key) in zip(runs, REFUSALS):
         told = run.communicate()[1]
-        assert any(text in told for text in text_of(key)) if key else run.returncode == 0, f"{settings}: {told}"
+        # The tool loads no language: it tells the names of texts.
+        assert key in told if key else run.returncode == 0, f"{settings}: {told}"
 
 
 def start_postfix(port, strict_port, refusing_ports):
