@@ -35,14 +35,9 @@ std::string AddressOfSender(const TCampaign &campaign) {
   return own.empty() ? Trim(campaign.Content.HeaderInfos.FromMail) : own;
 }
 
-/// Without the service the message reaches everybody all the same. Yes: it may.
-TAnswer AskToLeaveUntracked(TSession &session, const std::string &problem, int buttons, const char *otherwise) {
-  const std::string untracked = LocFormat("qsSendUntrackedHint", AddressOfSender(session.Campaign));
-  return session.Ask.Ask({.text = problem + "||" + untracked,
-                          .caption = Loc("qsDialogCaptionAttention"),
-                          .buttons = buttons,
-                          .picture = Picture::Stopped,
-                          .buttonCaptions = std::string("YesBut=qsSendUntracked\r\nNoBut=") + otherwise});
+/// Without the service the message reaches everybody all the same.
+std::string WithUntrackedHint(const std::string &problem, const TCampaign &campaign) {
+  return problem + "||" + LocFormat("qsSendUntrackedHint", AddressOfSender(campaign));
 }
 
 std::string WithQuestionMark(const std::string &address) { return address.ends_with('?') ? address : address + "?"; }
@@ -189,7 +184,11 @@ bool TSendRegistration::MayUseAnalytics() {
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
   if (warning.empty()) return true;
-  const TAnswer answer = AskToLeaveUntracked(session_, warning, Buttons::YesNoCancel, "qsSetLinksAddress");
+  const TAnswer answer = session_.Ask.Ask({.text = WithUntrackedHint(warning, session_.Campaign),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .buttons = Buttons::YesNoCancel,
+                                           .picture = Picture::Stopped,
+                                           .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsSetLinksAddress"});
   if (answer.button == Modal::Yes) {
     SwitchTrackingOff();
     return true;
@@ -205,8 +204,12 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
     // Who neither follows nor routes the campaign needs no service.
     if (!IsTracked() && !IsRouted()) return End(true);
     if (IsRouted()) return End(false, ServiceFailure(answer));
-    if (AskToLeaveUntracked(session_, ServiceFailure(answer), Buttons::YesNo, "qsDontSend").button != Modal::Yes)
-      return End(false);
+    const TQuestion question{.text = WithUntrackedHint(ServiceFailure(answer), session_.Campaign),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Stopped,
+                             .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsDontSend"};
+    if (session_.Ask.Ask(question).button != Modal::Yes) return End(false);
     SwitchTrackingOff();
     return End(true);
   }
