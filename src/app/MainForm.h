@@ -77,6 +77,7 @@ private:
   void NbMainPageChanged();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
+  void ShowNotice(const QString &notice);
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
 
@@ -102,7 +103,7 @@ private:
   TSideBar *sideBar_;
   QStackedWidget *pages_;
   QMenu *edit_;
-  QLabel *status_, *statusIcon_;
+  QLabel *notice_, *status_, *statusIcon_;
   TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
   bool hasAnswered_ = false;                       // to MayEnd, and did nothing since

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignPreferences.h"
 #include "session/CampaignIds.h"
+#include "session/WebCopyLink.h"
 #include "shared/Dates.h"
 #include "shared/Html.h"
 #include "shared/JoinItems.h"
@@ -64,7 +65,7 @@ void TWebCopyInfos::Publish(TXmlProperties &properties) {
 
 std::string TWebCopyInfos::GetFTP2WebLink(const TUploadFtpSite &site, std::string_view campaignId,
                                           std::string_view separator) const {
-  return site.HostWebFolder + WebCopyFolder(campaignId) + "/" + TWebCopyCode(PageType).GetPageName() +
+  return WebAddressOf(site) + WebCopyFolder(campaignId) + "/" + TWebCopyCode(PageType).GetPageName() +
          "?n={$webcopydatanum}" + std::string(separator) + "md5={md5}";
 }
 

@@ -67,8 +67,8 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
     PostOnce(this, "content", [this] {
       const std::string chosen = list_->Selected();
       if (chosen == content_) return;
-      PrepareSaveContentText(true);
-      Choose(chosen);
+      if (PrepareSaveContentText(true)) Choose(chosen);
+      else list_->Select(content_);
     });
   });
   connect(list_, &TContentList::itemDoubleClicked, rename_, &QAction::trigger);
@@ -101,6 +101,7 @@ void TFEditRefTextSUB::Update() {
 }
 
 void TFEditRefTextSUB::Choose(const std::string &content) {
+  workspace_.Contents.TakeOthers();
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
   list_->Select(content);
   LoadPropertySelectedContent();
@@ -114,23 +115,27 @@ void TFEditRefTextSUB::LoadPropertySelectedContent() {
   tabs_->Show(loadedText_);
 }
 
-void TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
-  if (content_.empty()) return;
+/// False: the person goes on with this text.
+bool TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
+  if (content_.empty()) return true;
   const std::string text = tabs_->Html();
-  if (text == loadedText_) return;
+  if (text == loadedText_) return true;
   const TQuestion question{.text = LocFormat("qsSUBSaveContentTextMsg", content_),
                            .caption = Loc("qsSUBSaveContentTextTitle"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .buttonCaptions = ButtonTexts::Save};
-  if (ask && workspace_.Ask.Ask(question).button != Modal::Yes) return;
-  workspace_.Contents.SaveContentText(reference_, content_, text);
+  if (ask && workspace_.Ask.Ask(question).button != Modal::Yes) return true;
+  if (!workspace_.Contents.SaveContentText(reference_, content_, text, loadedText_)) return false;
+  const TContenu *stored = workspace_.Contents.Content(reference_, content_);
   loadedText_ = text;
+  if (stored && stored->Text != text) tabs_->Show(loadedText_ = stored->Text); // somebody else's
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
+  return true;
 }
 
 void TFEditRefTextSUB::Add() {
-  PrepareSaveContentText(true);
+  if (!PrepareSaveContentText(true)) return;
   if (const std::string name = workspace_.Contents.AddContent(reference_); !name.empty()) {
     Choose(name);
     tabs_->setFocus();
@@ -146,7 +151,7 @@ void TFEditRefTextSUB::Rename() {
 }
 
 void TFEditRefTextSUB::Delete() {
-  PrepareSaveContentText(true);
+  if (!PrepareSaveContentText(true)) return;
   const int row = list_->currentRow();
   if (!workspace_.Contents.DeleteContent(reference_, content_)) return;
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
@@ -156,13 +161,12 @@ void TFEditRefTextSUB::Delete() {
 }
 
 void TFEditRefTextSUB::DeleteAll() {
-  PrepareSaveContentText(true);
+  if (!PrepareSaveContentText(true)) return;
   if (workspace_.Contents.DeleteAllContent(reference_)) Choose("");
 }
 
 void TFEditRefTextSUB::accept() {
-  PrepareSaveContentText(true);
-  TTradForm::accept();
+  if (PrepareSaveContentText(true)) TTradForm::accept();
 }
 
 /// No button cancels: the window's X and Escape close it as "OK" does.

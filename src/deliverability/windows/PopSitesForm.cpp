@@ -89,7 +89,9 @@ void TPOPSitesForm::Collect(bool all) {
   for (size_t i = 0; i < sites_.Sites.size(); ++i)
     if (all || static_cast<int>(i) == Index()) request.Accounts.push_back(sites_.Sites[i].Account());
   if (request.Accounts.empty()) return;
-  Save(); // what was typed has been tried: it isn't to be typed again
+  const std::string name = sites_.Sites[static_cast<size_t>(std::max(0, Index()))].NickName;
+  Save();                                             // what was typed has been tried: it isn't to be typed again
+  FillList(std::max(0, sites_.ExistsNickName(name))); // other programs may have added some
   TCollectionForm form(collections_, [](const TBouncesResults &results) { return BounceReport(results, false); });
   const bool wentWell = form.Run([&](TCollections::TCallbacks callbacks) {
     return collections_.UpdateBounces(std::move(request), std::move(callbacks));
@@ -109,5 +111,6 @@ void TPOPSitesForm::Run() {
   if (!sites_.Load(path_)) session_.Ask.Tell(LocFormat("qsPopSitesDamaged", path_ + ".damaged"), Picture::Error);
   FillList(0);
   ShowModal();
+  NumberName();
   Save();
 }

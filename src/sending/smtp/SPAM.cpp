@@ -5,6 +5,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fstream>
@@ -65,16 +66,6 @@ std::string KindOf(std::string_view reply) {
 }
 
 } // namespace
-
-bool IsOwnNetworkName(std::string_view host) {
-  constexpr std::string_view endings[] = {".local",    ".lan",  ".home.arpa", ".internal", ".localdomain",
-                                          ".intranet", ".corp", ".home",      ".private"};
-  const bool isNumber =
-      host.find(':') != std::string_view::npos || host.find_first_not_of("0123456789.") == std::string_view::npos;
-  return isNumber || host.find('.') == std::string_view::npos ||
-         std::any_of(std::begin(endings), std::end(endings),
-                     [host = LowerText(host)](std::string_view ending) { return host.ends_with(ending); });
-}
 
 TSmtpSetup FitOwnServer(TSmtpSetup setup) {
   const bool isProposal = setup.Port == ProvidersSmtpPort && setup.Authentification && setup.UserName.empty();

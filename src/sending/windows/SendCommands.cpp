@@ -104,10 +104,23 @@ void TSendCommands::InitSentFlags() {
   }
 }
 
+/// Other campaigns lose what they use, too: which ones they are.
+std::string TSendCommands::UsedElsewhere(std::string TCampaignFolder::*used, const std::string &id) const {
+  constexpr int most = 10;
+  std::string names;
+  int count = 0;
+  for (const TCampaignFolder &campaign : CampaignFolders(w_.Folders.Campaigns))
+    if (campaign.*used == id && campaign.Name != w_.Campaign.Name() && ++count <= most) names += "|\t" + campaign.Name;
+  if (count > most) names += "|\t…";
+  return names.empty() ? "" : "||" + Loc("qsUsedByCampaigns") + names;
+}
+
 void TSendCommands::DeleteSignature() {
   const std::string id = w_.Campaign.Preferences.SignatureId;
   if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
-  if (!w_.Ask.Confirm(Loc("qsConfirmDeleteSignature"), ButtonTexts::Delete, true)) return;
+  if (!w_.Ask.Confirm(Loc("qsConfirmDeleteSignature") + UsedElsewhere(&TCampaignFolder::SignatureId, id),
+                      ButtonTexts::Delete, true))
+    return;
   w_.Signatures.DeleteSignature(id);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
@@ -146,7 +159,10 @@ bool TSendCommands::EditOwnCopy() {
 void TSendCommands::DeleteOwnCopy() {
   const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
-  if (!w_.Ask.Confirm(LocFormat("qsConfirmDeleteWebCopy", copy->Name), ButtonTexts::Delete, true)) return;
+  if (!w_.Ask.Confirm(LocFormat("qsConfirmDeleteWebCopy", copy->Name) +
+                          UsedElsewhere(&TCampaignFolder::WebCopyId, copy->ID),
+                      ButtonTexts::Delete, true))
+    return;
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
   settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);
