@@ -75,9 +75,10 @@ bool TConditionalContents::ReadOthers() {
   const std::string file = session_.Folders.Sub + referencesFile;
   const TFileStamp stamp = TFileStamp::Of(file);
   TReferences read;
-  if (!stamp || stamp == stamp_ || LoadReferenceContentFromFile(read, file) != ReadState::Read) return false;
+  if (!stamp || stamp == stamp_) return false;
+  const ReadState state = LoadReferenceContentFromFile(read, file);
   stamp_ = stamp;
-  if (read.Items == stored_.Items) return false;
+  if (state != ReadState::Read || read.Items == stored_.Items) return false;
   Take(std::move(read));
   return true;
 }

@@ -1,4 +1,5 @@
 #include "ui/SitesForm.h"
+#include "base/Errors.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -80,6 +81,19 @@ void TSitesForm::Show() {
   for (QWidget *widget : {fields_, static_cast<QWidget *>(remove_)}) widget->setEnabled(Index() >= 0);
   ShowSite();
   isShowing_ = false;
+}
+
+void TSitesForm::ShowUntilStored(const std::function<void()> &store) {
+  for (;;) {
+    ShowModal();
+    NumberName();
+    try {
+      return store();
+    } catch (const EAbort &) {
+    } catch (const ETovarelle &error) {
+      return ask_.Tell(error.what(), Picture::Error);
+    }
+  }
 }
 
 void TSitesForm::FieldChanged() {

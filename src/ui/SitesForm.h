@@ -49,6 +49,9 @@ protected:
   std::vector<std::pair<std::string, std::string>> Renamed() const;
   /// To be connected to every field.
   void FieldChanged();
+  /// Shows the form until its list is stored: somebody else may have changed one of the sites too, and whoever doesn't say
+  /// whose version holds goes on here.
+  void ShowUntilStored(const std::function<void()> &store);
   /// The field of the name gets the focus after a new site was added.
   QWidget *NameField = nullptr;
 

@@ -19,7 +19,6 @@
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
 #include "session/ChosenSettings.h"
-#include "session/SharedFiles.h"
 #include "shared/ButtonTexts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -201,7 +200,6 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
 
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
-  ReadSharedFiles(w_);
   TakeSharedEntries(w_);
   TCampaignDocument document = NewDocument();
   bool changed = false;

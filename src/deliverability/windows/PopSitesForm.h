@@ -26,7 +26,6 @@ private:
   void ShowSite() override;
   void TakeSite() override;
   void Collect(bool all);
-  void Save();
 
   TSession &session_;
   TCollections &collections_;

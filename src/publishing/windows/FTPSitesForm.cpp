@@ -135,26 +135,25 @@ void TFTPSitesForm::Test() {
 }
 
 std::string TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
+  session_.UploadSites.TakeOthers();
   sites_ = session_.UploadSites;
   FillList(std::max(0, sites_.ExistsNickName(nickName)));
-  ShowModal();
-  NumberName();
-  session_.UploadSites = sites_;
-  const auto renamed = Renamed();
+  std::vector<std::pair<std::string, std::string>> renamed;
   const auto nameNow = [&](const std::string &name) {
     const auto found = std::ranges::find_if(renamed, [&](const auto &both) { return EqualNoCase(both.first, name); });
     return found == renamed.end() ? name : found->second;
   };
-  try {
-    session_.UploadSites.Save(session_.Folders.ApplicationData()); // it knows then what the file holds
-    // Web copies name their site.
-    for (TWebCopyInfos copy : std::vector(session_.WebCopies.Items())) {
+  ShowUntilStored([&] {
+    renamed = Renamed(); // before those of others join them
+    sites_.Save(session_.Folders.ApplicationData(), &session_.Ask);
+    if (renamed.empty()) return;
+    session_.WebCopies.TakeOthers();
+    for (TWebCopyInfos copy : std::vector(session_.WebCopies.Items())) { // they name their site
       copy.FTPNickName = nameNow(copy.FTPNickName);
       session_.WebCopies.Replace(copy);
     }
-    if (!renamed.empty()) session_.WebCopies.Save(session_.Folders.ApplicationData());
-  } catch (const ETovarelle &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
-  }
+    session_.WebCopies.Save(session_.Folders.ApplicationData());
+  });
+  session_.UploadSites = sites_;
   return nameNow(nickName);
 }
