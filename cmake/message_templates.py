@@ -3,6 +3,7 @@ is a layout in a few elements of our own and a table of texts. They become pages
 styles on each element, 600 wide, in one column on telephones. designs/README.md describes the elements."""
 import csv
 import re
+from pathlib import Path
 from html import escape
 from xml.etree import ElementTree
 
@@ -204,12 +205,20 @@ def read_table(path):
     return {row[0]: dict(zip(LANGUAGES, row[1:])) for row in rows}
 
 
+def split_table(path):
+    """The texts, and among them those that are invented: their keys begin with "!"."""
+    table = read_table(path)
+    invented = [text for key, row in table.items() if key[0] == "!" for text in row.values()]
+    return {key.lstrip("!"): row for key, row in table.items()}, invented
+
+
 def message_templates(designs):
-    """The path below the assets and the bytes of each page."""
-    common = read_table(designs / "common.tsv")
+    """The path below the assets and the bytes of each page, and of the list of all invented texts."""
+    common, invented = split_table(designs / "common.tsv")
     for layout in sorted(designs.rglob("page.xml")):
         folder = layout.parent
-        texts = {**common, **read_table(folder / "texts.tsv")}
+        own, its_invented = split_table(folder / "texts.tsv")
+        texts, invented = {**common, **own}, invented + its_invented
         root = ElementTree.parse(layout).getroot()
         for language in LANGUAGES:
             words = {key: text[language] for key, text in texts.items()}
@@ -218,3 +227,8 @@ def message_templates(designs):
             except KeyError as error:
                 raise ValueError(f"{layout}: {error.args[0]}") from None
             yield folder.relative_to(designs) / f"{language}_{folder.name}.html", html.encode()
+    # Who has put their name before the address may still have the address.
+    invented += [row["address"].removeprefix(row["company"] + ", ") for row in (
+        {key: common[key][language] for key in ("address", "company")} for language in LANGUAGES)]
+    parts = {part.strip(" ,.") for text in invented for part in re.split(r"[|]|</?b>", text)}
+    yield Path("Invented.txt"), "".join(f"{part}\n" for part in sorted(parts) if len(part) > 2).encode()

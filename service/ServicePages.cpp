@@ -25,9 +25,7 @@ constexpr TPage Pages[] = {
     {"analytics", "qsServicePage_Analytics", "qsServicePage_AnalyticsText"},
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
-    {"blog", "qsServicePage_Blog", "qsServicePage_BlogText"},
     {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText", WithoutMore},
-    {"studio", "qsServicePage_Studio", "qsServicePage_StudioText"},
     {"account", "qsServicePage_Account", "qsServicePage_AccountText"},
     {"domain", "qsServicePage_Domain", "qsServicePage_DomainText"}};
 

@@ -101,9 +101,11 @@ QAction *THelpMenu::AddCommand(const char *name, const char *icon, std::function
 
 void THelpMenu::AddUpdates(TWorkspace &workspace) {
   AddCommand("TBXCheckUpdates", "arrows-clockwise", [this, &workspace] { CheckUpdates(workspace); });
-  AddCommand("aVersionNews", "megaphone-simple", [] {
-    TVersionNewsForm().ShowModal();
-  })->setVisible(!Loc("~qvserviceVersionNews").empty());
+  const auto news = AddCommand("aVersionNews", "megaphone-simple", [] { TVersionNewsForm().ShowModal(); });
+  news->setVisible(false); // until there are any
+  connect(this, &QMenu::aboutToShow, this, [=, this, &workspace] {
+    if (!news->isVisible()) news_ = AskForVersionNews(workspace, [news] { news->setVisible(true); });
+  });
   AddPage("aProductBlog", "newspaper", "~ProductBlog");
 }
 

@@ -24,5 +24,5 @@ private:
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QAction *AddPage(const char *name, const char *icon, const char *service);
   TSupportReport supportReport_;
-  TJobHandle update_;
+  TJobHandle update_, news_;
 };

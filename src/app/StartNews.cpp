@@ -1,7 +1,5 @@
 #include "app/StartNews.h"
 #include "app/VersionNews.h"
-#include "online/TrackingActions.h"
-#include "shared/Loc.h"
 #include "shared/Version.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
@@ -21,13 +19,6 @@ void TStartNews::Show() {
 }
 
 void TStartNews::ShowNewsOfVersion() {
-  const std::string address = LocUrl("~qvserviceVersionNews");
-  if (address.empty()) return;
-  const char *first = address.find('?') == std::string::npos ? "?" : "&";
-  request_ =
-      workspace_.Tracking.TestUrl({.Url = address + first + "published=" + ProductVersion(), .ToService = true},
-                                  [this](const TTrackingAnswer &answer) {
-                                    if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
-                                      PostOnce(&workspace_.Campaign, "news", [] { TVersionNewsForm().ShowModal(); });
-                                  });
+  request_ = AskForVersionNews(
+      workspace_, [this] { PostOnce(&workspace_.Campaign, "news", [] { TVersionNewsForm().ShowModal(); }); });
 }

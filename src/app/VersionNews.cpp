@@ -1,5 +1,7 @@
 #include "app/VersionNews.h"
+#include "online/TrackingActions.h"
 #include "shared/Version.h"
+#include "workspace/Workspace.h"
 #include <QApplication>
 #include <QWheelEvent>
 
@@ -16,6 +18,17 @@ TServicePageMode News() {
 }
 
 } // namespace
+
+TJobHandle AskForVersionNews(TWorkspace &workspace, std::function<void()> onPublished) {
+  const std::string address = LocUrl("~qvserviceVersionNews");
+  if (address.empty()) return {};
+  const char *first = address.find('?') == std::string::npos ? "?" : "&";
+  return workspace.Tracking.TestUrl({.Url = address + first + "published=" + ProductVersion(), .ToService = true},
+                                    [onPublished = std::move(onPublished)](const TTrackingAnswer &answer) {
+                                      if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
+                                        onPublished();
+                                    });
+}
 
 TVersionNewsForm::TVersionNewsForm() : TfShowTracking(News()) {
   resize(720, 540);

@@ -32,4 +32,8 @@ bool TPOPSites::Load(const std::string &path) { return LoadFrom(path, "POPSites"
 
 void TPOPSites::Save(const std::string &path, TAsk *ask) { SaveTo(path, "POPSites", ask); }
 
-TPOPSite &TPOPSites::AddSite() { return TSiteList::AddSite(Loc("qsNewPOPInManager")); }
+TPOPSite &TPOPSites::AddSite() {
+  TPOPSite &site = TSiteList::AddSite(Loc("qsNewPOPInManager"));
+  site.HostPort = 995;
+  return site;
+}

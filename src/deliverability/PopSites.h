@@ -9,7 +9,7 @@ enum class TPOPAuthenticateMode { PamAPOP = 0, PamNormal = 1 };
 class TPOPSite : public TXmlDomObject {
 public:
   std::string NickName, HostName;
-  uint16_t HostPort = 110;
+  uint16_t HostPort = 110; // of files that name none
   TPOPAuthenticateMode AuthenticateMode = TPOPAuthenticateMode::PamNormal;
   std::string UserName;
   std::string Password;     // enciphered, as it is stored
@@ -33,7 +33,7 @@ public:
   bool Load(const std::string &path);
   /// Throws EFileError, and EAbort as TSharedItems does.
   void Save(const std::string &path, TAsk *ask = nullptr);
-  /// With a name that no other has.
+  /// With a name that no other has, and the port at which mailboxes are encrypted from the start.
   TPOPSite &AddSite();
   void Publish(TXmlProperties &properties) override { properties.Items("POPSite", Sites); }
 };

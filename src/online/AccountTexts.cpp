@@ -5,7 +5,7 @@
 
 std::string LinksWarning(const TAccountAnswer &account) {
   for (const std::string &url : {account.HitUrl, account.UsbUrl})
-    if (IsLoopback(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
+    if (IsLoopback(url) && !TLocalServers().MayReach(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
   return "";
 }
 

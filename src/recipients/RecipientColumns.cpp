@@ -47,7 +47,7 @@ bool TRecipientColumns::ColumnDeletion(int field) {
   const std::string caption = List().getFieldCaption(field), used = UsedPlaceholders(campaign_, {caption});
   const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", caption) +
                                    (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
-                           .caption = Loc("qsFileChangedCaption"),
+                           .caption = Loc("qsDialogCaptionAttention"),
                            .buttons = Buttons::YesNo,
                            .picture = Picture::Question,
                            .buttonCaptions = ButtonTexts::Delete,

@@ -1,11 +1,13 @@
 #include "sending/Checklist.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "message/HtmlParser.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/RecipientWalk.h"
+#include "sending/smtp/SPAM.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
@@ -59,12 +61,36 @@ std::string TextsWithLinks(const TMessageSnapshot &message) {
   return names;
 }
 
+/// The first invented text of a template that is still in the message: a whole text, or all that is between commas, as the
+/// name of a company is before its address.
+std::string InventedText(const std::string &html) {
+  static const std::vector<std::string> invented =
+      ParseTokens(ReadFileIfExists(AssetsFolder() + "Invented.txt").value_or(""), "\n");
+  std::string found;
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+    if (item.Kind != HtmlItemKind::Text || !found.empty()) return;
+    const std::string text = TrimRightChars(Trim(item.Text()), ",.");
+    const auto isIt = [&](const std::string &known) {
+      const size_t at = text.find(known), end = at + known.size();
+      return at != std::string::npos && (at == 0 || text.substr(0, at).ends_with(", ")) &&
+             (end == text.size() || text[end] == ',');
+    };
+    if (const auto known = std::ranges::find_if(invented, isIt); known != invented.end()) found = *known;
+  });
+  return found;
+}
+
 /// What templates and the example campaign have for people to replace.
 std::string SampleIn(const TMessageContent &content) {
   if (const std::vector<std::string> links = SampleLinks(content); !links.empty())
     return "a[href=\"" + links[0] + "\"]";
-  const std::string address = Loc("qsTemplateAddress");
-  return content.GetSource().find(address) == std::string::npos ? "" : address;
+  return InventedText(content.GetSource());
+}
+
+/// For the person: the text, or where the link leads.
+std::string WithoutSelector(const std::string &sample) {
+  const size_t address = sample.find('"') + 1;
+  return sample.starts_with("a[") ? sample.substr(address, sample.rfind('"') - address) : sample;
 }
 
 /// Inboxes show the first words of a message, whether it does or not.
@@ -125,7 +151,7 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
-      smtp_(session.Campaign.Preferences.Smtp), faults_(faults), checks_(session.Program.CheckList),
+      smtp_(FitOwnServer(session.Campaign.Preferences.Smtp)), faults_(faults), checks_(session.Program.CheckList),
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
       isRouted_(session.Campaign.Preferences.Routing.Use), usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
@@ -218,12 +244,15 @@ int TChecklist::SendParams(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionSendParamsOK"))
     return isRouted_ || (!SendParams("SectionSendParamsPORT") && !SendParams("SectionSendParamsTimeout") &&
-                         !SendParams("SectionSendParamsSMTPEmpty") && !SendParams("SectionSendParamsSender"));
+                         !SendParams("SectionSendParamsSMTPEmpty") && !SendParams("SectionSendParamsSender") &&
+                         !SendParams("SectionSendParamsLogin"));
   if (isRouted_) return false;
   if (is("SectionSendParamsPORT")) return !IsMailPort(smtp_.Port);
   if (is("SectionSendParamsTimeout")) return smtp_.Timeout < ShortestTimeout;
   if (is("SectionSendParamsSMTPEmpty")) return TrimView(smtp_.Server).empty();
   if (is("SectionSendParamsSender") || is("SectionSendParamsSenderInfo")) return !IsEmail(smtp_.Sender);
+  if (is("SectionSendParamsLogin"))
+    return smtp_.Authentification && (TrimView(smtp_.UserName).empty() || smtp_.Password.empty());
   // Without a pause there is none that comes too soon or too late.
   if (pauseCount_ == 0 || people_ <= ManyPeople) return false;
   if (is("SectionSendParamsSuspendCountMore")) return pauseCount_ < ShortPause;
@@ -247,6 +276,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%PROBLEM%", HtmlToText(built_.Problem));
+  put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));

@@ -35,13 +35,6 @@ bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
   return false;
 }
 
-/// Not that of the example campaign, which nobody reads.
-std::string OwnAddress(const TCampaign &campaign) {
-  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
-    if (IsEmail(Trim(address)) && SampleHeaderTexts({.FromMail = address}, false).empty()) return Trim(address);
-  return "";
-}
-
 /// Without an online service there is no page on which people unsubscribe. They can always write to the sender.
 bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   const TMessageContent &content = session.Campaign.Content;
@@ -52,8 +45,7 @@ bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   const TAnswer answer = AskToMend(session.Ask, LocFormat("qsUnsubscribeByMail", sender),
                                    "YesBut=qsUnsubscribeByMailYes\r\nNoBut=qsUnsubscribeByMailNo");
   if (answer.button == Modal::Yes) {
-    session.Campaign.ReplaceEverywhere(
-        Placeholder, "mailto:" + sender + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20"));
+    UnsubscribeByMail(session.Campaign, sender);
     return true;
   }
   if (answer.closed) return false;
@@ -63,6 +55,17 @@ bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
 }
 
 } // namespace
+
+std::string OwnAddress(const TCampaign &campaign) {
+  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
+    if (IsEmail(Trim(address)) && SampleHeaderTexts({.FromMail = address}, false).empty()) return Trim(address);
+  return "";
+}
+
+void UnsubscribeByMail(TCampaign &campaign, const std::string &address) {
+  campaign.ReplaceEverywhere(Placeholder,
+                             "mailto:" + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20"));
+}
 
 std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content) {
   std::vector<std::string> links;

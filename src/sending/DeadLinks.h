@@ -11,5 +11,10 @@ std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content);
 /// Nobody sees where a button leads: who has changed all texts of a template may still have these.
 std::vector<std::string> SampleLinks(const TMessageContent &content);
 
+/// Whoever clicks the unsubscribe link writes to this address. Nothing when the link has another one already.
+void UnsubscribeByMail(TCampaign &campaign, const std::string &address);
+/// Where people can always unsubscribe: the sender's address, but not that of the example campaign, which nobody reads.
+std::string OwnAddress(const TCampaign &campaign);
+
 /// Offers to mend what the program can mend. False when the person wants to do it by hand: the place is shown.
 bool MendDeadLinks(TSession &session, TSendDialogs &dialogs);

@@ -55,7 +55,7 @@ TMailRun::TMailRun(TMailPlan plan) : plan_(std::move(plan)), client_(plan_.Smtp,
   client_.RetryPause = plan_.IsTest ? std::min(plan_.RetryPause, TestRetryPause) : plan_.RetryPause;
   client_.LongestPause = std::max(client_.RetryPause, std::min(client_.LongestPause, 5 * client_.RetryPause));
   if (!plan_.IsTest) client_.Patience = plan_.Patience;
-  client_.OnAway = [this] { ShowAction(LocFormat("qsSmtpAway", plan_.Smtp.Server)); };
+  client_.OnAway = [this](const std::string &text) { ShowAction(text); };
 }
 
 TMailRun::~TMailRun() = default;
@@ -89,7 +89,7 @@ bool TMailRun::IsRelay() {
     return (tracking.Active
                 ? client_.CheckDrovantaTracking(tracking.wwwRoot, tracking.HitUrl, tracking.UsbUrl, "02", "01")
                 : client_.CheckDrovanta()) == RelayAgrees;
-  } catch (const ELoginError &) {
+  } catch (const EFinalRefusal &) {
     throw; // another try could lock the account
   } catch (const ESpamError &) {
     return false;
@@ -118,6 +118,12 @@ std::string TMailRun::Work() {
       SendNoticeCopy(client_, plan_.Notice, plan_.Message, Progress().Counts.Delivered);
   } catch (const EAbort &) {
     stopped_ = true;
+  } catch (const ESpamError &error) {
+    status = error.what();
+    mendAt_ = error.Place;
+  } catch (const EFileError &error) {
+    // Who was reached can't be written down.
+    status = LocFormat("qsSendNoDisk", error.what());
   } catch (const std::exception &error) {
     status = error.what();
   }
@@ -312,20 +318,26 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
 void TMailRun::SeeWhetherAllArePutOff() {
   if (isChoosy_ || client_.PutOffInRow < plan_.MostPutOff) return;
   isChoosy_ = TakeLaterAgain();
-  if (!isChoosy_ && !stopped_ && !later_.empty())
-    throw ESpamError(Loc("qsSmtpPutsOffAll") + "\r\n" + later_.front().Reason);
+  if (!isChoosy_ && !stopped_ && !later_.empty()) throw WhyAllArePutOff();
+}
+
+ESpamError TMailRun::WhyAllArePutOff() const {
+  const TServerAnswer answer(later_.back().Reason, AnswerTo::Recipient);
+  return ESpamError(answer.Text(plan_.Smtp.Authentification), answer.Place());
 }
 
 void TMailRun::SendLater() {
   for (int round = 0; round < plan_.LaterRounds && !later_.empty() && !stopped_; ++round) TakeLaterAgain();
-  if (!hasDelivered_ && !later_.empty() && !stopped_)
-    throw ESpamError(Loc("qsSmtpPutsOffAll") + "\r\n" + later_.front().Reason);
+  if (hasDelivered_ || stopped_) return;
+  if (!later_.empty()) throw WhyAllArePutOff();
+  if (const auto refusal = client_.WhyNobody()) throw *refusal;
 }
 
 /// Once, after a pause. It ends early when everybody is put off again. False when nobody was reached.
 bool TMailRun::TakeLaterAgain() {
   client_.MostFailedInRow = INT_MAX; // among these it says nothing of the server
   AddHistory(LocFormat("qsSendLaterPause", later_.size()));
+  AddHistory(Loc("qsSmtpLater") + " " + later_.back().Reason);
   client_.CloseSession();
   if (!Rest(plan_.LaterPause)) return false;
   client_.PutOffInRow = 0;

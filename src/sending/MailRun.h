@@ -85,6 +85,8 @@ public:
   void Interrupt() override;
   /// The server is the relay, which wants the campaign as a whole: nobody was written to.
   bool HasFoundRelay() const { return hasFoundRelay_; }
+  /// Where a person mends what stopped it, once Run has returned.
+  MendAt Place() const { return mendAt_; }
 
 private:
   std::string Work() override;
@@ -112,6 +114,7 @@ private:
   bool TakeLaterAgain();
   void TakeLater(TBatch &batch);
   void SeeWhetherAllArePutOff();
+  ESpamError WhyAllArePutOff() const;
   void WriteDown(const std::vector<TDelivery> &deliveries);
   void Conclude(TSPAM::Verdict verdict);
   void Log(const TLetter &letter, std::string_view result);
@@ -141,6 +144,7 @@ private:
   bool isChoosy_ = false; // the server puts people off, and takes others
   int sincePause_ = 0;
   bool hasDelivered_ = false;
+  MendAt mendAt_ = MendAt::Nowhere;
   std::atomic<bool> hasFoundRelay_ = false;
   bool pauseAsked_ = false; // under the mutex
 };

@@ -3,7 +3,6 @@
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
-#include "message/SmtpPorts.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
 #include "sending/DeadLinks.h"
@@ -11,7 +10,6 @@
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
-#include "sending/smtp/SPAM.h"
 #include "session/SharedFiles.h"
 #include "session/WebCopyLink.h"
 #include "shared/Emails.h"
@@ -39,18 +37,6 @@ SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field
     if (isIn(line.second)) return SendPlace::Header;
   if (message.HasHtml && isIn(message.Html)) return SendPlace::Html;
   return isIn(message.Text) ? SendPlace::Text : SendPlace::TextsForSome;
-}
-
-/// New campaigns propose what providers want. A server of the company's own network takes messages as ever.
-void FitOwnServer(TCampaign &campaign) {
-  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
-  const bool isProposal = smtp.Port == ProvidersSmtpPort && smtp.Authentification && smtp.UserName.empty();
-  const std::string host = Trim(smtp.Server);
-  if (!isProposal || host.empty() || !IsOwnNetworkName(host)) return;
-  campaign.ChangePreferences([](TCampaignPreferences &settings) {
-    settings.Smtp.Port = TSmtpSetup().Port;
-    settings.Smtp.Authentification = false;
-  });
 }
 
 } // namespace
@@ -196,7 +182,6 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   GiveSenderAddress(campaign);
-  FitOwnServer(campaign);
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);

@@ -5,6 +5,7 @@
 #include "online/AccountTexts.h"
 #include "online/LinksList.h"
 #include "sending/CampaignChecks.h"
+#include "sending/DeadLinks.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -26,6 +27,17 @@ const char *UnsubscribeCode(UnsubscribeKind kind) {
   case UnsubscribeKind::None: return "3";
   }
   return "0";
+}
+
+/// Who sends with the address of the example has been warned of it.
+std::string AddressOfSender(const TCampaign &campaign) {
+  const std::string own = OwnAddress(campaign);
+  return own.empty() ? Trim(campaign.Content.HeaderInfos.FromMail) : own;
+}
+
+/// Without the service the message reaches everybody all the same.
+std::string WithUntrackedHint(const std::string &problem, const TCampaign &campaign) {
+  return problem + "||" + LocFormat("qsSendUntrackedHint", AddressOfSender(campaign));
 }
 
 std::string WithQuestionMark(const std::string &address) { return address.ends_with('?') ? address : address + "?"; }
@@ -94,8 +106,14 @@ void TSendRegistration::CheckAccount() {
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingCheckEvent2));
 }
 
+/// The unsubscribe link would have led to the service.
 void TSendRegistration::SwitchTrackingOff() {
-  session_.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  TCampaign &campaign = session_.Campaign;
+  campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  UnsubscribeByMail(campaign, AddressOfSender(campaign));
+  const int people = order_->Message.RecipientCount;
+  order_->Message = session_.Snapshot(BuildPurpose::Send);
+  order_->Message.RecipientCount = people;
 }
 
 /// False when the chain has ended.
@@ -166,13 +184,16 @@ bool TSendRegistration::MayUseAnalytics() {
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
   if (warning.empty()) return true;
-  const TAnswer answer = session_.Ask.Ask({.text = warning,
+  const TAnswer answer = session_.Ask.Ask({.text = WithUntrackedHint(warning, session_.Campaign),
                                            .caption = Loc("qsDialogCaptionAttention"),
                                            .buttons = Buttons::YesNoCancel,
                                            .picture = Picture::Stopped,
-                                           .buttonCaptions = "YesBut=qsSetLinksAddress\r\nNoBut=qsSendAnyway"});
-  if (!answer.closed && answer.button == Modal::No) return true;
-  if (answer.button == Modal::Yes) dialogs_->ShowPlace(SendPlace::ServiceAddress);
+                                           .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsSetLinksAddress"});
+  if (answer.button == Modal::Yes) {
+    SwitchTrackingOff();
+    return true;
+  }
+  if (!answer.closed && answer.button == Modal::No) dialogs_->ShowPlace(SendPlace::ServiceAddress);
   End(false);
   return false;
 }
@@ -182,7 +203,15 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   if (answer.Result != TrackingResult::Done) {
     // Who neither follows nor routes the campaign needs no service.
     if (!IsTracked() && !IsRouted()) return End(true);
-    return End(false, ServiceFailure(answer));
+    if (IsRouted()) return End(false, ServiceFailure(answer));
+    const TQuestion question{.text = WithUntrackedHint(ServiceFailure(answer), session_.Campaign),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Stopped,
+                             .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsDontSend"};
+    if (session_.Ask.Ask(question).button != Modal::Yes) return End(false);
+    SwitchTrackingOff();
+    return End(true);
   }
   if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
     return End(false);

@@ -24,6 +24,17 @@ constexpr int ProgressInterval = 100, ClockInterval = 500;
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
 
+/// What a mail server refuses is mended in the send settings, but for the message itself.
+TSendRefusal RefusalAt(const std::string &text, MendAt place) {
+  switch (place) {
+  case MendAt::Server: return {text, SendPlace::SendProperties, false, "EditSMTP"};
+  case MendAt::Login: return {text, SendPlace::SendProperties, false, "BtnSMTPProperties"};
+  case MendAt::Sender: return {text, SendPlace::SendProperties, false, "EditSender"};
+  case MendAt::Message: return {text, SendPlace::Objects};
+  default: return {text};
+  }
+}
+
 TQuestion LateQuestion(TDateTime scheduled) {
   return {.text = LocFormat("qsSendScheduledLate", DateAndTimeInWords(scheduled)),
           .caption = Loc("qsDialogCaptionAttention"),
@@ -179,6 +190,7 @@ void TSendSession::EndFirstSending() {
 
 void TSendSession::Begin() {
   endsWithProgram_ = false;
+  mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
   report_.Begin(order_);
   emit HistoryChanged();
@@ -211,13 +223,15 @@ void TSendSession::TryLogin() {
         try {
           client.OpenSession();
           client.CloseSession();
-        } catch (const ELoginError &error) {
+        } catch (const EFinalRefusal &error) {
           end.Status = error.what();
+          end.Place = error.Place;
         } catch (const std::exception &) {
           // One that can't be reached now may be there at the time.
         }
       },
       {.OnEnd = [this](TRunEnd &end) {
+        mendAt_ = end.Place;
         if (!end.Status.empty() && stage_ == SendStage::Waiting) EndRun(end.Status);
       }});
 }
@@ -268,6 +282,7 @@ void TSendSession::FindServer() {
 }
 
 void TSendSession::ServerFound(const TServerSearch &result) {
+  mendAt_ = result.Place;
   if (result.IsRefusal) return EndRun(result.Error);
   if (!result.Error.empty()) {
     const TQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
@@ -436,6 +451,7 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
 
 void TSendSession::RunEnded(const std::string &status) {
   const auto mail = std::dynamic_pointer_cast<TMailRun>(run_);
+  if (mail) mendAt_ = mail->Place();
   if (!mail || !mail->HasFoundRelay()) return EndRun(status);
   clock_.stop(); // the person may think for a while, and there is no run to show
   run_.reset();
@@ -578,7 +594,8 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
-  else if (tells && status != "OK" && !endsWithProgram_) Refuse(status);
+  else if (tells && status != "OK" && !endsWithProgram_)
+    TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_));
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 

@@ -92,6 +92,7 @@ signals:
 private:
   struct TRunEnd {
     std::string Status;
+    MendAt Place = MendAt::Nowhere;
   };
   void Checked(std::optional<TSendOrder> order);
   // Empty when the send goes on, else why not.
@@ -151,7 +152,8 @@ private:
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
   bool endsWithProgram_ = false;
-  std::string plannedMessage_; // its digest when the send began to wait
+  MendAt mendAt_ = MendAt::Nowhere; // what stopped it
+  std::string plannedMessage_;      // its digest when the send began to wait
   TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform
   std::optional<int> reachedBefore_; // people, when the campaign was never sent before

@@ -16,8 +16,8 @@ TServerSearch FindMailServer(const TSmtpSetup &smtp, std::chrono::seconds patien
       client.OpenSession();
       client.CloseSession();
       return {};
-    } catch (const ELoginError &refusal) {
-      return {refusal.what(), true};
+    } catch (const EFinalRefusal &refusal) {
+      return {refusal.what(), true, refusal.Place};
     } catch (const std::exception &failure) {
       error = failure.what();
     }

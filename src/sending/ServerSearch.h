@@ -1,13 +1,15 @@
 // Looks for the mail server of a planned send when its time has come: a laptop that has just woken has no network yet.
 #pragma once
 #include "message/SmtpSetup.h"
+#include "sending/smtp/ServerAnswer.h"
 #include <chrono>
 #include <stop_token>
 #include <string>
 
 struct TServerSearch {
   std::string Error;      // empty when the server was there
-  bool IsRefusal = false; // it doesn't want this login: another try could lock the account
+  bool IsRefusal = false; // for good: another try could lock the account
+  MendAt Place = MendAt::Nowhere;
 };
 
 /// Blocks until the server answers, for `patience` at most.

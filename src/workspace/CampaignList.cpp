@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/CampaignPreferences.h"
 #include "campaign/FirstSending.h"
 #include "session/CampaignFolders.h"
 #include "shared/Charsets.h"
@@ -16,6 +17,7 @@
 namespace {
 
 TDateTime DateOfId(const std::string &id) {
+  if (id == TCampaignPreferences::SampleId) return {}; // it was made nowhere
   const auto parts = DecodeCampaignID(id);
   const auto number = [&](size_t part) { return static_cast<int>(converttoint(parts[part])); };
   return parts[0].empty() ? TDateTime() : TDateTime(number(0), number(1), number(2), number(3), number(4));

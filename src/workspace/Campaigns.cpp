@@ -229,8 +229,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
                                                [&](const std::string &own) { return EqualNoCase(own, mailer); }))
     document.Content.Change([](TMessageRecords &message) { message.HeaderInfos.Mailer = "-2"; });
   // The example has no server of its own, so that people try it with theirs.
-  if (preferences.CampaignId == TCampaignPreferences::SampleId && TrimView(preferences.Smtp.Server).empty())
-    preferences.Smtp = w_.Program.Smtp;
+  if (preferences.CampaignId == TCampaignPreferences::SampleId && TrimView(preferences.Smtp.Server).empty()) {
+    TCampaignPreferences asNew;
+    w_.Program.GiveTo(asNew);
+    preferences.Smtp = asNew.Smtp;
+  }
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;

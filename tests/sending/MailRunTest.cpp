@@ -263,6 +263,16 @@ TEST_F(MailRun, TheMakersCopyLeavesOnlyWhereItHasAnAddress) {
   EXPECT_THAT(copy.Text, testing::AllOf(HasSubstr("Tovarelle-ID:000002"), HasSubstr("To: somebody@maker.example")));
 }
 
+TEST_F(MailRun, TellsWhyNobodyIsReachedAndWhereThatIsMended) {
+  server.OnRecipient = [](const std::string &) { return "554 5.7.1 Relay access denied"; };
+  for (const int people : {1, 400}) { // a test, and a list
+    TMailRun run(Plan(people));
+    EXPECT_EQ(run.Run(), Loc("qsAnswerNeedsLogin") + "\r\n554 5.7.1 Relay access denied");
+    EXPECT_EQ(run.Place(), MendAt::Login);
+    EXPECT_LE(run.Unreached().size(), 3U);
+  }
+}
+
 TEST_F(MailRun, NobodyIsInTheJournalWhomEveryMessageRefuses) {
   server.OnMessage = [](const TMailServer::TMail &) { return "451 try later"; };
   TMailRun run(Plan(9));
@@ -341,6 +351,8 @@ TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
     setrlimit(RLIMIT_FSIZE, &small);
     const std::string status = send();
     setrlimit(RLIMIT_FSIZE, &before);
+    const std::string text = Loc("qsSendNoDisk");
+    EXPECT_TRUE(status.starts_with(text.substr(0, text.find("%s")))) << status;
     EXPECT_THAT(status, HasSubstr(RecordsFolder));
     const std::vector<std::string> reached = mails.Reached();
     EXPECT_GT(reached.size(), 0U);

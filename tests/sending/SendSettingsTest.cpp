@@ -181,8 +181,8 @@ protected:
     for (const char *section :
          {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient", "HeaderReplyTo", "HeaderSubject",
           "ContentAdviceNoText", "ContentAdviceNoTextVersion", "ContentAdviceTextOlder", "SendParamsPORT",
-          "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender", "SendParamsSuspendCountMore",
-          "SendParamsSuspendCountLess", "TrackingNone"})
+          "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender", "SendParamsLogin",
+          "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
     EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
               std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
@@ -213,7 +213,8 @@ TEST_F(Checklist, TellsEachFaultAlone) {
        {TSetting{"SendParamsPORT", [](TCampaignPreferences &settings) { settings.Smtp.Port = 110; }},
         {"SendParamsTimeout", [](TCampaignPreferences &settings) { settings.Smtp.Timeout = 1; }},
         {"SendParamsSMTPEmpty", [](TCampaignPreferences &settings) { settings.Smtp.Server = " "; }},
-        {"SendParamsSender", [](TCampaignPreferences &settings) { settings.Smtp.Sender = "me"; }}}) {
+        {"SendParamsSender", [](TCampaignPreferences &settings) { settings.Smtp.Sender = "me"; }},
+        {"SendParamsLogin", [](TCampaignPreferences &settings) { settings.Smtp.Authentification = true; }}}) {
     const TSmtpSetup good = session.Campaign.Preferences.Smtp;
     session.Campaign.ChangePreferences(spoil);
     EXPECT_THAT(Faults(), ElementsAre(section));
@@ -253,8 +254,9 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
 }
 
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
-  for (const std::string &sample : {std::string("<a href=\"https://www.example.com/story\">More</a>"),
-                                    "<p>Your company, " + Loc("qsTemplateAddress")}) {
+  for (const std::string sample :
+       {"<a href=\"https://www.example.com/story\">More</a>", "<p>Your company, 5 High Street, Leeds</p>",
+        "<p>Moon Ltd, 12 Market Street, Anytown</p>", "<b>Anne Martin</b>"}) {
     EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentSample"));
     const std::string good = session.Campaign.Content.GetSource();
     session.Campaign.Content.SetSource(good + sample);

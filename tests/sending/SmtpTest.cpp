@@ -128,7 +128,7 @@ TEST(Smtp, OneRefusedAmongAccepted) {
   std::vector<TDelivery> deliveries = {{"a@x.fr"}, {"nobody@x.fr"}, {"evil>\r\nRCPT TO:<b@x.fr"}, {"c@x.fr"}};
   client.send(deliveries, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{1, -2, -2, 1}));
-  EXPECT_EQ(deliveries[1].Reply, "550 such user");
+  EXPECT_EQ(deliveries[1].Reply, "550 No such user");
   client.send(deliveries = {{"nobody@x.fr"}}, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{-2}));
   client.CloseSession();
@@ -435,7 +435,7 @@ TEST(Smtp, WhoIsPutOffComesLater) {
   client.send(deliveries, message.built);
   using enum DeliveryState;
   EXPECT_EQ(States(deliveries), (std::vector<int>{int(Delivered), int(Later), int(Refused)}));
-  EXPECT_EQ(deliveries[1].Reply, "450 come back in 5 minutes");
+  EXPECT_EQ(deliveries[1].Reply, "450 4.2.0 Greylisted come back in 5 minutes");
   client.send(deliveries = {{"grey@x.fr"}}, message.built);
   EXPECT_EQ(States(deliveries), (std::vector<int>{1}));
   EXPECT_EQ(server.server.Connections(), 2);
@@ -519,7 +519,7 @@ TEST(Smtp, AnUnknownLoginIsNotCalledAWrongPassword) {
   try {
     client.send(deliveries, message.built);
     FAIL() << "sent without a login";
-  } catch (const ELoginError &error) {
+  } catch (const EFinalRefusal &error) {
     EXPECT_THAT(error.what(), HasSubstr(Loc("qsSmtpAuthUnknown")));
   }
 }
@@ -540,7 +540,7 @@ TEST(Smtp, PasswordsAreCheckedAndNeverLogged) {
   EXPECT_THAT(protocol, Not(HasSubstr("secret")));
   TClient client(server.Setup("wrong"));
   std::vector<TDelivery> deliveries = {{"a@x.fr"}};
-  EXPECT_THROW(client.send(deliveries, message.built), ELoginError);
+  EXPECT_THROW(client.send(deliveries, message.built), EFinalRefusal);
   EXPECT_EQ(server.server.Connections(), 2); // the account isn't at risk by further tries
 }
 

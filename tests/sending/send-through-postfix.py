@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Sends a campaign through a postfix of its own, with a login behind STARTTLS, and reads what was delivered. Then
-again without a login, through a strict one that puts off whom it doesn't know.
+again without a login, through a strict one that puts off whom it doesn't know. Then through others that refuse in
+their own words: the program must say what each means.
 
     send-through-postfix.py SEND_CAMPAIGN [COUNT]
 
@@ -85,7 +86,32 @@ def start_greylist():
                              "--user=postgrey", "--group=postgrey"], stderr=subprocess.DEVNULL)
 
 
-def start_postfix(port, strict_port):
+# How the server is set up, what the program does, and the text that it tells then; none when everybody is reached.
+REFUSALS = [
+    ({"smtpd_relay_restrictions": "reject_unauth_destination"}, ["outside"], "qsAnswerNeedsLogin"),
+    ({"smtpd_client_restrictions": "permit_sasl_authenticated,reject"}, ["campaign"], "qsAnswerNeedsLogin"),
+    ({"smtpd_client_restrictions": "reject", "smtpd_delay_reject": "no"}, ["campaign"], "qsAnswerNeedsLogin"),
+    ({"smtpd_relay_restrictions": "reject_unauth_destination"}, ["outside", "me", "secret"], "qsAnswerNoRelay"),
+    ({}, ["campaign", "me", "wrong"], "qsSmtpAuthError"),
+    ({"smtpd_sasl_auth_enable": "no"}, ["campaign", "me", "secret"], "qsAnswerNoLogin"),
+    ({"smtpd_sender_login_maps": "static:anna", "smtpd_sender_restrictions": "reject_sender_login_mismatch"},
+     ["campaign", "me", "secret"], "qsAnswerSender"),
+    ({"smtpd_client_message_rate_limit": "1", "smtpd_client_event_limit_exceptions": ""}, ["campaign"], "qsAnswerQuota"),
+    ({"message_size_limit": "9000"}, ["campaign"], "qsAnswerTooLarge"),
+    ({"smtpd_tls_wrappermode": "yes"}, ["campaign", "me", "secret"], None),
+]
+
+
+def check_refusals(ports, environment):
+    runs = [subprocess.Popen([tool, root / folder, str(port), "6", *login], env=environment, stderr=subprocess.PIPE, text=True)
+            for port, (_, (folder, *login), _) in zip(ports, REFUSALS)]
+    for run, (settings, _, key) in zip(runs, REFUSALS):
+        told = run.communicate()[1]
+        # The tool loads no language: it tells the names of texts.
+        assert key in told if key else run.returncode == 0, f"{settings}: {told}"
+
+
+def start_postfix(port, strict_port, refusing_ports):
     for folder in ("queue", "data", "mail", "greylist"):
         (root / folder).mkdir()
     shutil.chown(root / "data", "postfix")
@@ -124,6 +150,10 @@ smtputf8_enable = no
               "smtpd_recipient_restrictions": f"reject_non_fqdn_recipient,check_policy_service,unix:{root}/greylist/socket"}
     services.append(f"127.0.0.1:{strict_port} inet n - n - - smtpd" + "".join(
         f" -o {name}={value}" for name, value in strict.items()))
+    for refusing_port, (settings, _, _) in zip(refusing_ports, REFUSALS):
+        settings = {"smtpd_client_restrictions": "", "smtpd_error_sleep_time": "0", **settings}
+        services.append(f"127.0.0.1:{refusing_port} inet n - n - - smtpd" + "".join(
+            f" -o {name}={value}" for name, value in settings.items()))
     services += [f"{name} unix - - n - - {program}" for name, program in (
         ("rewrite", "trivial-rewrite"), ("bounce", "bounce"), ("defer", "bounce"),
         ("trace", "bounce"), ("proxymap", "proxymap"), ("error", "error"), ("retry", "error"))]
@@ -131,14 +161,14 @@ smtputf8_enable = no
     subprocess.run(["postfix", "-c", root / "postfix", "start"], check=True, stderr=subprocess.DEVNULL)
 
 
-def make_campaign():
-    write("campaign/Header.ini", "[From]\nName=Boutique Élégance\nEmail=shop@example.org\n[Recipient]\nName={Prénom}\nEmail={Email}\n"
+def make_campaign(folder, domain):
+    write(f"{folder}/Header.ini", "[From]\nName=Boutique Élégance\nEmail=shop@example.org\n[Recipient]\nName={Prénom}\nEmail={Email}\n"
                                  "[Others]\nSubject={Prénom}, nos offres d'été sont arrivées à {Ville}, venez les découvrir\nCharset=UTF-8\n")
-    write("campaign/Preferences.ini", "[Others]\nVersion=3\n[Tracking]\nActive=0\n")
-    write("campaign/Text/Content.txt", "Bonjour {Prénom}\r\n.\r\n{Ville}\r\n")
-    write("campaign/Html/Content.html", "<p>Bonjour {Prénom} de {Ville}</p>" + "<p>une offre</p>\r\n" * 5000)
-    write("campaign/Recipients/Recipients.txt", "Email\tPrénom\tVille\n" + "".join(
-        f"{name.replace('é', 'e')}@example.org\t{first}\t{city}\n" for name, first, city in people))
+    write(f"{folder}/Preferences.ini", "[Others]\nVersion=3\n[Tracking]\nActive=0\n")
+    write(f"{folder}/Text/Content.txt", "Bonjour {Prénom}\r\n.\r\n{Ville}\r\n")
+    write(f"{folder}/Html/Content.html", "<p>Bonjour {Prénom} de {Ville}</p>" + "<p>une offre</p>\r\n" * 5000)
+    write(f"{folder}/Recipients/Recipients.txt", "Email\tPrénom\tVille\n" + "".join(
+        f"{name.replace('é', 'e')}@{domain}\t{first}\t{city}\n" for name, first, city in people))
 
 
 def check_messages():
@@ -175,10 +205,12 @@ servers = []
 signal.signal(signal.SIGTERM, lambda *_: sys.exit("stopped"))
 try:
     make_certificates()
-    make_campaign()
+    make_campaign("campaign", "example.org")
+    make_campaign("outside", "example.com")
     port, strict_port = free_port(), free_port()
+    refusing_ports = [free_port() for _ in REFUSALS]
     servers.append(start_logins())
-    start_postfix(port, strict_port)
+    start_postfix(port, strict_port, refusing_ports)
     servers.append(start_greylist())
     time.sleep(1)
     environment = dict(os.environ, SSL_CERT_FILE=str(root / "ca.pem"))
@@ -194,6 +226,7 @@ try:
     check_messages()
     log = (root / "postfix.log").read_text()
     assert log.count("Greylisted") == count, "nobody was put off"
+    check_refusals(refusing_ports, environment)
 except Exception:
     for log in ("postfix.log", "dovecot.log"):
         if (root / log).exists():

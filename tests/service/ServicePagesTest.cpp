@@ -24,7 +24,7 @@ TEST(ServicePages, ExplainInTheVisitorsLanguage) {
   int status = 0;
   EXPECT_THAT(Visit(service, "/pages/tracking?lng=de", status), HasSubstr("ohne Tracking senden"));
   EXPECT_EQ(status, 200);
-  for (const char *page : {"/account?lng=de", "/account/domain?lng=de", "/pages/studio?lng=de"}) {
+  for (const char *page : {"/account?lng=de", "/account/domain?lng=de", "/pages/routing-offer?lng=de"}) {
     Visit(service, page, status);
     EXPECT_EQ(status, 200) << page;
   }

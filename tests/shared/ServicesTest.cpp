@@ -26,7 +26,8 @@ TEST(Services, SplitsAddresses) {
 }
 
 TEST(Services, AnInstallationNamesItsAddresses) {
-  EXPECT_EQ(Loc("~G"), "http://127.0.0.1:8750/");
+  EXPECT_EQ(Loc("~Account"), "http://127.0.0.1:8750/account");
+  EXPECT_EQ(Loc("~Help"), "") << "what has no page has no entry in a menu";
   EXPECT_EQ(Loc("~QVService"), "http://127.0.0.1:8750/qv/account");
   EXPECT_EQ(Loc("~@"), "") << "no one gets a copy of people's messages by default";
   EXPECT_EQ(Loc("~Unknown", false, false), "~Unknown");
@@ -54,13 +55,13 @@ TEST(Services, CheatsReplaceAddressesWhileActivated) {
   EXPECT_FALSE(FileExists(folder + "Cheats.ini"));
 
   WriteFile(folder + "Cheats.ini", "[General]\r\nActivated=1\r\nRoutPolling=a:1|b:2\r\nRoutSend=c:25\r\n"
-                                   "QVSERVICE=http://test:1/x\r\nBlog=see ~qvservice and ~nobody\r\nProductBlog=\r\n");
+                                   "QVSERVICE=http://test:1/x\r\nBlog=see ~qvservice and ~nobody\r\nAccount=\r\n");
   cheats.InitCheats(folder);
   EXPECT_EQ(cheats.RoutPolling + cheats.RoutSend, "a:1|b:2c:25");
   cheats.ApplyCheatsHosts();
   EXPECT_EQ(Loc("~qvservice"), "http://test:1/x");
   EXPECT_EQ(LocUrl("~Blog"), "see http://test:1/x and ~nobody");
-  EXPECT_EQ(Loc("~ProductBlog"), "http://127.0.0.1:8750/pages/blog") << "an empty value overrides nothing";
+  EXPECT_EQ(Loc("~Account"), "http://127.0.0.1:8750/account") << "an empty value overrides nothing";
   EXPECT_EQ(TServiceInfos::Load().Account.Host, "test");
 
   cheats.Activated = false;

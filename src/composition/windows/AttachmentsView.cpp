@@ -7,6 +7,7 @@
 #include "shared/Strings.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include "ui/grids/CustomGrille.h"
 #include "workspace/Workspace.h"
 #include <QEvent>
@@ -23,9 +24,8 @@ bool HasProgram(const TAttachment *attachment) {
 
 TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
     : workspace_(workspace), grid_(new TCustomGrille) {
-  const auto bar = new TEditorToolBar(page.Commands(), "TBXToolbarIncluded");
-  bar->AddWithTexts({"TBXItem5", "TBXItem6", "TbxPreviewIncluded"});
-  bar->AddStretch();
+  const auto bar =
+      MakeCommandRow(page.Commands(), "TBXToolbarIncluded", {"TBXItem5", "TBXItem6", "TbxPreviewIncluded"});
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(0);

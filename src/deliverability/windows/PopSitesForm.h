@@ -19,7 +19,8 @@ public:
 private:
   QWidget *MakeFields();
   std::vector<std::string> Names() const override;
-  void AddSite() override { sites_.AddSite(); }
+  /// Mostly bounces come back to the mailbox that sends. Its password is typed again: the server here is another one.
+  void AddSite() override { sites_.AddSite().UserName = session_.Campaign.Preferences.Smtp.UserName; }
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
   void Rename(int index, const std::string &name) override { sites_.Sites[static_cast<size_t>(index)].NickName = name; }
   void ShowSite() override;

@@ -1,10 +1,23 @@
 #include "editor/windows/EditorToolBar.h"
 #include "editor/windows/EditorCommands.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include <QAction>
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QToolButton>
+
+TToolRow *MakeCommandRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &shown) {
+  const auto row = new TToolRow;
+  row->setObjectName(name);
+  for (const std::string &command : shown) {
+    const auto button = new QToolButton;
+    button->setDefaultAction(commands.Action(command));
+    row->Add(button);
+  }
+  row->AddStretch();
+  return row;
+}
 
 TEditorToolBar::TEditorToolBar(const TEditorCommands &commands, const char *name)
     : commands_(commands), row_(new QHBoxLayout(this)) {
@@ -13,7 +26,7 @@ TEditorToolBar::TEditorToolBar(const TEditorCommands &commands, const char *name
   row_->setSpacing(1);
 }
 
-void TEditorToolBar::Add(const std::vector<std::string> &commands, bool withTexts) {
+void TEditorToolBar::Add(const std::vector<std::string> &commands) {
   for (const std::string &command : commands) {
     if (command == "-") {
       row_->addSpacing(Space::Row);
@@ -21,7 +34,7 @@ void TEditorToolBar::Add(const std::vector<std::string> &commands, bool withText
     }
     const auto button = new QToolButton;
     button->setDefaultAction(commands_.Action(command));
-    button->setToolButtonStyle(withTexts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
+    button->setToolButtonStyle(Qt::ToolButtonIconOnly);
     button->setAutoRaise(true);
     button->setFocusPolicy(Qt::TabFocus); // the selection in the text stays in sight
     row_->addWidget(button);

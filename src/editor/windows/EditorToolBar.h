@@ -8,22 +8,23 @@ class QHBoxLayout;
 class QMenu;
 class QToolButton;
 class TEditorCommands;
+class TToolRow;
+
+/// Few commands, with their texts as long as there is room.
+TToolRow *MakeCommandRow(const TEditorCommands &commands, const char *name, const std::vector<std::string> &shown);
 
 class TEditorToolBar : public QFrame {
   Q_OBJECT
 public:
   TEditorToolBar(const TEditorCommands &commands, const char *name);
   /// "-" makes room between two groups.
-  void Add(const std::vector<std::string> &commands) { Add(commands, false); }
-  /// The same with their texts, where there are few.
-  void AddWithTexts(const std::vector<std::string> &commands) { Add(commands, true); }
+  void Add(const std::vector<std::string> &commands);
   void AddWidget(QWidget *widget);
   /// A button with a text that opens a menu. Its text is the menu's.
   QToolButton *AddMenu(const char *name, QMenu *menu);
   void AddStretch();
 
 private:
-  void Add(const std::vector<std::string> &commands, bool withTexts);
   const TEditorCommands &commands_;
   QHBoxLayout *row_;
 };

@@ -22,6 +22,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/ToolRow.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/Workspace.h"
 #include <QAction>
@@ -219,9 +220,8 @@ void TMessagePage::MakeTabs() {
   textBar->Add({"tbxLSTestText", "-", "aShowSeek"});
   AddView("tsText", text_, *text_, {textBar}, "NewEditSeekTextText");
 
-  const auto objectsBar = bar("TBXToolbarObjects");
-  objectsBar->AddWithTexts({"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"});
-  objectsBar->AddStretch();
+  const auto objectsBar =
+      MakeCommandRow(*commands_, "TBXToolbarObjects", {"TBXItem3", "TBXItem4", "TBXRefreshCache", "tbxEditImage"});
   const auto objects = new TObjectsGrid(Workspace(), Workspace().Internet);
   const auto frame = new QWidget;
   const auto column = new QVBoxLayout(frame);

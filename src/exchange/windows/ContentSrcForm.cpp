@@ -13,7 +13,8 @@ TContentSrcForm::TContentSrcForm()
                                          {ContentSource::WebPage, "LinkWeb", "globe-simple"},
                                          {ContentSource::Campaign, "LinkArchive", "envelope-open"},
                                          {ContentSource::Studio, "LinkStudio", "paint-brush"}}) {
-  findChild<QWidget *>("LinkStudio")->setVisible(InterfaceLanguage() != "es"); // its pages aren't in Spanish
+  const bool hasStudio = !Loc("~TovarelleStudio").empty() && InterfaceLanguage() != "es"; // its pages aren't in Spanish
+  findChild<QWidget *>("LinkStudio")->setVisible(hasStudio);
 }
 
 TContentSrcTextForm::TContentSrcTextForm()

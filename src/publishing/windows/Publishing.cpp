@@ -1,11 +1,12 @@
 #include "publishing/windows/Publishing.h"
 #include "editor/windows/EditorCommands.h"
-#include "editor/windows/EditorToolBar.h"
 #include "editor/windows/MessagePage.h"
 #include "editor/windows/ObjectsGrid.h"
 #include "publishing/windows/LinksView.h"
 #include "publishing/windows/PublishMenu.h"
+#include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
+#include <QToolButton>
 
 void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
   const auto tell = [&page](const QString &status) { emit page.StatusChanged(status); };
@@ -22,7 +23,12 @@ void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
 
   const auto objects = page.findChild<TObjectsGrid *>();
   const auto menu = new TPublishMenu(workspace, *objects, &page);
-  page.findChild<TEditorToolBar *>("TBXToolbarObjects")->AddMenu("tbxPublish", menu);
+  const auto publish = new QToolButton;
+  publish->setObjectName("tbxPublish");
+  publish->setMenu(menu);
+  publish->setIcon(menu->icon());
+  publish->setPopupMode(QToolButton::InstantPopup);
+  page.findChild<TToolRow *>("TBXToolbarObjects")->Add(publish);
   QObject::connect(menu, &TPublishMenu::StatusChanged, &page, tell);
   QObject::connect(objects, &TObjectsGrid::MenuWanted, menu, [&page, menu](const QPoint &at) {
     page.Commands().Update();

@@ -7,6 +7,7 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostOnce.h"
 #include "ui/SidePanel.h"
 #include "ui/grids/KeyView.h"
 #include "ui/grids/SeekBar.h"
@@ -168,7 +169,8 @@ void TRecipientsView::showEvent(QShowEvent *event) {
   if (const TRow chosen = grid_->View().Chosen; chosen && chosen != grid_->GetCurrentRow())
     if (const int row = grid_->getRowIndex(chosen); row >= 0) {
       grid_->SetSelectedRow(row);
-      grid_->setFocus(); // its other values come next
+      grid_->setFocus();                                                            // its other values come next
+      PostOnce(this, "chosen", [this] { grid_->scrollTo(grid_->currentIndex()); }); // when the page has its size
     }
   workspace_.Recipients.SetSeenView(grid_->View());
 }

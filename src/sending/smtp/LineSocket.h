@@ -55,6 +55,8 @@ public:
   /// when it throws, the last byte was not. `written` is told how many bytes have left so far.
   void Write(std::span<const std::string_view> pieces, const std::function<void(size_t)> &written = {});
 
+  /// The other side speaks, or hangs up, within this time.
+  bool HearsWithin(std::chrono::milliseconds time) { return IsReadable(time); }
   /// Returns when the other machine has taken all that was written and then neither spoke nor hung up for `quiet`.
   /// Speaking ends the wait early; hanging up throws.
   void WaitUntilTaken(std::chrono::milliseconds quiet);

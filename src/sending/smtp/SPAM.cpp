@@ -1,5 +1,6 @@
 #include "sending/smtp/SPAM.h"
 #include "engine/blocks/BlockDecode.h"
+#include "message/SmtpPorts.h"
 #include "shared/Charsets.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
@@ -7,7 +8,6 @@
 #include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <charconv>
 #include <fstream>
 
 namespace {
@@ -49,13 +49,6 @@ std::vector<std::string_view> StuffDots(const std::vector<std::string_view> &pie
   return out;
 }
 
-/// -1 for what is no reply.
-int CodeOf(std::string_view line) {
-  int code = -1;
-  const bool hasCode = line.size() >= 3 && std::from_chars(line.data(), line.data() + 3, code).ptr == line.data() + 3;
-  return hasCode && code >= 100 ? code : -1;
-}
-
 constexpr int GoAhead = 354, ClosingSession = 421;
 /// The server has understood and doesn't want to, and the session goes on.
 bool IsRefusal(int code) { return code >= 400 && code < 600 && code != ClosingSession; }
@@ -74,8 +67,18 @@ std::string KindOf(std::string_view reply) {
 
 } // namespace
 
+TSmtpSetup FitOwnServer(TSmtpSetup setup) {
+  const bool isProposal = setup.Port == ProvidersSmtpPort && setup.Authentification && setup.UserName.empty();
+  const std::string host = Trim(std::string_view(setup.Server).substr(0, setup.Server.find(':')));
+  if (!isProposal || host.empty() || !IsOwnNetworkName(host)) return setup;
+  setup.Port = TSmtpSetup().Port;
+  setup.Authentification = false;
+  return setup;
+}
+
 TSPAM::TSPAM(const TSmtpSetup &setup, std::string logFile)
-    : setup_(setup), logFile_(std::move(logFile)), host_(setup.Server), port_(setup.Port > 0 ? setup.Port : 25) {
+    : setup_(FitOwnServer(setup)), logFile_(std::move(logFile)), host_(Trim(setup.Server)),
+      port_(setup_.Port > 0 ? setup_.Port : 25) {
   // A port behind the server's name wins.
   if (const size_t colon = host_.find(':'); colon != std::string::npos && colon == host_.rfind(':')) {
     const int64_t port = converttoint(std::string_view(host_).substr(colon + 1));
@@ -127,8 +130,8 @@ TSPAM::TReply TSPAM::ReadReply(std::chrono::seconds timeOut) {
   for (bool first = true, more = true; more; first = false) {
     reply.Text = socket_.ReadLine(end);
     size += reply.Text.size() + 1;
-    if (size > LongestReply) Refuse("qsSmtpOpenError", {});
-    const int code = CodeOf(reply.Text);
+    if (size > LongestReply) Refuse(AnswerTo::Connecting, {});
+    const int code = ReplyCode(reply.Text);
     if (first) reply.Code = code;
     if (reply.Text.size() > 4) reply.Lines.push_back(reply.Text.substr(4));
     more = (code > 0 && reply.Text.size() > 3 && reply.Text[3] == '-') || code != reply.Code;
@@ -140,7 +143,7 @@ TSPAM::TReply TSPAM::ReadReply(std::chrono::seconds timeOut) {
 
 /// A reply that nobody asked for would be taken for the next one, and somebody be counted as sent who isn't.
 void TSPAM::ExpectSilence() {
-  if (!socket_.IsQuiet()) Refuse("qsSmtpError", ReadReply());
+  if (!socket_.IsQuiet()) Refuse(AnswerTo::Connecting, ReadReply());
 }
 
 /// Several commands in one piece. Each is answered in its turn.
@@ -164,12 +167,28 @@ TSPAM::TReply TSPAM::SendCommand(std::string_view command, std::string_view logg
   return ReadReply();
 }
 
-template <class TError> void TSPAM::Refuse(std::string_view key, const TReply &reply) {
-  const std::string text = Loc(key) + (reply.Text.empty() ? "" : "\r\n" + reply.Text);
+std::string TSPAM::TReply::Words() const {
+  constexpr size_t most = 400; // bytes
+  if (Lines.size() < 2) return Text;
+  std::string words = Text.substr(0, 4);
+  words.replace(3, 1, " ");
+  const std::string extended = Lines[0].substr(0, Lines[0].find(' ') + 1); // of each line
+  for (size_t i = 0; i < Lines.size() && words.size() < most; ++i) {
+    const bool repeats = i > 0 && IsNumeric(TrimView(extended)) && Lines[i].starts_with(extended);
+    words += (i > 0 ? " " : "") + (repeats ? Lines[i].substr(extended.size()) : Lines[i]);
+  }
+  return words;
+}
+
+void TSPAM::Refuse(AnswerTo step, const TReply &reply) {
+  const TServerAnswer answer(reply.Words(), step);
+  const std::string text = Told(answer);
   LogEvent("---", text);
   saidLater_ = reply.Code / 100 == 4;
+  lastWords_ = reply.Words();
   CloseSession();
-  throw TError(text);
+  if (answer.IsFinal()) throw EFinalRefusal(text, answer.Place());
+  throw ESpamError(text, answer.Place());
 }
 
 /// EHLO tells what the server can do; old ones know only HELO. Some want no name.
@@ -185,7 +204,7 @@ void TSPAM::Greet() {
     knowsLogin_ = greeting.starts_with('E');
     return;
   }
-  Refuse("qsSmtpOpenError", reply);
+  Refuse(AnswerTo::Connecting, reply);
 }
 
 /// The server's line "AUTH LOGIN PLAIN" offers the extension "AUTH" with the value "PLAIN"; some write "AUTH=PLAIN".
@@ -213,14 +232,14 @@ void TSPAM::Encrypt() {
     socket_.StartTls(host_, !setup_.Authentification);
   } catch (const ECertificateError &error) {
     LogEvent("---", error.what());
-    throw ELoginError(error.what());
+    throw EFinalRefusal(error.what(), MendAt::Server);
   }
 }
 
 void TSPAM::SecureSession() {
   if (socket_.IsEncrypted() || encryptionFails_ || !Offers("STARTTLS")) return;
   if (const TReply reply = SendCommand("STARTTLS"); reply.Code != 220) {
-    if (setup_.Authentification) Refuse("qsSmtpOpenError", reply);
+    if (setup_.Authentification) Refuse(AnswerTo::Connecting, reply);
     return;
   }
   try {
@@ -239,13 +258,16 @@ void TSPAM::CheckLoginIsPrivate() {
   const std::string text = LocFormat("qsSmtpLoginUnencrypted", host_);
   LogEvent("---", text);
   CloseSession();
-  throw ELoginError(text);
+  throw EFinalRefusal(text, MendAt::Login);
 }
 
 void TSPAM::Authenticate() {
   CheckLoginIsPrivate();
+  if (OffersOnlyOtherLogins()) {
+    CloseSession();
+    throw EFinalRefusal(Loc("qsSmtpAuthUnknown"));
+  }
   TReply reply;
-  if (OffersOnlyOtherLogins()) Refuse<ELoginError>("qsSmtpAuthUnknown", reply);
   if (Offers("AUTH", "PLAIN") && !Offers("AUTH", "LOGIN")) {
     const std::string login = Base64Of('\0' + setup_.UserName + '\0' + setup_.Password);
     reply = SendCommand("AUTH PLAIN " + login, "AUTH PLAIN XXXXXX");
@@ -253,8 +275,7 @@ void TSPAM::Authenticate() {
   } else {
     reply = LogInByPrompts();
   }
-  if (reply.Code / 100 == 5) Refuse<ELoginError>("qsSmtpAuthError", reply);
-  if (reply.Code / 100 != 2) Refuse("qsSmtpAuthError", reply);
+  if (reply.Code / 100 != 2) Refuse(AnswerTo::Login, reply);
 }
 
 /// The server asks for name and password. Words that nobody knows are taken to ask for the name first.
@@ -270,19 +291,56 @@ TSPAM::TReply TSPAM::LogInByPrompts() {
   return reply;
 }
 
+/// False when the other side can't, or doesn't want to.
+bool TSPAM::BeginsEncryption(std::string &error) {
+  try {
+    Encrypt();
+  } catch (const ESocketError &failure) {
+    if (stopping_) throw;
+    LogEvent("---", error = failure.what());
+  }
+  return socket_.IsEncrypted();
+}
+
+/// Port 465 is encrypted from the first byte, and everywhere else the server speaks first. Some have it the other way
+/// round: who says nothing waits for encryption, and who speaks in the open can't begin with it.
+TSPAM::TReply TSPAM::Connect() {
+  const bool isKnown = beginsEncrypted_.has_value();
+  std::string error;
+  socket_.Connect(host_, port_);
+  if (isKnown && *beginsEncrypted_) {
+    Encrypt();
+  } else if (!isKnown && port_ == TlsPort && !BeginsEncryption(error)) {
+    socket_.Connect(host_, port_);
+    if (!socket_.HearsWithin(GreetingTime)) throw ESocketError(error);
+  } else if (!isKnown && port_ != TlsPort && !socket_.HearsWithin(std::min(GreetingTime, socket_.TimeOut))) {
+    const auto end = TLineSocket::TClock::now() + HandshakeTime;
+    const auto timeOut = std::exchange(socket_.TimeOut, std::min(HandshakeTime, socket_.TimeOut));
+    const bool isEncrypted = BeginsEncryption(error);
+    socket_.TimeOut = timeOut;
+    if (!isEncrypted && TLineSocket::TClock::now() >= end)
+      throw EFinalRefusal(LocFormat("qsSmtpNoConnection", host_, port_, error), MendAt::Login);
+    if (!isEncrypted) socket_.Connect(host_, port_); // it was only slow
+  }
+  const TReply greeting = ReadReply();
+  beginsEncrypted_ = socket_.IsEncrypted();
+  return greeting;
+}
+
 void TSPAM::OpenSession() {
   if (IsSimulation()) return;
   acceptedHere_ = messagesHere_ = 0;
-  socket_.Connect(host_, port_);
-  if (port_ == TlsPort) Encrypt();
-  const TReply greeting = ReadReply();
+  const TReply greeting = Connect();
   isRelay_ = greeting.Text.find(RelayGreeting) != std::string::npos;
-  if (greeting.Code != 220) Refuse("qsSmtpOpenError", greeting);
+  if (greeting.Code != 220) Refuse(AnswerTo::Connecting, greeting);
   Greet();
   SecureSession();
+  if (!setup_.Authentification || !knowsLogin_) return;
+  if (!setup_.UserName.empty()) return Authenticate();
   // Nobody has named an account yet: a server that wants none is content.
-  const bool needsNone = setup_.UserName.empty() && !Offers("AUTH");
-  if (setup_.Authentification && knowsLogin_ && !needsNone) Authenticate();
+  if (!Offers("AUTH")) return;
+  CloseSession();
+  throw EFinalRefusal(Loc("qsAnswerNeedsLogin"), MendAt::Login);
 }
 
 void TSPAM::CloseSession() {
@@ -332,6 +390,7 @@ TSPAM::TPeople TSPAM::Accepted(std::vector<TDelivery> &deliveries) {
 
 void TSPAM::SendToList(std::vector<TDelivery> &deliveries, const TBuiltMessage &message) {
   isTheirTurn_ = wasAnnounced_ = saidLater_ = false;
+  lastWords_.clear();
   if (!IsSimulation() && EnsureSession()) LeaveOut(deliveries);
   const TPeople people = NextPeople(deliveries);
   if (people.empty()) return;
@@ -373,13 +432,13 @@ std::optional<TSPAM::TReply> TSPAM::Address(const TPeople &people) {
     SendAhead(commands);
   }
   const auto answer = [&](size_t command) { return isAhead ? ReadReply() : SendCommand(commands[command]); };
-  if (const TReply reply = answer(0); reply.Code != 250) Refuse("qsSmtpError", reply);
+  if (const TReply reply = answer(0); reply.Code != 250) Refuse(AnswerTo::Sender, reply);
   isTheirTurn_ = true;
   std::vector<TReply> replies;
   for (TDelivery *person : people) {
     asked_ = person;
     replies.push_back(answer(replies.size() + 1));
-    if (!replies.back().IsYes() && !IsRefusal(replies.back().Code)) Refuse("qsSmtpError", replies.back());
+    if (!replies.back().IsYes() && !IsRefusal(replies.back().Code)) Refuse(AnswerTo::Recipient, replies.back());
   }
   asked_ = nullptr;
   JudgeRecipients(people, replies);
@@ -393,12 +452,13 @@ void TSPAM::JudgeRecipients(const TPeople &people, const std::vector<TReply> &re
   const size_t certain = static_cast<size_t>(replies.rend() - std::find_if(replies.rbegin(), replies.rend(), isYes));
   const int accepted = static_cast<int>(std::count_if(replies.begin(), replies.end(), isYes));
   if (replies.front().IsYes()) LearnLimits();
-  if (accepted > 0) refusedInRow_ = 0;
+  if (accepted > 0) refusedInRow_ = 0, hasAccepted_ = true;
   doubt_ = {};
   for (size_t i = 0; i < people.size(); ++i) {
     TDelivery &person = *people[i];
     if (replies[i].IsYes()) {
       person.State = DeliveryState::Accepted;
+      foreignInRow_ = 0;
       continue;
     }
     const std::string kind = KindOf(replies[i].Text);
@@ -411,10 +471,29 @@ void TSPAM::JudgeRecipients(const TPeople &people, const std::vector<TReply> &re
       continue; // still waiting
     }
     person.State = StateAfter(replies[i].Code);
-    person.Reply = replies[i].Text;
+    person.Reply = replies[i].Words();
     refusedInRow_ += i >= certain;
+    SeeWhetherAllAreRefused({person.Reply, AnswerTo::Recipient});
   }
   acceptedHere_ += accepted;
+}
+
+/// For a reason that will be the next person's too.
+void TSPAM::SeeWhetherAllAreRefused(const TServerAnswer &answer) {
+  if (answer.IsAboutOne()) return;
+  if (answer.IsLater()) {
+    ++PutOffInRow;
+    return;
+  }
+  foreignInRow_ = refusal_ && KindOf(refusal_->Reply()) == KindOf(answer.Reply()) ? foreignInRow_ + 1 : 1;
+  refusal_ = answer;
+  if (hasAccepted_ && !answer.IsAboutAll()) return;
+  if (foreignInRow_ >= (answer.IsAboutAll() && !hasAccepted_ ? FewForeign : ManyForeign)) refusesAll_ = true;
+}
+
+std::optional<ESpamError> TSPAM::WhyNobody() const {
+  if (!refusal_ || refusal_->IsAboutOne()) return std::nullopt;
+  return ESpamError(Told(*refusal_), refusal_->Place());
 }
 
 /// Somebody who was refused is accepted now: it wasn't about them.
@@ -453,12 +532,12 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
     for (TDelivery *person : people) person->State = DeliveryState::Delivered;
     return;
   }
-  if (reply.Code == ClosingSession) Refuse("qsSmtpError", reply);
+  if (reply.Code == ClosingSession) Refuse(AnswerTo::Message, reply);
   if (IsRefusal(reply.Code)) {
     LogEvent("---", "Send Datas Error.");
     if (!refusal) ++goodMessages_; // it has read all of it
     Conclude(Verdict::NotTaken);
-    MessageFailed(people, StateAfter(reply.Code), reply.Text);
+    MessageFailed(people, StateAfter(reply.Code), reply.Words());
     return Reset();
   }
   Conclude(Verdict::Unknown);
@@ -470,7 +549,7 @@ void TSPAM::SendDatas(std::vector<TDelivery> &deliveries, const TBuiltMessage &m
 
 /// One of several may be the reason: they get the message in smaller groups.
 void TSPAM::MessageFailed(const TPeople &people, DeliveryState state, const std::string &reply) {
-  const bool isPutOff = state == DeliveryState::Later && (saidLater_ || CodeOf(reply) / 100 == 4);
+  const bool isPutOff = state == DeliveryState::Later && (saidLater_ || ReplyCode(reply) / 100 == 4);
   if (people.size() > 1) {
     for (TDelivery *person : people) person->State = DeliveryState::Waiting;
     share_ = people.size() / 2;
@@ -479,6 +558,7 @@ void TSPAM::MessageFailed(const TPeople &people, DeliveryState state, const std:
   people.front()->State = state;
   people.front()->Reply = reply;
   lastRefusal_ = reply;
+  if (!isPutOff) refusal_ = TServerAnswer(reply, AnswerTo::Message);
   if (isPutOff) ++PutOffInRow;
   else if (++failedInRow_ == MostFailedInRow) refusesAll_ = true;
 }
@@ -524,7 +604,7 @@ std::optional<TSPAM::TReply> TSPAM::WriteMessage(const std::vector<TDelivery> &d
   };
   try {
     if (const TReply reply = data ? *data : SendCommand("DATA"); reply.Code != GoAhead) {
-      if (!IsRefusal(reply.Code)) Refuse("qsSmtpError", reply);
+      if (!IsRefusal(reply.Code)) Refuse(AnswerTo::Message, reply);
       return reply;
     }
     std::vector<std::string_view> pieces = message.MayHoldDots() ? StuffDots(message.Pieces()) : message.Pieces();
@@ -538,7 +618,7 @@ std::optional<TSPAM::TReply> TSPAM::WriteMessage(const std::vector<TDelivery> &d
       socket_.WaitUntilTaken(QuietTime);
       if (!socket_.IsQuiet()) { // it wants no more of it
         const TReply reply = ReadReply();
-        if (!IsRefusal(reply.Code)) Refuse("qsSmtpError", reply);
+        if (!IsRefusal(reply.Code)) Refuse(AnswerTo::Message, reply);
         CloseSession();
         return reply;
       }
@@ -581,11 +661,14 @@ bool TSPAM::MayTryAgain() {
 /// False when the tries are over.
 bool TSPAM::PauseBeforeTry() {
   if (!MayTryAgain()) return false;
-  auto pause = std::min(RetryPause, LongestPause);
-  for (int i = 1; i < failures_ && pause < LongestPause; ++i) pause = std::min(4 * pause, LongestPause);
+  const auto longest = saidLater_ ? 4 * LongestPause : LongestPause; // it has asked for time
+  auto pause = std::min(RetryPause, longest);
+  for (int i = 1; i < failures_ && pause < longest; ++i) pause = std::min(4 * pause, longest);
   try {
     SetWaiting(failures_ > 0);
-    if (failures_ > 1 && hasServed_ && OnAway) OnAway();
+    if (failures_ > 1 && OnAway && (hasServed_ || !lastWords_.empty()))
+      OnAway(lastWords_.empty() ? LocFormat("qsSmtpAway", host_)
+                                : TellRetry(lastWords_, std::chrono::ceil<std::chrono::seconds>(pause).count()));
     if (failures_ > 0) socket_.Pause(pause);
   } catch (const ESocketError &) {
     return false;
@@ -599,6 +682,8 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
     if (delivery.State == DeliveryState::Refused) delivery.Reply = Loc("qsSmtpBadAddress");
   }
   std::string lastError;
+  MendAt place = MendAt::Nowhere;
+  std::exception_ptr keptBackBy;
   bool isOver = false;
   keptBack_ = refusesAll_ = false;
   share_ = deliveries.size();
@@ -614,12 +699,15 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
       if (PutOffInRow - putOffBefore >= MostFailedInRow) PutOffRest(deliveries);
     } catch (const std::exception &error) {
       lastError = error.what();
+      const auto *refusal = dynamic_cast<const ESpamError *>(&error);
+      place = refusal ? refusal->Place : hasServed_ ? MendAt::Nowhere : MendAt::Server;
       isAway_ = saidLater_ || dynamic_cast<const ESocketError *>(&error);
-      isOver = keptBack_ || dynamic_cast<const ELoginError *>(&error);
+      if (keptBack_) keptBackBy = std::current_exception();
+      isOver = keptBack_ || dynamic_cast<const EFinalRefusal *>(&error);
       TakeBreak(deliveries, lastError);
     }
   }
-  if (refusesAll_) lastError = Loc("qsSmtpError") + "\r\n" + lastRefusal_;
+  if (refusesAll_) lastError = Told(*refusal_), place = refusal_->Place();
   if (lostAnswers_ >= MostLostAnswers) lastError = Loc("qsSmtpAnswersLost");
   else if (!isOver && !refusesAll_ && !goesOn()) return;
   failedInRow_ = lostAnswers_ = 0; // the person may begin another session
@@ -628,8 +716,9 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
   for (auto &delivery : deliveries)
     if (IsWaiting(delivery)) delivery.State = DeliveryState::Failed;
   LogEvent("---", "Send Error : " + lastError);
-  if (isOver && !keptBack_) throw ELoginError(lastError);
-  throw ESpamError(lastError);
+  if (keptBackBy) std::rethrow_exception(keptBackBy);
+  if (isOver) throw EFinalRefusal(lastError, place);
+  throw ESpamError(lastError, place);
 }
 
 int TSPAM::AskRelay(std::string_view what, const std::function<int()> &ask) {

@@ -11,8 +11,8 @@
 // the next one follows; a message that several share goes to them in smaller and smaller groups. Some refusals mean the
 // message or the connection, which has had its share: then the same people are asked for once more, apart or over another
 // connection, and from then on the server gets no more than it takes. Only what concerns everybody ends the session: no
-// connection, a refused login or sender, several people refused in a row. Who is put off says nothing of the others; who
-// sends looks at PutOffInRow.
+// connection, a refused login or sender, several people refused in a row for a reason that isn't theirs (ServerAnswer.h).
+// Who is put off says nothing of the others; who sends looks at PutOffInRow.
 //
 // A server that has served before and is away now comes back: it is tried again for as long as Patience says.
 //
@@ -23,6 +23,7 @@
 #include "message/BuiltMessage.h"
 #include "message/SmtpSetup.h"
 #include "sending/smtp/LineSocket.h"
+#include "sending/smtp/ServerAnswer.h"
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -35,11 +36,12 @@
 /// The server takes nothing more from anybody; the text is for the person. It ends the session of the send.
 class ESpamError : public ETovarelle {
 public:
-  using ETovarelle::ETovarelle;
+  explicit ESpamError(const std::string &text, MendAt place = MendAt::Nowhere) : ETovarelle(text), Place(place) {}
+  MendAt Place;
 };
 
-/// The server refuses the login, or can't be trusted with it. There is no other try: servers lock accounts.
-class ELoginError : public ESpamError {
+/// Another try would end the same way: the server refuses the login, the sender or this network, or can't be trusted.
+class EFinalRefusal : public ESpamError {
 public:
   using ESpamError::ESpamError;
 };
@@ -65,12 +67,19 @@ struct TDelivery {
 /// A name that the person's own network gives. Any other could lead anywhere on a strange one.
 bool IsOwnNetworkName(std::string_view host);
 
+/// As it is used: new campaigns propose what providers want, and a server of the company's own network takes messages as
+/// ever. The campaign keeps the proposal, since the name may only be half written.
+TSmtpSetup FitOwnServer(TSmtpSetup setup);
+
 /// The SMTP client.
 class TSPAM {
 public:
   static constexpr int MostLostAnswers = 3;
   static constexpr int MostRefusedInRow = 3; // addresses, until another connection is asked
   static constexpr int GoodMessagesForTrust = 20;
+  /// People refused in a row for a reason that isn't theirs, until it is everybody's: when the reason is clear and nobody
+  /// was accepted before; and else.
+  static constexpr int FewForeign = 3, ManyForeign = 10;
 
   /// `logFile` empty: no protocol. Passwords never stand in it.
   explicit TSPAM(const TSmtpSetup &setup, std::string logFile = {});
@@ -100,7 +109,7 @@ public:
   /// the message is for may have said no meanwhile.
   std::function<bool(const std::string &address)> MayGet;
   /// Told on the sending thread when all of a message has left but the line that ends it: the addresses that are Accepted
-  /// are about to get it. What it throws keeps the message back, and ends `send` without another try.
+  /// are about to get it. What it throws keeps the message back, and comes out of `send` without another try.
   std::function<void(const std::vector<TDelivery> &deliveries)> BeforeEnd;
   /// Told after that, when nothing can come between it and the end of the message but the death of the program. It must
   /// be quick and not throw.
@@ -109,14 +118,16 @@ public:
   /// taken it, or certainly hasn't, or its answer is lost. It must not throw.
   enum class Verdict { Taken, NotTaken, Unknown };
   std::function<void(Verdict verdict)> OnVerdict;
-  /// Told before each pause in which a server that is away may come back.
-  std::function<void()> OnAway;
+  /// Told before each pause in which a server that is away may come back, with a text for the person.
+  std::function<void(const std::string &text)> OnAway;
   /// Told on the sending thread while a message is written, and 0 at its end.
   std::function<void(int percent)> OnProgress;
   int MaxTry = 3;
   /// People whose messages were refused one after the other, until the server counts as one that takes nothing.
   static constexpr int FewFailed = 5;
   int MostFailedInRow = FewFailed;
+  /// The last refusal, when it wasn't about a mailbox: why nobody got anything, if that is so.
+  std::optional<ESpamError> WhyNobody() const;
   /// People in a row whose message was put off after the server had taken their address. Who pauses sets it to 0.
   int PutOffInRow = 0;
   /// Before the second try; before each further one four times as long as before the last, but no longer than LongestPause.
@@ -126,6 +137,10 @@ public:
   std::chrono::seconds Patience{0};
   /// A server that breaks off in the middle of a message does so within this time after it has the last of it.
   std::chrono::milliseconds QuietTime{100};
+  /// A server that says nothing for so long waits for encryption.
+  std::chrono::seconds GreetingTime{8};
+  /// How long it may take to begin one then.
+  std::chrono::seconds HandshakeTime{22};
   /// How long the server may take to judge a message that it has.
   std::chrono::seconds AnswerTimeOut{600};
 
@@ -135,6 +150,8 @@ private:
     std::string Text;               // its last line
     std::vector<std::string> Lines; // without their codes
     bool IsYes() const { return Code == 250 || Code == 251; }
+    /// All that it says, in one line.
+    std::string Words() const;
   };
   TReply ReadReply(std::chrono::seconds timeOut);
   TReply ReadReply() { return ReadReply(socket_.TimeOut); }
@@ -160,6 +177,8 @@ private:
   void TakeBreak(std::vector<TDelivery> &deliveries, const std::string &error);
   /// True when it is a new one.
   bool EnsureSession();
+  TReply Connect();
+  bool BeginsEncryption(std::string &error);
   int AskRelay(std::string_view what, const std::function<int()> &ask);
   void Greet();
   void SecureSession();
@@ -175,7 +194,9 @@ private:
   void PutOffRest(std::vector<TDelivery> &deliveries);
   void SetWaiting(bool isWaiting);
   /// Ends the session.
-  template <class TError = ESpamError> [[noreturn]] void Refuse(std::string_view key, const TReply &reply);
+  [[noreturn]] void Refuse(AnswerTo step, const TReply &reply);
+  std::string Told(const TServerAnswer &answer) const { return answer.Text(setup_.Authentification); }
+  void SeeWhetherAllAreRefused(const TServerAnswer &answer);
   void LogTo(std::string_view line);
   void LogEvent(std::string_view kind, std::string_view text);
   void StartLog();
@@ -198,10 +219,15 @@ private:
   int failures_ = 0;             // of the server, in a row
   TLineSocket::TClock::time_point failsSince_;
   bool hasServed_ = false; // a session was opened once
+  std::optional<bool> beginsEncrypted_;
   bool saidLater_ = false; // the server, by the reply that failed last
   bool isAway_ = false;    // it did so, or there was no connection
   bool refusesAll_ = false;
   std::string lastRefusal_;
+  std::optional<TServerAnswer> refusal_; // the last one that wasn't about a mailbox
+  int foreignInRow_ = 0;
+  bool hasAccepted_ = false; // anybody
+  std::string lastWords_;    // of the server when it ended the session; empty when the connection failed
 
   bool isTheirTurn_ = false;  // the server has taken the sender: a failure is no longer everybody's
   bool wasAnnounced_ = false; // BeforeEnd and AtEnd may have said more than is true

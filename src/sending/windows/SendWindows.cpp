@@ -45,7 +45,8 @@ void FocusField(const std::string &field) {
       if (!browser->isVisible()) continue;
       browser->setFocus();
       browser->RunScript("{ const field = document.getElementById('" + field +
-                         "'); if (field) { field.scrollIntoView({block: 'center'}); field.focus(); } }");
+                         "'); if (field) { field.scrollIntoView({block: 'center'}); field.focus(); "
+                         "if (field.tagName === 'BUTTON') field.click(); } }");
     }
 }
 
@@ -67,6 +68,12 @@ TSendWindows::TSendWindows(TWorkspace &workspace) : workspace_(workspace) {
   workspace.Sending.Dialogs = this;
   connect(&workspace.Sending, &TSendSession::Ended, this,
           [this] { QTimer::singleShot(0, this, &TSendWindows::ShowWantedPlace); });
+}
+
+void TSendWindows::ShowPlace(SendPlace place) {
+  place_ = place;
+  // What stopped a send is told after its end.
+  if (workspace_.Sending.Stage() == SendStage::Idle) QTimer::singleShot(0, this, &TSendWindows::ShowWantedPlace);
 }
 
 int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address) {

@@ -12,7 +12,7 @@ class TSendWindows : public QObject, public TSendDialogs {
 public:
   explicit TSendWindows(TWorkspace &workspace);
 
-  void ShowPlace(SendPlace place) override { place_ = place; }
+  void ShowPlace(SendPlace place) override;
   void ShowField(const std::string &field) override { field_ = field; }
   void ShowMarkedRecipients() override { isMarkedWanted_ = true; }
   int ShowTrackingForm(ServicePage page, const std::string &address) override;

@@ -28,9 +28,11 @@ TAboutForm::TAboutForm(bool showKeys) : TTradForm("AboutForm") {
   link->setText("<a href='site'>" + QString::fromStdString(Loc("qsWebSite")) + "</a>");
   link->setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
   link->setContextMenuPolicy(Qt::NoContextMenu); // it would take the next click
-  link->installEventFilter(this);                // the mouse; what is left is the keyboard
   connect(link, &QLabel::linkActivated, this, &TAboutForm::OpenSite);
-  link_ = link;
+  const bool hasSite = !Loc("~G").empty();
+  link->setVisible(hasSite);
+  link_ = hasSite ? link : findChild<QLabel *>("Version"); // support clicks there
+  link_->installEventFilter(this);                         // the mouse; what is left is the keyboard
   if (showKeys) {
     findChild<QLabel *>("Title")->setToolTip("qsProductName");
     findChild<QLabel *>("Version")->setToolTip("qsVersion");
@@ -62,4 +64,7 @@ void TAboutForm::LabelWebBrixMouseDown(Qt::MouseButton button, Qt::KeyboardModif
   else OpenSite();
 }
 
-void TAboutForm::OpenSite() { QDesktopServices::openUrl(QUrl(QString::fromStdString(LocUrl("~G")))); }
+void TAboutForm::OpenSite() {
+  if (const std::string site = LocUrl("~G"); !site.empty())
+    QDesktopServices::openUrl(QUrl(QString::fromStdString(site)));
+}

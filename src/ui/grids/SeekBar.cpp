@@ -32,7 +32,7 @@ TSeekBar::TSeekBar(TDataView &grid)
   text_->setObjectName("NewEditSeekText");
   text_->setClearButtonEnabled(true);
   text_->addAction(Icon("magnifying-glass", Tone::Muted), QLineEdit::LeadingPosition);
-  text_->setMinimumWidth(140);
+  text_->setMinimumWidth(100);
   for (const auto &[button, name] : {std::pair(go_, "BtnStartSeek"), {next_, "BtnNextSeek"}}) {
     button->setObjectName(name);
     button->setToolButtonStyle(Qt::ToolButtonTextOnly);
@@ -73,6 +73,7 @@ TSeekBar::TSeekBar(TDataView &grid)
 QComboBox *TSeekBar::AddCombo(const char *name) {
   const auto combo = new QComboBox;
   combo->setObjectName(name);
+  combo->setMinimumWidth(70); // beside panels: else the search field would lie under its button
   combo->setMaximumWidth(150);
   connect(combo, &QComboBox::currentIndexChanged, this, &TSeekBar::ChoiceChanged);
   layout()->addWidget(combo);

@@ -8,6 +8,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "exchange/lists/ExportWindow.h"
+#include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/RecipientsView.h"
@@ -58,6 +59,7 @@ protected:
     TCheats services;
     services.Activated = true;
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    TLocalServers::AllowInTests(service.RecipientsUrl());
     services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
     services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
@@ -130,7 +132,6 @@ protected:
     const auto told =
         QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
     const size_t before = server.Mails().size();
-    ask.Answer(Modal::No); // the service is on this machine
     workspace.Sending.DoSendCampaign(false);
     ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }, 30'000));
     QObject::disconnect(told);

@@ -2,6 +2,7 @@
 // have one, the hits fetched from the online service and shown, also on the map. PICTURES=folder keeps pictures of the page in every
 // language, light and dark.
 #include "crm/SentCampaign.h"
+#include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "peers/PlaceDatabase.h"
 #include "peers/RawServer.h"
@@ -161,6 +162,7 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   TCheats services;
   services.Activated = true;
   services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+  TLocalServers::AllowInTests(service.RecipientsUrl());
   services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
   services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
   for (const char *none : {"~qvupdatedownload", "~S"}) services.Addresses[none] = "";
@@ -198,7 +200,6 @@ TEST(WholeCircle, WhatABrowserOpensAndClicksIsShown) {
   PublishCopies(workspace, ftp, site.Url());
   std::optional<std::string> ended;
   QObject::connect(&workspace.Sending, &TSendSession::Ended, [&](const std::string &status) { ended = status; });
-  ask.Answer(Modal::No); // the service is on this machine
   workspace.Sending.DoSendCampaign(false);
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
   ASSERT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "message/MsgBuilder.h"
 #include "online/LinksList.h"
+#include "online/LocalServers.h"
 #include "online/TrackingActions.h"
 #include "peers/ServiceClient.h"
 #include "shared/Charsets.h"
@@ -71,6 +72,7 @@ protected:
     TCheats cheats;
     cheats.Activated = true;
     cheats.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    TLocalServers::AllowInTests(service.RecipientsUrl());
     cheats.ApplyCheatsHosts();
   }
   ~FollowedCampaign() override { TCheats().ApplyCheatsHosts(); }

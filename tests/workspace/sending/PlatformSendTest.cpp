@@ -4,6 +4,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/ListChange.h"
 #include "engine/blocks/BlockDecode.h"
+#include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -37,6 +38,7 @@ protected:
     for (const char *key : {"qvservice", "qvserviceNewSession", "qvupdatedownload", "qvserviceUpdate"})
       services.Addresses["~" + std::string(key)] = service.ProgramsUrl() + "/qv/none";
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    TLocalServers::AllowInTests(service.RecipientsUrl());
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
     services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
     services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
@@ -117,8 +119,6 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
       settings.Routing.Use = false;
     });
     const size_t before = server.Mails().size();
-    ask.Answer(Modal::No); // the service is on this machine
-    ask.Answer(Modal::No);
     ASSERT_EQ(Send(), "OK") << charset << testing::PrintToString(ask.Asked);
     campaign().Reached.RazSent(list(), false);
     UseRouting(true);
@@ -461,7 +461,6 @@ TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
   workspace->Program.CheckList = 0;
   workspace->Sending.Dialogs = &windows;
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
-  person.Answer(Modal::No); // the service is on this machine
   person.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
   workspace.reset();

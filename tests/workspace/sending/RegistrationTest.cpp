@@ -4,11 +4,13 @@
 #include "peers/RawServer.h"
 #include "sending/SendRegistration.h"
 #include "shared/Services.h"
+#include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -39,7 +41,7 @@ protected:
     };
     if (path.starts_with("/qv/account")) {
       log.push_back(path.find("KindOfRequest=1") != path.npos ? "account" : "session");
-      const std::string own = server.Address("/own"), real = server.Address("/qv");
+      const std::string own = Replace(server.Address("/own"), "127.0.0.1", linksHost), real = server.Address("/qv");
       connection.Send(TRawServer::Ok(EncodeURLBase64("|COK|CanTrack=1|CampaignID=c1|st=5|HitUrl=" + own +
                                                          "/hit?|UsbUrl=" + own + "/bye?|RealHitUrl=" + real +
                                                          "/ev?|RealUsbUrl=" + real + "/ub?|GetUrl=" + real + "/ev?|",
@@ -57,9 +59,7 @@ protected:
     }
   }
 
-  /// All servers of the test are on this machine, which is asked about before a real send.
-  bool Register(int warned = Modal::No, bool isTest = false) {
-    if (!isTest) session.Person.Answer(warned);
+  bool Register(bool isTest = false) {
     std::optional<bool> ended;
     TSendOrder order;
     order.Message = session.Snapshot(BuildPurpose::Send);
@@ -71,11 +71,14 @@ protected:
       error = told;
     });
     EXPECT_TRUE(WaitUntil([&] { return ended.has_value(); }));
+    sent = order.Message;
     return ended.value_or(false);
   }
 
+  TMessageSnapshot sent;
   std::vector<std::string> log;
-  std::string links; // as they were posted last
+  std::string links;                   // as they were posted last
+  std::string linksHost = "127.0.0.1"; // "localhost": for the program no other machine reaches it
   std::string linksAnswer = "LinksList Saved\r\nID=c1\r\n", hitsTarget = "/qv/ev?", error;
   TRawServer server;
   TTestSession session;
@@ -111,17 +114,31 @@ TEST_F(Registration, WebAnalyticsGetTheNameAndTheFirstDateOfTheCampaign) {
 }
 
 TEST_F(Registration, LinksThatOnlyThisMachineReachesAreToldBeforeARealSend) {
-  EXPECT_TRUE(Register(Modal::No, true)) << "a person can test here";
+  linksHost = "localhost";
+  EXPECT_TRUE(Register(true)) << "a person can test here";
   EXPECT_THAT(session.Person.Asked, testing::IsEmpty());
   for (const char *language : {"fr", "us", "de", "es"}) {
     SetLanguage(language);
     ASSERT_TRUE(LoadLanguage());
     log.clear();
-    EXPECT_FALSE(Register(Modal::Yes));
-    EXPECT_THAT(session.Person.Asked.back(), HasSubstr("127.0.0.1"));
+    session.Person.Answer(Modal::No);
+    EXPECT_FALSE(Register());
+    EXPECT_THAT(session.Person.Asked.back(), HasSubstr("localhost"));
     EXPECT_EQ(dialogs.place, SendPlace::ServiceAddress);
     EXPECT_THAT(log, ElementsAre("account")) << "the service has no session of it";
   }
+}
+
+TEST_F(Registration, WithoutAPublicServiceTheMessageLeavesWithoutTracking) {
+  linksHost = "localhost";
+  session.Campaign.Content.SetSource("<a href=\"http://shop.example/\">shop</a> "
+                                     "<a href=\"http://YourUnsubscribeLink\">unsubscribe</a>");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop@my.example"; });
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(Register());
+  EXPECT_FALSE(session.Campaign.Content.TrackingActive);
+  EXPECT_THAT(sent.Html, AllOf(HasSubstr("\"http://shop.example/\""), HasSubstr("\"mailto:shop@my.example?subject=")));
+  EXPECT_FALSE(sent.Tracking.Active);
 }
 
 TEST_F(Registration, AnotherAnswerToTheLinksStopsTheSend) {

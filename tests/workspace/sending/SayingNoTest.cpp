@@ -6,6 +6,7 @@
 #include "exchange/sql/DatabaseServer.h"
 #include "exchange/sql/SqlImport.h"
 #include "online/HttpClient.h"
+#include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "session/TrackingSettings.h"
 #include "shared/Database.h"
@@ -52,6 +53,7 @@ protected:
     for (const char *key : {"qvserviceNewSession", "qvupdatedownload", "qvserviceUpdate"})
       services.Addresses["~" + std::string(key)] = service.ProgramsUrl() + "/qv/none";
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    TLocalServers::AllowInTests(service.RecipientsUrl());
     services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
     services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
@@ -256,7 +258,6 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilen
   ASSERT_NO_FATAL_FAILURE(Make(3, true, false, UnsubscribeKind::Own));
   std::optional<std::string> status;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
-  ask.Answer(Modal::No); // the service is on this machine
   workspace->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 15));
   ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Waiting; }, 14'000));
   database.Run("DELETE FROM shop.customers WHERE email <> '" + Address(7) + "'");

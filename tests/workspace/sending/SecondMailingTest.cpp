@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "deliverability/lists/Rowlists.h"
+#include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
 #include "reports/ResultsDownload.h"
@@ -21,6 +22,7 @@ protected:
     BeIn("Europe/Paris");
     service.LetIn(disk / "data/");
     services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    TLocalServers::AllowInTests(service.RecipientsUrl());
     services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
     services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
     services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
@@ -42,7 +44,6 @@ protected:
   }
   void Deliver(bool isTest) {
     const size_t before = server.Mails().size();
-    ask.Answer(isTest ? Modal::Ok : Modal::No); // the links lead to this machine
     ASSERT_EQ(Send(isTest, {}, 120'000), "OK") << testing::PrintToString(ask.Asked);
     const auto mails = server.Mails();
     for (size_t i = before; i < mails.size(); ++i)
