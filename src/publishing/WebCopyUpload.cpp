@@ -6,6 +6,7 @@
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
 #include "publishing/WebCopyTrial.h"
+#include "shared/Acts.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/PageTexts.h"
@@ -187,14 +188,11 @@ private:
     case TrialResult::Stopped: return Loc("qsNetErrorStopped");
     case TrialResult::Unknown: break;
     }
-    const TQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsPublishCopy\r\nNoBut=qsCancel",
-                             .defaultButton = Modal::No,
-                             .destroys = true};
-    return session_.Ask.Ask(question).button == Modal::Yes ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
+    const TActQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsPublishCopy"},
+                                .destroys = true};
+    return AskAct(session_.Ask, question) ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
   }
 
   TSession &session_;

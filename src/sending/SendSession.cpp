@@ -11,6 +11,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -23,13 +24,12 @@ constexpr int ProgressInterval = 100, ClockInterval = 500;
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
 
-TQuestion LateQuestion(TDateTime scheduled) {
+TActQuestion LateQuestion(TDateTime scheduled) {
   return {.text = LocFormat("qsSendScheduledLate", DateAndTimeInWords(scheduled)),
           .caption = Loc("qsDialogCaptionAttention"),
-          .buttons = Buttons::YesNo,
-          .picture = Picture::Question,
-          .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
-          .defaultButton = Modal::No};
+          .acts = {"qsSendRadioSend"},
+          .leave = "qsDontSend",
+          .enterLeaves = true};
 }
 
 } // namespace
@@ -194,7 +194,7 @@ bool TSendSession::MayLeaveLate(int64_t mostLate) {
   const TDateTime now = TDateTime::Now();
   const bool isAgreed = order_.Start > Scheduled();
   if (!Scheduled() || isAgreed || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate) return true;
-  if (session_.Ask.Ask(LateQuestion(Scheduled())).button != Modal::Yes) return false;
+  if (!AskAct(session_.Ask, LateQuestion(Scheduled()))) return false;
   order_.Start = TDateTime::Now();
   if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
   return true;
@@ -263,12 +263,11 @@ void TSendSession::FindServer() {
 void TSendSession::ServerFound(const TServerSearch &result) {
   if (result.IsRefusal) return EndRun(result.Error);
   if (!result.Error.empty()) {
-    const TQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
-    const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
+    const TActQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsRetry"},
+                                .leave = "qsDontSend"};
+    const bool goesOn = AskAct(session_.Ask, question).has_value();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
   }
@@ -327,14 +326,12 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
 /// It stays planned until somebody answers.
 bool TSendSession::MayLeaveChanged() {
   const std::string time = DateAndTimeInWords(Scheduled());
-  return session_.Ask
-             .Ask({.text = LocFormat("qsSendPlannedChanged", session_.Campaign.Name(), time),
-                   .caption = Loc("qsDialogCaptionAttention"),
-                   .buttons = Buttons::YesNo,
-                   .picture = Picture::Question,
-                   .buttonCaptions = "YesBut=qsSendPlannedChangedYes\r\nNoBut=qsSendPlannedChangedNo",
-                   .defaultButton = Modal::No})
-             .button == Modal::Yes;
+  return AskAct(session_.Ask, {.text = LocFormat("qsSendPlannedChanged", session_.Campaign.Name(), time),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .acts = {"qsSendPlannedChangedYes"},
+                               .leave = "qsSendPlannedChangedNo",
+                               .enterLeaves = true})
+      .has_value();
 }
 
 TMailPlan TSendSession::Plan() const {
@@ -405,15 +402,12 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
         const std::stop_callback stop(job.Stop(), [&] { run->Interrupt(); });
         if (const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run)) {
           routing->AskLate = [&job, scheduled, isAgreed] {
-            return isAgreed || job.Ask(LateQuestion(scheduled)).button == Modal::Yes;
+            return isAgreed || AskAct(job, LateQuestion(scheduled)).has_value();
           };
           routing->AskRetry = [&job] {
-            return job.Ask({.text = Loc("qsRetryPostPowerMTA"),
-                            .caption = Loc("qsHttpPostError"),
-                            .buttons = Buttons::OkCancel,
-                            .picture = Picture::Question,
-                            .buttonCaptions = "OkBut=qsRetry\r\nCancelBut=qsCancel"})
-                       .button == Modal::Ok;
+            return AskAct(job,
+                          {.text = Loc("qsRetryPostPowerMTA"), .caption = Loc("qsHttpPostError"), .acts = {"qsRetry"}})
+                .has_value();
           };
         }
         end.Status = run->Run();
@@ -443,12 +437,11 @@ std::string TSendSession::WhyNotRelay() {
   if (!TMsgBuilder(message).Usage().UsedRefs.empty()) return Loc("qsDrovantaWithRef");
   if (!message.Tracking.Active) return "";
   const auto goesOn = [this](const char *text) {
-    const TQuestion question{.text = Loc(text),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::OkCancel,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "OkBut=qsGoAheadSend\r\nCancelBut=qsModifySMTPServer"};
-    return session_.Ask.Ask(question).button == Modal::Ok;
+    const TActQuestion question{.text = Loc(text),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsGoAheadSend"},
+                                .leave = "qsModifySMTPServer"};
+    return AskAct(session_.Ask, question).has_value();
   };
   const UnsubscribeKind kind = message.Tracking.UsbKind;
   const bool hasServicePage = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
@@ -461,14 +454,12 @@ std::string TSendSession::PublishWebCopy() {
   if (!session_.WebCopySite()) return "";
   if (session_.Campaign.ReachedCount() > 0) { // not those who were only left out
     // A test takes the copies from those who have their link already.
-    const TQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = order_.IsTest() ? "YesBut=qsReplaceCopy\r\nNoBut=qsCancel"
-                                                               : "YesBut=qsPublishAgain\r\nNoBut=qsKeepOnline",
-                             .defaultButton = order_.IsTest() ? Modal::No : Modal::None,
-                             .destroys = order_.IsTest()};
-    if (session_.Ask.Ask(question).button != Modal::Yes) return order_.IsTest() ? Loc("qsHistoWebCopyCanceled") : "";
+    TActQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
+                          .acts = {"qsPublishAgain", "qsKeepOnline"}};
+    if (order_.IsTest()) question.acts = {"qsReplaceCopy"}, question.destroys = true;
+    const TAct act = AskAct(session_.Ask, question);
+    if (!act) return Loc("qsHistoWebCopyCanceled");
+    if (act == "qsKeepOnline") return "";
   }
   History(Loc("qsHistoWebCopyPrepare"));
   std::string error;

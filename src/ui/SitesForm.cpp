@@ -1,5 +1,5 @@
 #include "ui/SitesForm.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -95,13 +95,11 @@ void TSitesForm::Delete() {
   const int index = Index();
   if (index < 0) return;
   const std::string name = Names()[static_cast<size_t>(index)];
-  const TQuestion question{.text = LocFormat("qsDeleteSiteFromManagerConfirmation", name),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (ask_.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = LocFormat("qsDeleteSiteFromManagerConfirmation", name),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(ask_, question)) return;
   DeleteSite(index);
   FillList(index);
 }

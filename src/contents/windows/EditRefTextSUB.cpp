@@ -2,7 +2,7 @@
 #include "contents/ConditionalContents.h"
 #include "contents/windows/ContentList.h"
 #include "contents/windows/ContentTabs.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -67,8 +67,9 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
     PostOnce(this, "content", [this] {
       const std::string chosen = list_->Selected();
       if (chosen == content_) return;
-      PrepareSaveContentText(true);
-      Choose(chosen);
+      if (PrepareSaveContentText(true)) return Choose(chosen);
+      const QSignalBlocker quiet(list_);
+      list_->Select(content_);
     });
   });
   connect(list_, &TContentList::itemDoubleClicked, rename_, &QAction::trigger);
@@ -114,23 +115,23 @@ void TFEditRefTextSUB::LoadPropertySelectedContent() {
   tabs_->Show(loadedText_);
 }
 
-void TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
-  if (content_.empty()) return;
+bool TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
+  if (content_.empty()) return true;
   const std::string text = tabs_->Html();
-  if (text == loadedText_) return;
-  const TQuestion question{.text = LocFormat("qsSUBSaveContentTextMsg", content_),
-                           .caption = Loc("qsSUBSaveContentTextTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Save};
-  if (ask && workspace_.Ask.Ask(question).button != Modal::Yes) return;
+  if (text == loadedText_) return true;
+  const TActQuestion question{.text = LocFormat("qsSUBSaveContentTextMsg", content_),
+                              .caption = Loc("qsSUBSaveContentTextTitle"),
+                              .acts = {"qsSave", "qsDontSave"}};
+  const TAct act = ask ? AskAct(workspace_.Ask, question) : "qsSave";
+  if (act != "qsSave") return act.has_value();
   workspace_.Contents.SaveContentText(reference_, content_, text);
   loadedText_ = text;
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
+  return true;
 }
 
 void TFEditRefTextSUB::Add() {
-  PrepareSaveContentText(true);
+  if (!PrepareSaveContentText(true)) return;
   if (const std::string name = workspace_.Contents.AddContent(reference_); !name.empty()) {
     Choose(name);
     tabs_->setFocus();
@@ -146,7 +147,7 @@ void TFEditRefTextSUB::Rename() {
 }
 
 void TFEditRefTextSUB::Delete() {
-  PrepareSaveContentText(true);
+  if (!PrepareSaveContentText(true)) return;
   const int row = list_->currentRow();
   if (!workspace_.Contents.DeleteContent(reference_, content_)) return;
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
@@ -156,13 +157,11 @@ void TFEditRefTextSUB::Delete() {
 }
 
 void TFEditRefTextSUB::DeleteAll() {
-  PrepareSaveContentText(true);
-  if (workspace_.Contents.DeleteAllContent(reference_)) Choose("");
+  if (PrepareSaveContentText(true) && workspace_.Contents.DeleteAllContent(reference_)) Choose("");
 }
 
 void TFEditRefTextSUB::accept() {
-  PrepareSaveContentText(true);
-  TTradForm::accept();
+  if (PrepareSaveContentText(true)) TTradForm::accept();
 }
 
 /// No button cancels: the window's X and Escape close it as "OK" does.

@@ -24,7 +24,7 @@ private:
   void Choose(const std::string &content);
   void LoadPropertySelectedContent();
   /// True when the text is stored, or the person wants to lose the change.
-  void PrepareSaveContentText(bool ask);
+  bool PrepareSaveContentText(bool ask);
   void Add();
   void Rename();
   void Delete();

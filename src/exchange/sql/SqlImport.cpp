@@ -8,6 +8,7 @@
 #include "deliverability/lists/RenewedEntries.h"
 #include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/SqlTalk.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Programs.h"
@@ -67,17 +68,14 @@ std::optional<TAutoUpdateListInfos> StoredFor(const std::string &applicationData
 bool MayEmpty(const std::string &path, TAsk &ask) {
   const std::vector<std::string> before = RenewedEntries(path);
   if (before.empty()) return true;
-  const TQuestion question{.text = LocFormat("qsListNowEmpty", NameOfList(path), static_cast<int>(before.size())),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsListNowEmptyClear\r\nNoBut=qsListNowEmptyKeep",
-                           .defaultButton = Modal::No,
-                           .destroys = true};
-  const TAnswer answer = ask.Ask(question);
-  if (answer.button == Modal::No && !answer.closed) // from now on they are the person's own
+  const TActQuestion question{.text = LocFormat("qsListNowEmpty", NameOfList(path), static_cast<int>(before.size())),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsListNowEmptyClear", "qsListNowEmptyKeep"},
+                              .enterLeaves = true};
+  const TAct act = AskAct(ask, question);
+  if (act == "qsListNowEmptyKeep") // from now on they are the person's own
     WhileNoListChanges(FolderOf(path), [&] { SetRenewedEntries(path, {}); });
-  return answer.button == Modal::Yes;
+  return act == "qsListNowEmptyClear";
 }
 
 /// The number of entries that came. `onlyAdds`: nobody goes.
@@ -247,12 +245,10 @@ std::function<TSqlImports::TFetched()> TSqlImports::FetchOfRecipients() const {
 
 void TSqlImports::StopUpdating() {
   const TAutoUpdateListInfos &infos = session_.Campaign.Preferences.AutoUpdate;
-  const TQuestion question{.text = LocFormat("qsSQLImportAutoDeleteConfirmation", infos.Table),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"};
-  if (!infos.IsPresent() || session_.Ask.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = LocFormat("qsSQLImportAutoDeleteConfirmation", infos.Table),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsStopRefreshing"}};
+  if (!infos.IsPresent() || !AskAct(session_.Ask, question)) return;
   session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.AutoUpdate = {}; });
   session_.Campaign.SetDirty(true);
 }

@@ -26,7 +26,7 @@ QAction *TGroupMenu::Add(const char *icon, Indexation by, int linkId) {
   group_->addAction(action);
   connect(action, &QAction::triggered, this, [this, by, linkId] {
     chosenLink_ = linkId;
-    PostOnce(this, "group", [this, by, linkId] { view_.IndexationBtnClick(by, linkId); });
+    PostCommand(this, "group", [this, by, linkId] { view_.IndexationBtnClick(by, linkId); });
   });
   return action;
 }

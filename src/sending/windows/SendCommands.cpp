@@ -10,7 +10,7 @@
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Programs.h"
 #include "ui/DateTimeForm.h"
@@ -87,7 +87,7 @@ void TSendCommands::DisplayRoutingCost() {
 
 void TSendCommands::InitSentFlags() {
   const auto isWanted = [this](const std::string &question, const char *act) {
-    return w_.Ask.Confirm(question, "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
+    return ConfirmAct(w_.Ask, question, act, true);
   };
   if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) return;
   const bool isTracked = w_.Campaign.Content.TrackingActive;
@@ -107,7 +107,7 @@ void TSendCommands::InitSentFlags() {
 void TSendCommands::DeleteSignature() {
   const std::string id = w_.Campaign.Preferences.SignatureId;
   if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
-  if (!w_.Ask.Confirm(Loc("qsConfirmDeleteSignature"), ButtonTexts::Delete, true)) return;
+  if (!ConfirmAct(w_.Ask, Loc("qsConfirmDeleteSignature"), "qsdestroy", true)) return;
   w_.Signatures.DeleteSignature(id);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
@@ -146,7 +146,7 @@ bool TSendCommands::EditOwnCopy() {
 void TSendCommands::DeleteOwnCopy() {
   const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
-  if (!w_.Ask.Confirm(LocFormat("qsConfirmDeleteWebCopy", copy->Name), ButtonTexts::Delete, true)) return;
+  if (!ConfirmAct(w_.Ask, LocFormat("qsConfirmDeleteWebCopy", copy->Name), "qsdestroy", true)) return;
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
   settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);

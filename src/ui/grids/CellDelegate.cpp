@@ -95,22 +95,8 @@ bool TCellDelegate::eventFilter(QObject *editor, QEvent *event) {
   const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
   if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return QStyledItemDelegate::eventFilter(editor, event);
   grid_.EndEdit(true);
-  EditBeside(key == Qt::Key_Tab ? 1 : -1);
+  if (grid_.SelectBeside(key == Qt::Key_Tab ? 1 : -1)) grid_.Edit();
   return true;
-}
-
-/// The next cell that takes a text, in this row or another.
-void TCellDelegate::EditBeside(int step) {
-  const TCol *col = grid_.GetSelectedCol();
-  if (!col) return;
-  const int columns = grid_.GetColCount(), cells = columns * grid_.GetRowCount();
-  for (int cell = grid_.GetSelectedRow() * columns + col->Position() + step; cell >= 0 && cell < cells; cell += step) {
-    const TCol &next = *grid_.GetCol(cell % columns);
-    if (!next.GetVisible() || !grid_.CanChange(next) || grid_.IsCheckCol(next)) continue;
-    grid_.selectionModel()->setCurrentIndex(grid_.CellIndex(cell / columns, &next),
-                                            QItemSelectionModel::ClearAndSelect);
-    return grid_.Edit();
-  }
 }
 
 void TCellDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const {

@@ -22,7 +22,6 @@ protected:
   bool eventFilter(QObject *editor, QEvent *event) override;
 
 private:
-  void EditBeside(int step);
   void PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const class TCol &col, bool checked) const;
   TCustomGrille &grid_;
   mutable QPointer<QWidget> editor_;

@@ -8,6 +8,7 @@
 #include <QAuthenticator>
 #include <QContextMenuEvent>
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QDesktopServices>
 #include <QDialog>
 #include <QEventLoop>
@@ -26,7 +27,7 @@ QString AsScript(const QJsonArray &list) {
   return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 constexpr int PaintTime = 150, MostPaintTimes = 20; // milliseconds, and how often they are waited for
-constexpr int LongestWait = 3000;                   // milliseconds for a page to tell what was typed
+constexpr int LongestWait = 3000, LastKeys = 100;   // milliseconds for a page to tell what was typed
 constexpr int HighestPicture = 30000;
 
 bool IsBlank(const QImage &picture) {
@@ -186,17 +187,21 @@ void TIE4WebBrowser::AwaitKeys() {
   const bool isMarked = PressMark(focusProxy());
   isTouched_ = false;
   marks_ += isMarked;
+  // The wait may be over long before the loop returns: a dialog that opened meanwhile holds it.
   QEventLoop loop;
-  const std::function<void()> look = [this, &look, loop = QPointer(&loop)] {
-    RunScript("__program.marks()", [this, &look, loop](const TPageValue &marks) {
-      if (!loop) return;
-      if (marks.Integer() >= marks_) loop->quit();
-      else look();
-    });
-  };
-  look();
-  QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
+  AwaitMarks(QPointer(&loop), QDeadlineTimer(LongestWait), QDeadlineTimer(LastKeys));
   loop.exec(QEventLoop::ExcludeUserInputEvents);
+}
+
+/// A page without the keyboard gets no marks, and no more keys than those that are on their way.
+void TIE4WebBrowser::AwaitMarks(const QPointer<QEventLoop> &loop, QDeadlineTimer longest, QDeadlineTimer lastKeys) {
+  RunScript("[__program.marks(), document.hasFocus()]", [this, loop, longest, lastKeys](const TPageValue &told) {
+    const int marks = told.Json().toArray().at(0).toInt();
+    const bool mayCome = told.Json().toArray().at(1).toBool() ? !longest.hasExpired() : !lastKeys.hasExpired();
+    if (loop && marks < marks_ && mayCome) return AwaitMarks(loop, longest, lastKeys);
+    marks_ = marks;
+    if (loop) loop->quit();
+  });
 }
 
 void TIE4WebBrowser::CallEvent(const std::string &property, const std::vector<TPageValue> &arguments,

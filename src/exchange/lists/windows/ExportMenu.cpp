@@ -17,7 +17,7 @@ TExportMenu::TExportMenu(TDataView &grid, bool hasCriteria, std::function<void(E
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, run, scope] {
       grid_.EndEdit(true);
-      PostOnce(this, "export", [run, scope] { run(scope); });
+      PostCommand(this, "export", [run, scope] { run(scope); });
     });
   };
   add("aExportAll", "users-three", ExportScope::All);
