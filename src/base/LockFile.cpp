@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr std::string_view lockNames[] = {".locked", ".opened", ".working"};
+constexpr std::string_view lockNames[] = {".locked", ".opened", ".sending", ".working"};
 
 /// Whoever may write into the folder may lock it, also when the file is another person's.
 void ShareWithFolder(int handle, int folder) {

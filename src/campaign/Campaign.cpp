@@ -101,7 +101,6 @@ void TCampaign::Saved() {
 void TCampaign::RecipientsSaved() {
   Recipients.SetCodePage(CodePage());
   Recipients.Saved(Folder + CampaignFile::Recipients);
-  Reached.Saved();
   stored_.Recipients = Recipients;
   stored_.Reached = Reached;
   stored_.Renewed = Renewed;

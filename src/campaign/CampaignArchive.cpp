@@ -5,7 +5,6 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/OpenFolder.h"
-#include "campaign/ReceivedJournal.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -126,7 +125,6 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   RefuseWhileUsed(folder);
   const TFolderLock lock(folder);
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
-  TReceivedJournal::Settle(folder);
   const std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
   if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
     throw EFileError(folder, EFBIG); // it couldn't come back

@@ -5,7 +5,6 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderFile.h"
-#include "campaign/ReceivedJournal.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "data/RowsWhere.h"
@@ -79,8 +78,7 @@ private:
 };
 
 /// The list with all that tells who was reached: one without the other would have people written to twice.
-void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &campaign,
-                   const TMergedJournal &journal) {
+void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &campaign) {
   save.Write(CampaignFile::Recipients, [&](TFileSet &files) { PutRecipientList(files, list); });
   save.Write(CampaignFile::Reached, [&](TFileSet &files) {
     const std::string text = campaign.Reached.Text(list);
@@ -89,11 +87,6 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &
   save.Write(CampaignFile::Renewed, [&](TFileSet &files) {
     campaign.Renewed.empty() ? files.Remove(CampaignFile::Renewed) : files.Put(CampaignFile::Renewed, campaign.Renewed);
   });
-  if (journal.MayBeRemoved())
-    save.Write(CampaignFile::Received, [](TFileSet &files) {
-      files.Remove(CampaignFile::Received);
-      files.Remove(CampaignFile::Announced);
-    });
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
@@ -170,6 +163,8 @@ int TCampaignDocument::CodePage() const {
 bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   Folder = Content.CampaignFolder = folder;
+  Id = RecordIdOf(folder);
+  Record.reset();
   Seen = TSeenFiles::In(folder);
   const TIni header = ReadCampaignIni(folder + CampaignFile::Header);
   Content.SetProjectCharset(header.ReadString("Others", "Charset", "UTF-8"));
@@ -251,8 +246,8 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   save.Put(CampaignFile::Included, [&] {
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
   });
-  const TMergedJournal journal(folder + CampaignFile::Received, Reached.MergedBytes());
-  PutRecipients(save, recipients, *this, journal);
+  PutRecipients(save, recipients, *this);
+  if (!Id.empty()) save.Put(CampaignFile::Id, [&] { return Id; });
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
@@ -289,8 +284,7 @@ bool TCampaignDocument::SaveRecipients(TAsk &ask) const {
   TDataList recipients = Recipients;
   recipients.SetCodePage(CodePage());
   TAskingSave save(Folder, ask);
-  const TMergedJournal journal(Folder + CampaignFile::Received, Reached.MergedBytes());
-  PutRecipients(save, recipients, *this, journal);
+  PutRecipients(save, recipients, *this);
   return save.Commit();
 }
 
@@ -300,6 +294,7 @@ void TCampaignDocument::SaveNew() const {
   for (const char *name :
        {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Journal, CampaignFile::History})
     files.Put(name, "");
+  files.Put(CampaignFile::Id, NewRecordId());
   TIni header, preferences;
   THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
   Preferences.SavePreferencesIni(preferences, Content);
@@ -457,6 +452,8 @@ void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
 }
 
 void TCampaignDocument::ForgetSending() {
+  Id = NewRecordId();
+  Record.reset();
   Preferences.ForgetSending();
   History = {};
   Reached.Clear();

@@ -4,12 +4,14 @@
 #include "campaign/CampaignPreferences.h"
 #include "campaign/MessageContent.h"
 #include "campaign/ReachedPeople.h"
+#include "campaign/Record.h"
 #include "campaign/SeenFiles.h"
 #include "campaign/SendHistory.h"
 #include "data/DataList.h"
 #include "message/MessageSnapshot.h"
 #include "message/References.h"
 #include "shared/Ask.h"
+#include <memory>
 #include <string>
 
 class TCampaignDocument {
@@ -19,6 +21,10 @@ public:
   TMessageContent Content;
   TDataList Recipients;
   TReachedPeople Reached;
+  std::string Id;                  // of the record; copies that write to the same people have the same
+  std::shared_ptr<TRecord> Record; // none until the list is prepared
+  std::string OwnData;             // where the person keeps a copy of the record; empty: nowhere
+  TRecordPlaces RecordPlaces() const { return RecordPlacesOf(Folder, Id, OwnData); }
   std::string Renewed; // the text of CampaignFile::Renewed, which goes with the list
   TSendHistory History;
   TSeenFiles Seen; // as Load found them

@@ -1,5 +1,6 @@
 // The folder of a campaign: where each thing lies in it, and bringing outside files into it.
 //
+//   Id                                    under which its record lies (Record.h)
 //   Preferences.ini, Header.ini           settings and header fields
 //   Html/Content.html, Html/Included.ini  the message and the lists of its objects, attachments and links
 //   Html/Included/, Html/Cache/           pictures that travel with it; copies of outside objects
@@ -22,8 +23,8 @@
 #include <string_view>
 
 struct CampaignFile {
-  static constexpr const char *Preferences = "Preferences.ini", *Header = "Header.ini", *Html = "Html/Content.html",
-                              *Included = "Html/Included.ini", *Text = "Text/Content.txt",
+  static constexpr const char *Id = "Id", *Preferences = "Preferences.ini", *Header = "Header.ini",
+                              *Html = "Html/Content.html", *Included = "Html/Included.ini", *Text = "Text/Content.txt",
                               *Recipients = "Recipients/Recipients.txt",
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",

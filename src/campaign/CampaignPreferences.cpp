@@ -61,17 +61,36 @@ void AnalyticsFields(TIniRecord &ini, TCampaignPreferences::TAnalytics &analytic
   ini.Utf8Field("GoogleAnalytics", "utm_campaign", analytics.Campaign, missing.Analytics.Campaign);
 }
 
-void AutoUpdateFields(TIniRecord &ini, TAutoUpdateListInfos &infos) {
-  ini.Field("AutoUpdate", "List", infos.List, "");
-  ini.Field("AutoUpdate", "Connection", infos.Connection, "");
-  ini.Field("AutoUpdate", "Table", infos.Table, "");
+/// Further tables have their number behind the names of the keys.
+void AutoUpdateFields(TIniRecord &ini, TAutoUpdateListInfos &infos, const std::string &number) {
+  const auto field = [&](const char *key, auto &value, const auto &missing) {
+    ini.Field("AutoUpdate", key + number, value, missing);
+  };
+  field("List", infos.List, "");
+  field("Connection", infos.Connection, "");
+  field("Server", infos.Place.Server, "");
+  field("Database", infos.Place.Database, "");
+  field("User", infos.Place.User, "");
+  field("Language", infos.Language, "");
+  field("Table", infos.Table, "");
   std::string request = StoredRequest(infos.Request), mapping = GetMappingString(infos);
-  ini.Field("AutoUpdate", "Request", request, "");
-  ini.Field("AutoUpdate", "Mapping", mapping, "");
-  ini.Field("AutoUpdate", "Completion", infos.Completion, false);
+  field("Request", request, "");
+  field("Mapping", mapping, "");
+  field("Completion", infos.Completion, false);
   if (!ini.Reads()) return;
   infos.Request = RequestOfStored(request);
   infos.Mapping = ReadMappingString(mapping);
+}
+
+void AutoUpdateFields(TIniRecord &ini, std::vector<TAutoUpdateListInfos> &tables) {
+  const auto numberOf = [](size_t index) { return index ? std::to_string(index + 1) : ""; };
+  if (ini.Reads()) {
+    tables.clear();
+    for (TAutoUpdateListInfos infos; AutoUpdateFields(ini, infos, numberOf(tables.size())), infos.IsPresent();)
+      tables.push_back(std::move(infos));
+  } else {
+    for (size_t i = 0; i < tables.size(); ++i) AutoUpdateFields(ini, tables[i], numberOf(i));
+  }
 }
 
 /// [Blacklists]: 0=first file, 1=second file ...
@@ -164,6 +183,7 @@ void TCampaignPreferences::SavePreferencesIni(TIni &ini, const TMessageContent &
   bool trackingActive = content.TrackingActive;
   const int codePage = GetCodepageFromCharset(content.GetProjectCharset());
   TIniRecord record = TIniRecord::Writer(ini, codePage);
+  ini.EraseSection("AutoUpdate");
   PreferenceFields(record, written, sourceUrl, trackingActive);
   SaveBlacklists(ini, Blacklists, codePage);
   if (content.OpenTracking) ini.EraseKey("Tracking", "OpenTracking");

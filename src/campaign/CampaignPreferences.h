@@ -70,8 +70,8 @@ struct TCampaignPreferences {
     bool operator==(const TRouting &) const = default;
   } Routing;
 
-  /// The database that the recipients come from.
-  TAutoUpdateListInfos AutoUpdate;
+  /// The tables that the recipients come from.
+  std::vector<TAutoUpdateListInfos> AutoUpdate;
 
   /// Files of the blacklists folder whose people this campaign doesn't write to.
   std::vector<std::string> Blacklists{"DefaultDomains.dbd", "DefaultEmails.dbe"};

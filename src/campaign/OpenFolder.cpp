@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "shared/Loc.h"
 #include <fcntl.h>
 #include <filesystem>
@@ -57,6 +57,7 @@ bool IsOpenSomewhere(const std::string &campaignFolder) {
 }
 
 void RefuseWhileUsed(const std::string &campaignFolder) {
-  if (TReceivedJournal::IsInUse(campaignFolder)) throw ETovarelle(Loc("qsSentElsewhere"));
+  if (TSendRecord::IsInUse(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder))))
+    throw ETovarelle(Loc("qsSentElsewhere"));
   if (IsOpenSomewhere(campaignFolder)) throw ETovarelle(LocFormat("qsOpenElsewhere", LastFolder(campaignFolder)));
 }

@@ -1,7 +1,6 @@
 #include "campaign/ReachedPeople.h"
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
 #include "data/RowsWhere.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -30,31 +29,6 @@ template <class TIs> std::vector<std::string> KeysWhere(const THashTab &people, 
   for (size_t part = 1; part < found.size(); ++part) std::ranges::move(found[part], std::back_inserter(found[0]));
   return std::move(found[0]);
 }
-
-/// Whom a journal names: how often, since a refused message takes back one of them, and what became of them.
-class TJournalPeople {
-public:
-  void Add(const std::string &key, SentState state) {
-    int32_t index = -1;
-    people_.InsertKey(KeyBlock(key), 0, index);
-    const uint32_t data = people_.GetData(index);
-    if (state != SentState::NotSent)
-      people_.SetData(index, data + Once - data % Once + std::max(data % Once, static_cast<uint32_t>(state)));
-    else if (data >= Once) people_.SetData(index, data - Once);
-  }
-  int32_t Count() const { return people_.Count(); }
-  template <class TTake> void Each(TTake take) const {
-    std::string key;
-    for (int32_t i = people_.First(); i >= 0; people_.Next(i)) {
-      people_.getStr(i, key);
-      if (people_.GetData(i) >= Once) take(key, static_cast<SentState>(people_.GetData(i) % Once));
-    }
-  }
-
-private:
-  static constexpr uint32_t Once = 4; // above every state
-  THashTab people_{THashTab::ExactKeys};
-};
 
 } // namespace
 
@@ -144,8 +118,8 @@ void TReachedPeople::Bar(const TRow &row, SentState state) {
   const std::string key(row.GetField(KeyField(row.Table())));
   const bool isNew = !IsSent(row, SentField(row.Table())) && IndexOf(key) < 0;
   const bool wasBarred = IsBarred(row);
-  SetState(row, state);
-  if (isNew || wasBarred) SetBarred(key, true);
+  Set(row, state);
+  if (state != SentState::NotSent && (isNew || wasBarred)) SetBarred(key, true);
 }
 
 bool TReachedPeople::IsBarred(const TRow &row) const { return IsBarred(row.GetField(KeyField(row.Table()))); }
@@ -158,7 +132,19 @@ void TReachedPeople::SetBarred(const std::string &key, bool isBarred) {
   else barred_->erase(key);
 }
 
+void TReachedPeople::Clear() {
+  cleared_ = people_;
+  decided_.clear();
+  people_.reset();
+  barred_.reset();
+}
+
 void TReachedPeople::SetState(const TRow &row, SentState state) {
+  decided_.insert_or_assign(std::string(row.GetField(KeyField(row.Table()))), state);
+  Set(row, state);
+}
+
+void TReachedPeople::Set(const TRow &row, SentState state) {
   const std::string_view key = row.GetField(KeyField(row.Table()));
   SetBarred(std::string(key), false);
   if (state != SentState::NotSent) Add(key, state);
@@ -179,7 +165,9 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
     const std::string key = KeyOfAddress(address, list);
     free.Insert(KeyBlock(key), 0);
     const int32_t index = IndexOf(key);
-    if (index >= 0 && people_->GetData(index) == static_cast<uint32_t>(SentState::Sent)) Own().Delete(IndexOf(key));
+    if (index < 0 || people_->GetData(index) != static_cast<uint32_t>(SentState::Sent)) continue;
+    Own().Delete(IndexOf(key));
+    decided_.insert_or_assign(key, SentState::NotSent);
   }
   const int sent = SentField(list), md5 = KeyField(list);
   list.BeginUpdate();
@@ -189,43 +177,64 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
   list.EndUpdate();
 }
 
-bool TReachedPeople::EmailsDbMerge(TDataList &list, const std::string &campaignFolder,
-                                   std::span<const std::string> unwritten, const TStateOf &stateOf) {
-  std::optional<std::string> text = ReadFileIfExists(campaignFolder + CampaignFile::Received);
-  // Another program may be sending. Its last message may still be refused, and then be told of anew.
-  if (text && TReceivedJournal::IsInUse(campaignFolder)) text->resize(TReceivedJournal::Settled(*text).size());
-  const std::vector<std::string> announced = TReceivedJournal::ReadAnnounced(campaignFolder);
-  if (!text && unwritten.empty() && announced.empty()) return false;
-  TJournalPeople journal;
-  const auto add = [&](std::string_view address, SentState state) {
-    if (address.empty()) return; // such a row is nobody yet
-    const SentState known = stateOf && state == SentState::Sent ? stateOf(address) : SentState::NotSent;
-    journal.Add(KeyOfAddress(address, list), std::max(state, known));
-  };
-  TReceivedJournal::Read(DecodeMixed(text.value_or("")), add);
-  for (const std::string &address : unwritten) add(TrimView(address), SentState::Sent);
-  for (const std::string &address : announced) add(address, SentState::Sent);
-  Own().SetCapacity(Own().Count() + journal.Count()); // keys in the order of their hashes would crowd a growing table
-  journal.Each([this](const std::string &key, SentState state) {
-    if (IndexOf(key) < 0) Add(key, state);
-  });
-  Restore(list);
-  if (text) mergedBytes_ = static_cast<int64_t>(text->size());
+void TReachedPeople::Tell(TRecord &record) {
+  std::vector<std::string> freed, reached;
+  if (cleared_) {
+    record.TakeBackAll();
+    std::string key;
+    for (int32_t i = cleared_->First(); i >= 0; cleared_->Next(i)) {
+      cleared_->getStr(i, key);
+      if (record.StateOf(key) == TRecord::State::Unknown && !decided_.contains(key)) freed.push_back(key);
+    }
+  }
+  for (const auto &[key, state] : decided_) {
+    const bool isFreed = record.StateOf(key) == TRecord::State::Freed;
+    if (state == SentState::NotSent && !isFreed) freed.push_back(key);
+    if (state == SentState::Sent && isFreed) reached.push_back(key);
+  }
+  record.TakeBack(freed);
+  record.Add(reached);
+  cleared_.reset();
+  decided_.clear();
+}
+
+bool TReachedPeople::MeetRecord(TRecord &record, TDataList &list, const TStateOf &stateOf, TRecord::Sender sender) {
+  Tell(record);
+  record.Read(sender);
+  if (!record.HasNews()) return false;
+  record.Each(
+      [this](std::string_view key) {
+        if (IndexOf(key) < 0 || IsBarred(key)) Add(key, SentState::Sent);
+        SetBarred(std::string(key), false);
+      },
+      [this](std::string_view key) {
+        if (StateOf(key) == SentState::Sent) Own().Delete(IndexOf(key));
+      });
+  ShowIn(list, stateOf);
   return true;
 }
 
-void TReachedPeople::TakeFromDisk(TDataList &list, const std::string &campaignFolder) {
-  if (SentField(list) < 0 || KeyField(list) < 0) return;
-  TDataList stored;
-  stored.SetCodePage(list.GetCodePage());
-  stored.SetFormatFlags(ffHeader | ffSideFile);
-  stored.LoadFromFile(campaignFolder + CampaignFile::Recipients);
-  if (!stored.LastError().empty()) throw ETovarelle(stored.LastError());
-  AddText(ReadFileIfExists(campaignFolder + CampaignFile::Reached).value_or(""));
-  if (SentField(stored) >= 0 && KeyField(stored) >= 0) Remember(stored);
-  const int64_t merged = mergedBytes_;
-  if (!EmailsDbMerge(list, campaignFolder)) Restore(list);
-  mergedBytes_ = merged; // who sends goes on with the journal
+void TReachedPeople::Reach(TDataList &list, std::span<const std::string> addresses) {
+  for (const std::string &address : addresses)
+    if (const std::string key = KeyOfAddress(address, list); IndexOf(key) < 0) Add(key, SentState::Sent);
+  ShowIn(list);
+}
+
+/// The rows say what is known of their people.
+void TReachedPeople::ShowIn(TDataList &list, const TStateOf &stateOf) {
+  const int sent = SentField(list), md5 = KeyField(list), email = list.GetFieldByContent(ContentKind::Email);
+  if (sent < 0 || md5 < 0) return;
+  const auto isWrong = [&](const TRow &row) {
+    const std::string_view key = row.GetField(md5);
+    return !key.empty() && ReadSentState(row.GetField(sent)) != StateOf(key);
+  };
+  list.BeginUpdate();
+  for (const TRow row : RowsWhere(list.Rows(), isWrong)) {
+    const std::string key(row.GetField(md5));
+    if (stateOf && StateOf(key) == SentState::Sent) Add(key, std::max(SentState::Sent, stateOf(row.GetField(email))));
+    row.SetField(sent, SentStateText(StateOf(key)));
+  }
+  list.EndUpdate();
 }
 
 SentState TReachedPeople::StateOf(std::string_view key) const {
@@ -249,15 +258,7 @@ void TReachedPeople::TakeOver(TDataList &list, const TReachedPeople &before, con
     for (const std::string &who : barred ? *barred : TKeys())
       if (before.IsBarred(who) != theirs.IsBarred(who)) SetBarred(who, theirs.IsBarred(who));
   }
-  const int sent = SentField(list), md5 = KeyField(list);
-  if (sent < 0 || md5 < 0) return;
-  const auto isWrong = [&](const TRow &row) {
-    const std::string_view key = row.GetField(md5);
-    return !key.empty() && ReadSentState(row.GetField(sent)) != StateOf(key);
-  };
-  list.BeginUpdate();
-  for (const TRow row : RowsWhere(list.Rows(), isWrong)) row.SetField(sent, SentStateText(StateOf(row.GetField(md5))));
-  list.EndUpdate();
+  ShowIn(list);
 }
 
 std::string TReachedPeople::Text(const TDataList &list) const {
@@ -279,7 +280,7 @@ std::string TReachedPeople::Text(const TDataList &list) const {
 }
 
 void TReachedPeople::ReadText(std::string_view text) {
-  Clear();
+  *this = {};
   AddText(text);
 }
 
@@ -294,6 +295,16 @@ void TReachedPeople::AddText(std::string_view text) {
     }
     Add(line.substr(0, end), std::max(SentState::Sent, ReadSentState(line.substr(end))));
   }
+}
+
+std::vector<std::string> AddressesOf(const TDataList &list, std::span<const std::string> keys) {
+  const std::set<std::string_view> wanted(keys.begin(), keys.end());
+  std::set<std::string> addresses;
+  const int md5 = KeyField(list), email = list.GetFieldByContent(ContentKind::Email);
+  if (!wanted.empty() && md5 >= 0)
+    for (const TRow row : RowsWhere(list.Rows(), [&](const TRow &row) { return wanted.contains(row.GetField(md5)); }))
+      addresses.emplace(row.GetField(email));
+  return {addresses.begin(), addresses.end()};
 }
 
 void ShareSentFlags(TDataList &list) {

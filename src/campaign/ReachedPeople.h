@@ -1,19 +1,22 @@
 // Who has received the campaign: whoever wants to know asks here. People are known by the keys of their addresses.
-// Three files tell of them, and this is where they meet:
-//   - the sent column of the list (SentState). Who stands in several rows was reached in all of them.
-//   - the journal of a send (TReceivedJournal), until EmailsDbMerge has put it into the list and the list is saved.
-//   - "Recipients/Reached.txt": people whom no row says to be reached, a line for each: key, tab, digit of the state.
-//     "-" instead of the digit: the row says that the person bounced or complained, and no message ever went there.
-//     A row can be deleted, replaced by another file's or given another address; when the address comes back, be it
-//     weeks later, nobody is written to a second time.
+//   - the record (Record.h) has everybody whom a send of any program has reached, whatever became of the list. MeetRecord
+//     takes in what is new there, and tells it whom a person here has freed.
+//   - the sent column of the list (SentState) and "Recipients/Reached.txt" say the same to archives, to other computers and
+//     to earlier versions of the program; who was reached before there were records stands only there. The file has a line
+//     for each person whom no row says to be reached: key, tab, digit of the state. "-" instead of the digit: the row says
+//     that the person bounced or complained, and no message ever went there.
+// A row can be deleted, replaced by another file's or given another address; when the address comes back, be it weeks
+// later, nobody is written to a second time. Who stands in several rows was reached in all of them.
 //
 // In memory all of them are known, so that a look at one address takes in no other rows. Who writes sent flags
 // does it here, else they come back. A copy shares its content until one of both changes.
 #pragma once
+#include "campaign/Record.h"
 #include "data/DataList.h"
 #include "data/SentState.h"
 #include "engine/hashing/HashTab.h"
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <span>
@@ -37,7 +40,7 @@ public:
   /// The row's flag, with NotSent also what is known of the person.
   void SetState(const TRow &row, SentState state);
   /// Before a send somebody was found among the bounces or complaints and won't get the message. When he leaves those
-  /// lists he may have it, unless a message went there before.
+  /// lists (NotSent) he may have it, unless a message went there before.
   void Bar(const TRow &row, SentState state);
   bool IsBarred(const TRow &row) const;
   /// People who were sent the message, whether they still stand in the list or not.
@@ -47,29 +50,19 @@ public:
   void RazSent(TDataList &list, bool set);
   /// These didn't get the message after all. Who has bounced or complained stays.
   void Free(TDataList &list, std::span<const std::string> addresses);
-  void Clear() {
-    people_.reset();
-    barred_.reset();
-  }
+  void Clear();
 
   /// What the deliverability lists say of somebody who was sent to.
   using TStateOf = std::function<SentState(std::string_view address)>;
-  /// Puts the journal of the campaign's sends into the list, which has its columns and keys by now. The file stays
-  /// until the list is saved. `unwritten` are addresses that the journal couldn't take. False when there was nothing
-  /// to merge. Throws EFileError.
-  bool EmailsDbMerge(TDataList &list, const std::string &campaignFolder, std::span<const std::string> unwritten = {},
-                     const TStateOf &stateOf = {});
-  /// Adds everybody whom the campaign's files know as reached, whoever has written them meanwhile, and gives the list its
-  /// flags. Throws EFileError, or ETovarelle for a list that can't be read.
-  void TakeFromDisk(TDataList &list, const std::string &campaignFolder);
+  /// The record learns whom a person here has freed since, and the list, which has its columns and keys by now, whom
+  /// others have reached. False when there was nothing new. Throws EFileError.
+  bool MeetRecord(TRecord &record, TDataList &list, const TStateOf &stateOf = {},
+                  TRecord::Sender sender = TRecord::Sender::Others);
+  /// These were reached, whether or not the record could be told.
+  void Reach(TDataList &list, std::span<const std::string> addresses);
   /// What others have written since this program and they knew the same people, `before`: whom they have reached, and who
   /// didn't get the message after all. The rows of the list say so.
   void TakeOver(TDataList &list, const TReachedPeople &before, const TReachedPeople &theirs);
-  /// How many bytes of the journal the list knows; -1 for none.
-  int64_t MergedBytes() const { return mergedBytes_; }
-  /// The list was saved, and with it the merged journal went.
-  void Saved() { mergedBytes_ = -1; }
-
   /// The file "Reached.txt" for a campaign with this list.
   std::string Text(const TDataList &list) const;
   void ReadText(std::string_view text);
@@ -83,14 +76,22 @@ private:
   int32_t IndexOf(std::string_view key) const;
   SentState StateOf(std::string_view key) const;
   void Add(std::string_view key, SentState state);
+  void Set(const TRow &row, SentState state);
+  void Tell(TRecord &record);
+  void ShowIn(TDataList &list, const TStateOf &stateOf = {});
   void SetBarred(const std::string &key, bool isBarred);
   bool IsBarred(std::string_view key) const { return barred_ && barred_->contains(key); }
   THashTab &Own();
   std::shared_ptr<THashTab> people_; // none while nobody is known
   using TKeys = std::set<std::string, std::less<>>;
   std::shared_ptr<TKeys> barred_; // keys
-  int64_t mergedBytes_ = -1;
+  /// What a person has decided here and the record doesn't know yet.
+  std::map<std::string, SentState, std::less<>> decided_;
+  std::shared_ptr<const THashTab> cleared_; // everybody who was known then
 };
+
+/// Of those who stand in the list.
+std::vector<std::string> AddressesOf(const TDataList &list, std::span<const std::string> keys);
 
 /// Who stands in several rows was reached when one of them says so.
 void ShareSentFlags(TDataList &list);

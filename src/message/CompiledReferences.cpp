@@ -3,13 +3,15 @@
 #include "engine/regex/RegExpr.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 
 struct TCompiledReferences::TRule {
   int column = -1; // -1: the list has no such column, the rule never holds
   bool valid = true, conjunct = true;
   SeekKind kind = SeekKind::Contains;
-  std::string value; // folded
+  std::string value;         // folded
+  std::optional<bool> truth; // the value is "yes" or "no", as programs of any language write it
   // Patterns work on bytes: on Windows-1252, where a letter is one byte, as long as pattern and field fit.
   TRegExpr::TProgram windowsPattern, utf8Pattern;
 };
@@ -66,6 +68,7 @@ TCompiledReferences::TCompiledReferences(const TReferences &references, const st
         } else {
           const bool isWhole = rule.Kind == SeekKind::Equal || rule.Kind == SeekKind::NotEqual;
           ready.value = FoldText(isWhole ? WithoutBlanks(rule.Value) : rule.Value);
+          ready.truth = ReadTruth(rule.Value);
         }
         compiled.rules.push_back(std::move(ready));
       }
@@ -91,6 +94,7 @@ bool TCompiledReferences::Holds(const TRule &rule, std::string_view value) {
     if (!lost && rule.windowsPattern) return TRegExpr(rule.windowsPattern).Matches(windows);
     return rule.utf8Pattern && TRegExpr(rule.utf8Pattern).Matches(value);
   }
+  if (rule.truth && ReadTruth(value) == rule.truth) return rule.kind != SeekKind::NotEqual;
   // A blank behind a word can't be seen in the list.
   if (rule.kind == SeekKind::Equal) return CompareFolded(WithoutBlanks(value), rule.value) == 0;
   if (rule.kind == SeekKind::NotEqual) return CompareFolded(WithoutBlanks(value), rule.value) != 0;

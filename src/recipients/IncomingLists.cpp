@@ -6,17 +6,15 @@
 #include "data/ColumnPairs.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
-#include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
 #include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <unordered_map>
-#include <unordered_set>
 
 namespace {
 
@@ -39,19 +37,6 @@ std::string TextOfCorrected(const std::vector<std::string> &corrected) {
   std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
   for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
   return corrected.size() > shown ? text + "|..." : text;
-}
-
-/// Whom a database has named: the people from this row on.
-std::string NamedFrom(const TDataList &list, int first) {
-  const int md5 = list.GetFieldByContent(ContentKind::Md5);
-  std::unordered_set<std::string> before;
-  TRenewedPeople named;
-  for (int i = 0; i < list.GetCount(); ++i) {
-    const std::string key(list.Get(i).GetField(md5));
-    if (i < first) before.insert(key);
-    else if (!key.empty()) named.Add(key, before.contains(key));
-  }
-  return named.Text();
 }
 
 } // namespace
@@ -128,7 +113,9 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
     TellImport(error.what(), Picture::Error);
     return -1;
   }
-  RememberSource(imported, names);
+  std::vector<std::vector<std::string>> filled;
+  for (const TEquivName &name : names) filled.push_back({name.Modified});
+  RememberSource(imported, filled);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -171,13 +158,11 @@ int TIncomingLists::Complete(TImportedList imported) {
     return -1;
   }
   InitEnumsGreetingColumn(List());
-  for (TEquivName &name : names) { // the column that it fills
-    const int from = source.Fields().FindByCaption(name.Modified);
-    name.Modified.clear();
-    for (const TColumnPairs::TPair &pair : pairs.Pairs())
-      if (pair.Source == from && pair.Target != TColumnPairs::New) name.Modified = List().getFieldCaption(pair.Target);
-  }
-  RememberSource(imported, names, before);
+  std::vector<std::vector<std::string>> filled(static_cast<size_t>(source.GetfieldCount()));
+  for (const auto &[target, from] : pairs.Pairs())
+    if (from != TColumnPairs::Nothing && target != TColumnPairs::New)
+      filled[static_cast<size_t>(from)].push_back(List().getFieldCaption(target));
+  RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
   emit DestFileChanged();
   std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
@@ -186,77 +171,50 @@ int TIncomingLists::Complete(TImportedList imported) {
   return source.GetCount();
 }
 
-/// `names` are those of the source's columns and of the list's. A list that was added to others came behind them: `before`
+/// `filled` are for each column that came in those of this list. A list that was added to others came behind them: `before`
 /// is their number. One that isn't renewed leaves the renewal of the others alone.
-void TIncomingLists::RememberSource(const TImportedList &imported, const TEquivNames &names,
+void TIncomingLists::RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                                     std::optional<int> before) {
   TAutoUpdateListInfos infos = imported.Refresh;
-  const bool isSource = infos.IsPresent() || !before;
+  std::vector<TAutoUpdateListInfos> tables = before ? campaign_.Preferences.AutoUpdate : decltype(tables)();
+  size_t number = tables.size();
+  if (tables.empty()) campaign_.Renewed.clear();
   if (infos.IsPresent()) {
     infos.List = FileNameOf(List().GetFileName());
     infos.Completion = before.has_value();
-    for (const auto &[initial, modified] : names)
-      if (!initial.empty() && !modified.empty()) infos.Mapping.push_back({initial, modified});
+    auto targets = filled.begin(); // in the order of the request
+    for (TAutoUpdateListMapEntry &entry : infos.Mapping)
+      if (!entry.Targets.empty() && targets != filled.end()) entry.Targets = *targets++;
+    const auto isSame = [&](const TAutoUpdateListInfos &other) { return other.IsSameSource(infos); };
+    const auto known = std::ranges::find_if(tables, isSame); // the same people once more
+    number = static_cast<size_t>(known - tables.begin());
+    if (known == tables.end()) tables.push_back(infos);
+    else *known = infos;
   }
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
     if (!before) settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
-    if (isSource) settings.AutoUpdate = infos;
+    settings.AutoUpdate = tables;
   });
-  if (isSource) campaign_.Renewed = infos.IsPresent() ? NamedFrom(List(), before.value_or(0)) : "";
+  if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
 }
 
-void TIncomingLists::Refresh(const TDataList &source) {
-  const TAutoUpdateListInfos &infos = campaign_.Preferences.AutoUpdate;
+void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
   const TDataList old = List();
-  const int email = old.GetFieldByContent(ContentKind::Email), md5 = old.GetFieldByContent(ContentKind::Md5);
-  constexpr int notMapped = -2; // -1: a column without any value doesn't come in
-  std::vector<int> sources(static_cast<size_t>(old.GetfieldCount()), notMapped);
-  for (const auto &[from, to] : infos.Mapping)
-    if (const int field = old.Fields().FindByCaption(to); field >= 0 && !old.Fields()[field].IsOwn())
-      sources[static_cast<size_t>(field)] = source.Fields().FindByCaption(from);
-  if (email < 0 || sources[static_cast<size_t>(email)] < 0 || !source.GetCount())
-    throw ETovarelle(Loc("qsNulResultImport"));
   campaign_.Reached.Remember(old);
-  TDataList renewed = old;
-  RunLong("qsCorrectingAddresses", source.GetCount(), [&](TProgress *) {
-    std::unordered_map<std::string_view, int> people; // by key
-    for (int i = 0; i < old.GetCount(); ++i) people.emplace(old.Get(i).GetField(md5), i);
-    std::vector<bool> met(static_cast<size_t>(old.GetCount()));
-    const TRenewedPeople before(campaign_.Renewed);
-    TRenewedPeople now;
-    renewed.Clear();
-    renewed.SetSplit('\t');
-    std::string line;
-    for (const TRow row : source.Rows()) {
-      const std::string address = CorrectEmail(row.GetField(sources[static_cast<size_t>(email)]));
-      const std::string key = address.empty() ? "" : KeyOfAddress(address, old);
-      const auto found = key.empty() ? people.end() : people.find(key);
-      const TRow known = found == people.end() ? TRow() : old.Get(found->second);
-      if (known) met[static_cast<size_t>(found->second)] = true;
-      if (!key.empty()) now.Add(key, before.IsKnown() ? before.WasInList(key, bool(known)) : infos.Completion && known);
-      if (before.WasDeleted(key, bool(known))) continue;
-      line.clear();
-      for (int field = 0; field < old.GetfieldCount(); ++field) {
-        const int from = sources[static_cast<size_t>(field)];
-        if (field) line += '\t';
-        if (field == email) line += address;
-        else if (from != notMapped) line += row.GetField(from);
-        else if (known) line += known.GetField(field);
-      }
-      SetAddress(campaign_.Reached, renewed, renewed.AddLine(line), address, PersonOfRow::Same);
-    }
-    for (int i = 0; i < old.GetCount(); ++i) {
-      const std::string key(old.Get(i).GetField(md5));
-      const bool stays = before.IsKnown() && !key.empty() ? !before.CameAlone(key) : infos.Completion;
-      if (!met[static_cast<size_t>(i)] && stays) renewed.AddLine(old.Get(i).TabLine());
-    }
-    campaign_.Renewed = now.Text();
+  int rows = 0;
+  for (const TFetchedTable &table : tables) rows += table.People.GetCount();
+  TDataList renewed;
+  RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
+    renewed = RefreshedList(old, tables, campaign_.Renewed, campaign_.Reached);
     campaign_.Reached.Restore(renewed);
   });
   static_cast<TCustomDataList &>(List()) = renewed;
-  campaign_.ChangePreferences(
-      [](TCampaignPreferences &settings) { settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds()); });
+  campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
+    settings.AutoUpdate.clear();
+    for (const TFetchedTable &table : tables) settings.AutoUpdate.push_back(table.Infos);
+  });
   campaign_.SetDirty(true);
   emit DestFileChanged();
 }

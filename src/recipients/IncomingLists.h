@@ -15,6 +15,7 @@
 #include <vector>
 
 class TColumnPairs;
+struct TFetchedTable;
 struct TImportedList;
 
 class TIncomingLists : public QObject {
@@ -34,10 +35,10 @@ public:
   /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when
   /// nothing was imported.
   int Complete(TImportedList imported);
-  /// The same people again, from the database that `AutoUpdate` of the campaign names. Who is known by address keeps
+  /// The same people again, from all tables that `AutoUpdate` of the campaign names. Who is known by address keeps
   /// what the program knows of them; who was deleted here stays away, who came otherwise stays. Asks nothing; throws
   /// ETovarelle, and the list stays as it was.
-  void Refresh(const TDataList &source);
+  void Refresh(const std::vector<TFetchedTable> &tables);
   /// Replaces, too. Asks for the file when none is given.
   int SrcSelectText(const std::string &path = "");
   /// The same for a text that was pasted.
@@ -64,6 +65,7 @@ private:
   void Append(const TDataList &source, TColumnPairs &pairs);
   static void AppendTo(TDataList &list, TReachedPeople &reached, const TDataList &source, TColumnPairs &pairs,
                        TProgress *progress);
-  void RememberSource(const TImportedList &imported, const TEquivNames &names, std::optional<int> before = {});
+  void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
+                      std::optional<int> before = {});
   bool KeepReached(TDataList &list);
 };

@@ -150,7 +150,28 @@ void CountUnevenRows(TImportedList &imported) {
 
 bool IsOneOf(char32_t c, std::u32string_view characters) { return characters.find(c) != characters.npos; }
 
-bool IsLetter(char32_t c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c >= U'À'; }
+bool IsLetter(char32_t c) {
+  const bool isSign = c >= 0x2000 && c < 0x2C00;
+  return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= U'À' && !isSign);
+}
+
+bool IsCapital(char32_t c) { return LowerCharacter(c) != c || c == U'Ÿ'; }
+
+/// Files of a Mac have letters where Windows-1252 has signs, and some of its rarer letters: "Müller" reads "MŸller", "Köln"
+/// "Kšln", "García" "Garc’a", "Straße" "Stra§e". `letters` stand before it in the word.
+bool IsLetterOfMac(int letters, char32_t before, char32_t c, char32_t after) {
+  constexpr std::u32string_view vowels = U"aeiouyáéíóúýěůAEIOUYÁÉÍÓÚÝĚŮ", elided = U"uUdDnNlLtT";
+  const bool isInside = letters > 0 && IsLetter(after), isBeforeSmall = IsLetter(after) && !IsCapital(after);
+  if (c == U'’') { // "aujourd’hui", "dell’Acqua", "Anna’s"
+    const bool isElided = IsOneOf(before, elided) && (IsOneOf(after, vowels) || after == 'h' || after == 'H');
+    return isInside && letters > 2 && !isElided && !IsOneOf(after, U"sStT");
+  }
+  if (IsOneOf(c, U"‘“”–—…§")) return isInside && isBeforeSmall;
+  if (c == U'€') return isBeforeSmall;
+  if (IsOneOf(c, U"ŸŠŽŒ")) return letters > 0 && (isBeforeSmall || !IsCapital(before));
+  if (IsOneOf(c, U"šž")) return isInside && !IsOneOf(before, vowels) && !IsOneOf(after, vowels);
+  return c == U'œ' && letters > 0 && !IsOneOf(after, U"uUtT");
+}
 
 /// Names of western Europe in Windows-1252. Files of its neighbours use the same bytes for other letters: "Dvořák" reads
 /// "Dvoøák", "Paweł" "Pawe³". There the letters beside it tell.
@@ -167,12 +188,14 @@ bool IsWesternCharacter(char32_t before, char32_t c, char32_t after) {
 
 /// Western texts have few of them, and hardly ever three in a row.
 bool IsWestern(std::string_view text) {
-  int inARow = 0;
+  int inARow = 0, letters = 0;
   char32_t before = ' ', c = ' ';
   for (const char *at = text.data(), *end = at + text.size(); c;) {
     const char32_t after = at < end ? NextCharacter(at, end) : 0;
     inARow = c < 0x80 ? 0 : inARow + 1;
-    if (c >= 0x80 && (inARow > 2 || !IsWesternCharacter(before, c, after))) return false;
+    if (c >= 0x80 && (inARow > 2 || !IsWesternCharacter(before, c, after) || IsLetterOfMac(letters, before, c, after)))
+      return false;
+    letters = IsLetter(c) ? letters + 1 : 0;
     before = std::exchange(c, after);
   }
   return true;

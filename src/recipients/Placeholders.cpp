@@ -1,6 +1,7 @@
 #include "recipients/Placeholders.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/OldJournal.h"
+#include "campaign/Record.h"
 #include "data/Folding.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
@@ -44,12 +45,14 @@ bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &n
   }
   for (const size_t i : renamed) ReplaceField(campaign, names[i].Initial, Between(i));
   for (const size_t i : renamed) ReplaceField(campaign, Between(i), names[i].Modified);
-  for (TAutoUpdateListMapEntry &entry : campaign.Preferences.AutoUpdate.Mapping)
-    for (const size_t i : renamed)
-      if (SameCaption(entry.Target, names[i].Initial)) {
-        entry.Target = names[i].Modified;
-        break;
-      }
+  for (TAutoUpdateListInfos &table : campaign.Preferences.AutoUpdate)
+    for (TAutoUpdateListMapEntry &entry : table.Mapping)
+      for (std::string &target : entry.Targets)
+        for (const size_t i : renamed)
+          if (SameCaption(target, names[i].Initial)) {
+            target = names[i].Modified;
+            break;
+          }
   return !renamed.empty();
 }
 
@@ -78,9 +81,12 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   const TEquivNames names = NormaliseColumns(list, campaign.Content.Links);
   CorrectAddresses(list, progress);
   campaign.Reached.Remember(list);
-  // While somebody sends, the journal names people who may still be refused: its sender puts it into the list.
-  const bool isSent = TReceivedJournal::IsInUse(campaign.Folder);
-  if (isSent || !campaign.Reached.EmailsDbMerge(list, campaign.Folder)) campaign.Reached.Restore(list);
+  if (!campaign.Folder.empty()) {
+    if (!campaign.Record) campaign.Record = std::make_shared<TRecord>(campaign.RecordPlaces());
+    campaign.Reached.AddText(TakeOldJournal(campaign.Folder, list, *campaign.Record));
+    campaign.Reached.Restore(list);
+    campaign.Reached.MeetRecord(*campaign.Record, list);
+  }
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);

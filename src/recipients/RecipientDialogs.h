@@ -24,4 +24,6 @@ public:
   virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
   /// Which column of another list fills which of this one, as proposed. False when the person gives up.
   virtual bool PairColumns(TColumnPairs &pairs) = 0;
+  /// The same for a list that is fetched again and again: no new columns.
+  virtual bool PairRefreshed(TColumnPairs &pairs) = 0;
 };

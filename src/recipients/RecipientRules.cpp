@@ -12,20 +12,26 @@
 
 namespace {
 
-/// Lower-case addresses that were met.
-class TSeenAddresses {
-public:
-  explicit TSeenAddresses(int count) : seen_(THashTab::ExactKeys) { seen_.SetCapacity(std::max(count, 100)); }
-  /// True when it was there before. Rows without an address are duplicates of each other.
-  bool Add(std::string_view address) {
-    lower_ = address.empty() ? " " : LowerText(address);
-    return !seen_.Insert(TBlock(lower_.data(), static_cast<int32_t>(lower_.size())), 0);
+/// Which rows go when each address stays once: of its copies the one that tells most stays. Rows without an address are
+/// copies of each other.
+std::vector<bool> FindCopies(const TDataList &list, int email, TProgress *progress) {
+  std::vector<bool> goes(static_cast<size_t>(list.GetCount()));
+  THashTab staying(THashTab::ExactKeys); // the index of the row by its lower-case address
+  staying.SetCapacity(std::max(list.GetCount(), 100));
+  for (int i = 0; i < list.GetCount(); ++i) {
+    StepRow(progress, i, list.GetCount());
+    const std::string_view address = TrimView(list.Get(i).GetField(email));
+    const std::string lower = address.empty() ? " " : LowerText(address);
+    int32_t place = -1;
+    if (staying.InsertKey(TBlock(lower.data(), static_cast<int32_t>(lower.size())), static_cast<uint32_t>(i), place))
+      continue;
+    const int other = static_cast<int>(staying.GetData(place));
+    const bool isBetter = TellsMore(list.Get(i), list.Get(other), email);
+    goes[static_cast<size_t>(isBetter ? other : i)] = true;
+    if (isBetter) staying.SetData(place, static_cast<uint32_t>(i));
   }
-
-private:
-  THashTab seen_;
-  std::string lower_;
-};
+  return goes;
+}
 
 struct TNameOfRow {
   TRow Row;
@@ -59,6 +65,17 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
 }
 
 } // namespace
+
+bool TellsMore(const TRow &later, const TRow &earlier, int email) {
+  int more = 0;
+  bool isSame = true;
+  for (int field = 0; field < later.GetfieldCount(); ++field) {
+    if (field == email || later.Table().Fields()[field].IsOwn()) continue;
+    more += earlier.IsEmptyField(field) - later.IsEmptyField(field);
+    isSame &= earlier.GetField(field) == later.GetField(field);
+  }
+  return more > 0 || (more == 0 && !isSame);
+}
 
 void StepRow(TProgress *progress, int row, int count) {
   constexpr int rows = 1 << 12;
@@ -113,15 +130,18 @@ TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lis
   const auto isListed = [&](unsigned rule, const TAddressLists::THas &has, std::string_view address) {
     return (rules & rule) && has && has(address);
   };
-  TSeenAddresses seen(rules & MarkRule::Duplicates ? list.GetCount() : 0);
+  const std::vector<bool> isCopy =
+      rules & MarkRule::Duplicates ? FindCopies(list, email, progress) : std::vector<bool>();
   int done = 0;
   for (const TRow row : list.Rows()) {
-    StepRow(progress, done++, list.GetCount());
+    const auto index = static_cast<size_t>(done++);
+    StepRow(progress, static_cast<int>(index), list.GetCount());
     const std::string_view address = TrimView(row.GetField(email));
     if (rules & MarkRule::Correct)
       if (std::string mended = CorrectEmail(address); !EqualNoCase(mended, address))
         marks.Corrections.push_back({row.Id(), std::move(mended)});
-    const bool isDuplicate = (rules & MarkRule::Duplicates) && seen.Add(address);
+    const bool isDuplicate = index < isCopy.size() && isCopy[index];
+    marks.Duplicates += isDuplicate;
     if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address))) {
       marks.Rows.push_back(row.Id());
     } else if (isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||

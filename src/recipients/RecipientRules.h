@@ -40,15 +40,19 @@ struct TAddressLists {
   unsigned UsableRules() const;
 };
 
+/// Of two rows with one address: the later one is to stay. It brings newer values, unless it leaves some out.
+bool TellsMore(const TRow &later, const TRow &earlier, int email);
+
 struct TMarks {
   std::vector<TRowId> Rows; // to be marked, in the list's order
-  int Listed = 0;           // of these, valid addresses that stand once, and on a list of people not to write to
+  int Duplicates = 0;
+  int Listed = 0; // of these, valid addresses that stand once, and on a list of people not to write to
   struct TCorrection {
     TRowId Row;
     std::string Address;
   };
   std::vector<TCorrection> Corrections; // addresses that differ in more than letter case
 };
-/// Of addresses that are the same but for letter case and outer blanks, all but the first are duplicates. Throws
+/// Of rows with the same address, but for letter case and outer blanks, all are duplicates but the one that tells most. Throws
 /// EAbort when the person stops it.
 TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lists, TProgress *progress = nullptr);

@@ -18,16 +18,6 @@
 
 namespace {
 
-int RowsOfFile(const std::string &path) {
-  constexpr int64_t bytesOfRow = 100; // about
-  return static_cast<int>(std::min<int64_t>(FileSize(path) / bytesOfRow, INT32_MAX));
-}
-
-/// After work that can't be stopped halfway.
-void CheckStopped(TProgress *progress) {
-  if (progress && !progress->Step(1, 1)) throw EAbort();
-}
-
 /// Those of the next line, which is cut off.
 std::vector<std::string> TakeValues(std::string_view &lines) {
   std::string_view line = lines.substr(0, lines.find('\n'));
@@ -63,47 +53,11 @@ void TRecipients::OfferToClean() {
   const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;
   Delete(marked);
   emit RowsMarked(); // none is any more
-}
-
-/// None, after a word about why, when it can't be read.
-std::optional<TDataList> TRecipients::ReadFromDisk() {
-  TDataList list;
-  list.SetCodePage(List().GetCodePage());
-  list.SetFormatFlags(ffHeader | ffSideFile);
-  const std::string path = List().GetFileName();
-  try {
-    RunLong("qsImportReading", RowsOfFile(path), [&](TProgress *progress) {
-      list.LoadFromFile(path);
-      CheckStopped(progress);
-    });
-    if (!list.LastError().empty()) throw ETovarelle(list.LastError());
-    return list;
-  } catch (const EAbort &) {
-  } catch (const ETovarelle &error) {
-    ask_.Tell(error.what(), Picture::Error);
-  }
-  return std::nullopt;
-}
-
-/// Gives the other list, or none when it can't be read.
-std::optional<TDataList> TRecipients::TakeFlags() {
-  std::optional<TDataList> list = ReadFromDisk();
-  if (!list) return list;
-  NormaliseColumns(*list, campaign_.Content.Links);
-  CorrectAddresses(*list);
-  TReachedPeople &reached = campaign_.Reached;
-  reached.Remember(*list);
-  reached.AddText(ReadFileIfExists(campaign_.Folder + CampaignFile::Reached).value_or(""));
-  // The journal stays: whoever takes it away must have told of its send.
-  TReachedPeople there = reached;
-  if (!there.EmailsDbMerge(List(), campaign_.Folder)) there.Restore(List());
-  reached.Remember(List());
-  reached.AddText(there.Text(List()));
-  return list;
 }
 
 // Marks
@@ -137,7 +91,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
     return 0;
   }
   list.BeginUpdate();
-  if (rules & MarkRule::All) view.MarkAll(false);
+  if (rules & MarkRule::All) view.MarkAll(false), markedCopies_ = marks.Duplicates;
   for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
   for (const auto &[id, address] : marks.Corrections)
     SetAddress(campaign_.Reached, list, TRow(list, id), address, PersonOfRow::Same);
@@ -153,7 +107,9 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
 
 bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::vector<TRow> rows = view.MarkedRows();
-  if (rows.empty() || !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromMarked")) return false;
+  if (rows.empty()) return false;
+  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) + "|" : "";
+  if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
   Delete(rows);
   return true;
 }
@@ -198,6 +154,7 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
   }
   list.Rows().PackToDelete();
   list.EndUpdate();
+  markedCopies_ = 0;
 }
 
 // Rows
@@ -276,67 +233,64 @@ void TRecipients::SetSeenView(const TRowView &view) {
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
-  const TReachedPeople::TStateOf stateOf = [this](std::string_view address) {
+  const TEdited before = Edited();
+  if (!ofRun.empty()) campaign_.Reached.Reach(List(), ofRun);
+  const bool isMet = MeetRecord([this](std::string_view address) {
     const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
     return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse
            : isListed(AddressLists.IsInBounceList) ? SentState::Bounced
                                                    : SentState::Sent;
-  };
-  const TEdited before = Edited();
-  try {
-    if (!campaign_.Reached.EmailsDbMerge(List(), campaign_.Folder, ofRun, stateOf)) return true;
-  } catch (const EFileError &error) {
-    ask_.Tell(error.what(), Picture::Error);
-    return false;
-  }
-  return SaveList(before);
+  });
+  return isMet && SaveList(before);
 }
 
-void TRecipients::RefreshAndSave(const TDataList &source) {
+void TRecipients::RefreshAndSave(const std::vector<TFetchedTable> &tables) {
   const TEdited before = Edited();
-  Refresh(source);
+  Refresh(tables);
   SaveList(before);
 }
 
-bool TRecipients::FreePeople(std::span<const std::string> addresses) { return SaveList(Edited(), addresses); }
+bool TRecipients::FreePeople(std::span<const std::string> addresses) {
+  const TEdited before = Edited();
+  campaign_.Reached.Free(List(), addresses);
+  return MeetRecord() && SaveList(before);
+}
 
-/// With all that tells who was reached, and nothing else of the campaign. A list that somebody else has saved meanwhile
-/// stays his, and gets the flags.
-bool TRecipients::SaveList(TEdited before, std::span<const std::string> freed) {
-  if (campaign_.Place() && campaign_.Place()->IsGone()) return false;
-  const std::string file = campaign_.Folder + CampaignFile::Recipients;
-  for (;;) {
-    const int64_t seen = FileTime(file);
-    std::optional<TDataList> theirs;
-    if (campaign_.IsOpen() && List().GetChangedFromDisk() && !(theirs = TakeFlags())) return false;
-    campaign_.Reached.Free(List(), freed);
-    TCampaignDocument document = campaign_.Copy();
-    if (theirs) {
-      document.Reached.Free(*theirs, freed);
-      document.Reached.Restore(*theirs);
-      static_cast<TCustomDataList &>(document.Recipients) = *theirs;
-    }
-    bool isSaved = false, isOutdated = false;
-    RunLong("qsSavingCampaign", List().GetCount(),
-            [&](TProgress *) { // a long list on another thread, which locks itself
-              const TFolderLock lock(document.Folder);
-              isOutdated = FileTime(file) != seen;
-              const bool areSeen = !document.Seen.AreTouched(document.Folder);
-              isSaved = !isOutdated && document.SaveRecipients(ask_);
-              if (isSaved && areSeen) document.Seen = TSeenFiles::In(document.Folder); // nobody else has written there
-            });
-    if (isOutdated) continue; // somebody has saved it just now
-    if (!isSaved) {
-      campaign_.SetDirty(true);
-      return false;
-    }
+bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {
+  if (!campaign_.Record) return true;
+  try {
+    campaign_.Reached.MeetRecord(*campaign_.Record, List(), stateOf);
+    return true;
+  } catch (const ETovarelle &error) {
+    ask_.Tell(error.what(), Picture::Error);
+    return false;
+  }
+}
+
+/// Archives, reports and earlier versions read there who was reached. When others have saved the list since, theirs stays:
+/// every program counts for itself. False when it couldn't be written.
+bool TRecipients::SaveList(TEdited before) {
+  if (!campaign_.IsOpen() || !List().IsDirty()) return true;
+  if (before.List || (campaign_.Place() && campaign_.Place()->IsGone())) return true; // with the next save
+  bool isSaved = false, isSeen = false;
+  TCampaignDocument document = campaign_.Copy();
+  RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { // a long list on another thread, which locks itself
+    const TFolderLock lock(document.Folder);
+    isSeen = !document.Seen.AreTouched(document.Folder);
+    isSaved = isSeen && document.SaveRecipients(ask_);
+    if (isSaved) document.Seen = TSeenFiles::In(document.Folder);
+  });
+  if (isSaved) {
     campaign_.Seen = document.Seen;
-    if (theirs) campaign_.Reached.Saved();
-    else campaign_.RecipientsSaved();
-    if (!before.List) List().SetDirtyQev(false); // the flags are on the disk
+    campaign_.RecipientsSaved();
+  }
+  if (isSaved || !isSeen) {
+    List().SetDirtyQev(false); // nobody is asked to save what only a send has written
     if (!before.Campaign) campaign_.SetDirty(false);
     return true;
   }
+  campaign_.SetDirty(true);
+  return false;
 }
 
 int TRecipients::UnlockedDestCount() const {

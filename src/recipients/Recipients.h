@@ -51,13 +51,13 @@ public:
   /// Rows whose address isn't the one that their key and sent flag belong to get those of their own.
   void AddressesChanged();
   int UnlockedDestCount() const; // not sent to yet
-  /// Puts the journal of a send into the list and saves it. To be called on every way out of a session, with those
-  /// whom its run has reached, and before the first message of the next. False when it couldn't be read or saved, or when the
-  /// campaign's folder is gone: then the campaign alone knows whom the run has reached, and nothing more may be sent.
+  /// The list says whom sends have reached, of this and of other programs. To be called on every way out of a session, with
+  /// those whom its run has reached, and before the first message of the next. False when that can't be read: then nothing
+  /// more may be sent.
   bool EmailsDbMerge(std::span<const std::string> ofRun = {});
   /// Refresh for who is alone: the list is stored at once, so that nobody is asked about it later. Throws ETovarelle.
-  void RefreshAndSave(const TDataList &source);
-  /// These didn't get the message after all, and can be written to again once this was saved. False when it wasn't.
+  void RefreshAndSave(const std::vector<TFetchedTable> &tables);
+  /// These didn't get the message after all, and can be written to again. False when that couldn't be written down.
   bool FreePeople(std::span<const std::string> addresses);
 
   /// The row that the person looks at; none without one.
@@ -80,13 +80,13 @@ private:
     bool Campaign, List;
   };
   TEdited Edited() const { return {campaign_.IsDirty(), List().IsDirty()}; }
-  bool SaveList(TEdited before, std::span<const std::string> freed = {});
+  bool MeetRecord(const TReachedPeople::TStateOf &stateOf = {});
+  bool SaveList(TEdited before);
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
-  std::optional<TDataList> ReadFromDisk();
-  std::optional<TDataList> TakeFlags();
 
   TRow current_;
+  int markedCopies_ = 0; // rows with an address that another row has, too
   const TRowView *seen_ = &View;
 };

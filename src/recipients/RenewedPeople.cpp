@@ -1,14 +1,29 @@
 #include "recipients/RenewedPeople.h"
 #include <algorithm>
 
+namespace {
+
+constexpr uint32_t FirstTable = 1;
+constexpr size_t MostTables = 26; // the last letter stands for all that follow
+
+uint32_t BitOf(size_t table) { return FirstTable << std::min(table, MostTables - 1); }
+
+} // namespace
+
 TRenewedPeople::TRenewedPeople(std::string_view text) {
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     const size_t end = std::min(line.find('\t'), line.size());
-    const std::string_view marks = line.substr(end);
-    if (end > 0)
-      people_.emplace(line.substr(0, end), TPerson{marks.find('+') != marks.npos, marks.find('-') != marks.npos});
+    if (end == 0) continue;
+    TPerson person;
+    for (const char mark : line.substr(end)) {
+      person.WasInList |= mark == '+';
+      person.IsTakenOut |= mark == '-';
+      if (mark >= 'a' && mark <= 'z') person.Tables |= BitOf(static_cast<size_t>(mark - 'a'));
+    }
+    if (!person.Tables) person.Tables = FirstTable;
+    people_.emplace(line.substr(0, end), person);
   }
 }
 
@@ -16,9 +31,11 @@ std::string TRenewedPeople::Text() const {
   std::string text;
   for (const auto &[key, person] : people_) {
     text += key;
-    if (person.WasInList || person.IsTakenOut) text += '\t';
+    if (person.WasInList || person.IsTakenOut || person.Tables != FirstTable) text += '\t';
     if (person.WasInList) text += '+';
     if (person.IsTakenOut) text += '-';
+    for (size_t table = 0; table < MostTables && person.Tables != FirstTable; ++table)
+      if (person.Tables & BitOf(table)) text += static_cast<char>('a' + table);
     text += '\n';
   }
   return text;
@@ -39,6 +56,27 @@ bool TRenewedPeople::WasInList(const std::string &key, bool isInList) const {
   return person == people_.end() ? isInList : person->second.WasInList;
 }
 
+bool TRenewedPeople::CameFromOther(const std::string &key, size_t table) const {
+  const auto person = people_.find(key);
+  return person != people_.end() && (person->second.Tables & ~BitOf(table));
+}
+
+void TRenewedPeople::Add(const std::string &key, bool wasInList, size_t table) {
+  TPerson &person = people_.emplace(key, TPerson{wasInList}).first->second;
+  person.Tables |= BitOf(table);
+  person.IsTakenOut = false;
+}
+
 void TRenewedPeople::TakeOut(const std::string &key) {
   if (const auto person = people_.find(key); person != people_.end()) person->second.IsTakenOut = true;
+}
+
+void TRenewedPeople::Forget(size_t table) {
+  const uint32_t bit = BitOf(table), before = bit - 1;
+  for (auto entry = people_.begin(); entry != people_.end();) {
+    TPerson &person = entry->second;
+    if (person.Tables & bit) person.WasInList = true;
+    person.Tables = (person.Tables & before) | ((person.Tables & ~before & ~bit) >> 1);
+    entry = person.Tables ? std::next(entry) : people_.erase(entry);
+  }
 }

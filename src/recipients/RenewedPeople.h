@@ -1,9 +1,11 @@
-// Whom a database named when it renewed the list last. It tells things apart that look alike in the next answer: who is new
-// there, and whom a person has deleted here; who has left the database, and who never came from it.
+// Whom the databases named when they renewed the list last. It tells things apart that look alike in the next answer: who is
+// new there, and whom a person has deleted here; who has left the database, and who never came from it.
 //
 // "Recipients/Renewed.txt", a line for each: the key of the address, and behind a tab "+" for who stood in the list before,
-// "-" for who was taken out by the checks before a send.
+// "-" for who was taken out by the checks before a send, and "b" for the second of the tables that named him, "c" for the
+// third; "a" is left out when it was the first alone. Who has no address is known by all that his table said.
 #pragma once
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -16,20 +18,26 @@ public:
   /// False for a list that was renewed last by an older program, or never.
   bool IsKnown() const { return !people_.empty(); }
 
-  /// The database named him, and he isn't in the list any more: a person has deleted him there.
+  bool Has(const std::string &key) const { return people_.contains(key); }
+  /// A database named him, and he isn't in the list any more: a person has deleted him there.
   bool WasDeleted(const std::string &key, bool isInList) const;
-  /// He is in the list because the database named him, and for no other reason.
+  /// He is in the list because a database named him, and for no other reason.
   bool CameAlone(const std::string &key) const;
   /// Whether he would be there without it, for one who is named again or for the first time.
   bool WasInList(const std::string &key, bool isInList) const;
-  /// The database names him now.
-  void Add(const std::string &key, bool wasInList) { people_.emplace(key, TPerson{wasInList}); }
+  /// Another table than this one has named him.
+  bool CameFromOther(const std::string &key, size_t table) const;
+  /// This table names him now.
+  void Add(const std::string &key, bool wasInList, size_t table = 0);
   /// He is on a blocklist, say, and comes back when he isn't any more.
   void TakeOut(const std::string &key);
+  /// Who came from this table is the person's own from now on; those behind it move up.
+  void Forget(size_t table);
 
 private:
   struct TPerson {
     bool WasInList = false, IsTakenOut = false;
+    uint32_t Tables = 0; // a bit for each
   };
   std::unordered_map<std::string, TPerson> people_; // by key
 };

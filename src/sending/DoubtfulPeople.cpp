@@ -2,7 +2,6 @@
 #include "base/Files.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
 #include "sending/SessionHistory.h"
 #include "shared/Acts.h"
 #include "shared/Ask.h"
@@ -23,16 +22,18 @@ bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
   return AskAct(ask, question).has_value();
 }
 
-void AskAboutDoubtful(TAsk &ask, const std::string &campaignFolder) {
-  TReceivedJournal::Settle(campaignFolder);
-  const std::vector<std::string> people = TReceivedJournal::Doubtful(campaignFolder);
-  if (!people.empty() && AskWhetherToRepeat(ask, people)) TReceivedJournal::FreeDoubtful(campaignFolder);
+std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
+  if (!campaign.Record) return {};
+  std::vector<std::string> people =
+      AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));
+  if (people.empty()) return {};
+  const bool areReached = !AskWhetherToRepeat(ask, people);
+  campaign.Record->Decide(areReached);
+  campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
+  return areReached ? people : std::vector<std::string>();
 }
 
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign) {
-  const std::string path = campaign.Folder + CampaignFile::Received;
-  const bool isKnown = !FileExists(path) || campaign.Reached.MergedBytes() == FileSize(path);
-  if (isKnown || TReceivedJournal::IsInUse(campaign.Folder)) return;
-  AskAboutDoubtful(ask, campaign.Folder);
-  if (WriteInterruptedSession(campaign)) campaign.SetDirty(true);
+  if (!campaign.Record || !campaign.Record->Read()) return;
+  if (WriteInterruptedSession(campaign, AskAboutDoubtful(ask, campaign))) campaign.SetDirty(true);
 }

@@ -4,16 +4,18 @@
 #pragma once
 #include <span>
 #include <string>
+#include <vector>
 
 class TAsk;
 class TCampaign;
+class TCampaignDocument;
 class TRecipients;
 
 /// True when they shall get the message with the next send, perhaps for the second time.
 bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people);
 
-/// After a send whose program ended before it. To be called before its journal goes into the list.
-void AskAboutDoubtful(TAsk &ask, const std::string &campaignFolder);
+/// After a send whose program ended before it. Gives those who count as reached since nobody knows.
+std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign);
 
 /// The same for the open campaign, which another program was sending: its history tells of that send then.
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign);

@@ -2,8 +2,9 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/OpenFolder.h"
 #include "campaign/ReachedPeople.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "message/MsgBuilder.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -26,9 +27,13 @@ std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\
 
 } // namespace
 
-TDataList PeopleLeft(const TMailPlan &plan) {
+TDataList PeopleLeft(const TMailPlan &plan, std::vector<std::string> *doubtful) {
   TDataList people = plan.Recipients;
-  TReachedPeople().TakeFromDisk(people, plan.CampaignFolder);
+  TReachedPeople reached;
+  reached.Remember(people);
+  TRecord record(plan.Record);
+  reached.MeetRecord(record, people, {}, TRecord::Sender::This);
+  if (doubtful) *doubtful = AddressesOf(people, record.Doubtful(TRecord::Doubt::Nobodys));
   return people;
 }
 
@@ -120,21 +125,23 @@ std::string TMailRun::Work() {
   if (announcing_.valid()) announcing_.wait();
   for (const TLetter &letter : later_) AddUnreached(TUnreached::Later, letter, letter.Reason);
   if (tried_) tried_->Save();
-  if (journal_) reached_ = journal_->People();
-  journal_.reset();
+  std::ranges::move(onItsWay_, std::back_inserter(reached_)); // without a verdict nobody knows
+  record_.reset();
+  place_.reset();
   return status;
 }
 
 void TMailRun::Begin() {
   if (!plan_.IsTest) {
-    journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
-    // Of another program that ended a moment ago. The journal goes with the end of this run.
-    for (const std::string &address : journal_->LeftInDoubt())
-      unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
+    place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
+    record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
   }
-  people_ = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
+  std::vector<std::string> doubtful; // of another program that ended a moment ago
+  people_ = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, &doubtful);
+  for (const std::string &address : doubtful)
+    unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
   for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) {
     walk->emplace(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
     if (tried_) (*walk)->TakeLast(tried_->Before());
@@ -152,25 +159,25 @@ void TMailRun::SendAll() {
 }
 
 std::vector<std::string> TMailRun::Scout() {
-  std::vector<std::string> addresses;
-  for (TNextDest next; addresses.size() < AnnouncedGroup && scouted_ < plan_.Maximum && scout_->GetNextDest(next);) {
+  std::vector<std::string> keys;
+  for (TNextDest next; keys.size() < AnnouncedGroup && scouted_ < plan_.Maximum && scout_->GetNextDest(next);) {
     if (next.Address.empty()) continue;
-    addresses.push_back(next.Address);
+    keys.push_back(KeyOfAddress(next.Address, people_));
     ++scouted_;
   }
-  return addresses;
+  return keys;
 }
 
 /// Called when all who were announced have been taken. The next are announced meanwhile, so that nobody waits.
 void TMailRun::AnnounceNext() {
   if (announcing_.valid()) announcing_.get();
-  else journal_->Announce(ahead_ = Scout());
-  journal_->TakeAnnounced(ahead_);
+  else record_->Announce(ahead_ = Scout());
+  record_->TakeAnnounced(ahead_);
   announced_ += static_cast<int>(ahead_.size());
-  std::vector<std::string> names = std::exchange(ahead_, Scout());
+  std::vector<std::string> keys = std::exchange(ahead_, Scout());
   if (ahead_.empty()) return;
-  names.insert(names.end(), ahead_.begin(), ahead_.end());
-  announcing_ = std::async(std::launch::async, [this, names = std::move(names)] { journal_->Announce(names); });
+  keys.insert(keys.end(), ahead_.begin(), ahead_.end());
+  announcing_ = std::async(std::launch::async, [this, keys = std::move(keys)] { record_->Announce(keys); });
 }
 
 bool TMailRun::IsListedNow(const std::string &address) const {
@@ -189,7 +196,7 @@ bool TMailRun::Take(TBatch &batch) {
       progress.Address = next.Address;
     });
     if (!hasAddress) continue;
-    if (journal_ && taken_++ == announced_) AnnounceNext();
+    if (record_ && taken_++ == announced_) AnnounceNext();
     if (IsListedNow(next.Address)) {
       Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
       continue;
@@ -239,19 +246,26 @@ void TMailRun::Send(TBatch &batch) {
 
 /// Called before the line that ends a message. What it throws keeps the message back.
 void TMailRun::WriteDown(const std::vector<TDelivery> &deliveries) {
-  if (!journal_) return;
-  std::vector<std::string> addresses;
+  if (!record_) return;
+  std::vector<std::string> addresses, keys;
   for (const TDelivery &delivery : deliveries)
-    if (delivery.State == DeliveryState::Accepted) addresses.push_back(delivery.Address);
-  journal_->EmailsDbWrite(addresses);
+    if (delivery.State == DeliveryState::Accepted) {
+      addresses.push_back(delivery.Address);
+      keys.push_back(KeyOfAddress(delivery.Address, people_));
+    }
+  if (place_->IsGone() && place_->MovedTo().empty()) throw EFileError(plan_.CampaignFolder, ENOENT);
+  record_->Write(keys);
+  onItsWay_ = std::move(addresses);
 }
 
 /// At once: a program that dies in the pause before the next try has sent nothing to those whom the server refused.
 void TMailRun::Conclude(TSPAM::Verdict verdict) {
-  if (!journal_) return;
-  journal_->Conclude(verdict == TSPAM::Verdict::Taken      ? MessageFate::Arrived
-                     : verdict == TSPAM::Verdict::NotTaken ? MessageFate::Refused
-                                                           : MessageFate::Unanswered);
+  if (!record_) return;
+  record_->Conclude(verdict == TSPAM::Verdict::Taken      ? MessageFate::Arrived
+                    : verdict == TSPAM::Verdict::NotTaken ? MessageFate::Refused
+                                                          : MessageFate::Unanswered);
+  if (verdict != TSPAM::Verdict::NotTaken) std::ranges::move(onItsWay_, std::back_inserter(reached_));
+  onItsWay_.clear();
 }
 
 void TMailRun::AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason) {

@@ -2,8 +2,8 @@
 // share one that is the same for everybody. It blocks, so it runs on a thread of its own; commands and questions may come
 // from any other, and commands act between two messages.
 //
-// Who was reached is on the disk before their message has left (TReceivedJournal). Therefore nobody is written to twice,
-// whenever the program or the machine dies; who calls this merges that journal on every way out.
+// Who was reached is on the disk before their message has left (TSendRecord). Therefore nobody is written to twice,
+// whenever the program or the machine dies.
 //
 // Servers put people off ("greylisting", rate limits). They are taken again at the end, LaterRounds times at most and
 // LaterPause apart; who still isn't reached stays unsent. When MostPutOff people are put off one after the other, they are
@@ -14,6 +14,7 @@
 // The same campaign may be open in another program, on a shared folder: one of them sends at a time, and each begins with
 // what the files know of the people who were reached by then.
 #pragma once
+#include "campaign/Record.h"
 #include "data/DataList.h"
 #include "sending/ListsOfRun.h"
 #include "sending/NoticeCopy.h"
@@ -33,11 +34,13 @@
 
 class TDebugStore;
 class TMsgBuilder;
-class TReceivedJournal;
+class TOpenFolder;
+class TSendRecord;
 
 /// Copies of all that a run needs.
 struct TMailPlan {
   std::string CampaignFolder;
+  TRecordPlaces Record;
   TMessageSnapshot Message;
   TDataList Recipients;
   TTestAddresses Tests;
@@ -54,8 +57,8 @@ struct TMailPlan {
   bool SendingPackets = true; // several people may share a message
   bool NewMessageIds = true;  // for each of such messages
   bool WriteJournal = true;
-  std::shared_ptr<TDebugStore> Record = {}; // gets the recipients that a platform is given
-  bool AsksForRelay = false;                // whether the server is one
+  std::shared_ptr<TDebugStore> DebugRecord = {}; // gets the recipients that a platform is given
+  bool AsksForRelay = false;                     // whether the server is one
   TNoticeCopy Notice;
   int LaterRounds = 2, MostPutOff = 20;
   std::chrono::seconds LaterPause{300};
@@ -63,9 +66,9 @@ struct TMailPlan {
   std::chrono::seconds Patience{600};
 };
 
-/// The plan's people without those whom the campaign's files know as reached. Throws when they can't be read. To be
-/// called by who has the journal.
-TDataList PeopleLeft(const TMailPlan &plan);
+/// The plan's people, of whom the sent column says who was reached by now. `doubtful` are those of whom nobody knows. Throws
+/// EFileError. To be called by who holds the TSendRecord.
+TDataList PeopleLeft(const TMailPlan &plan, std::vector<std::string> *doubtful = nullptr);
 
 /// With its fields unfilled.
 std::string SubjectOf(const TMessageSnapshot &message);
@@ -120,7 +123,9 @@ private:
   const TMailPlan plan_;
   bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
-  std::unique_ptr<TReceivedJournal> journal_; // none for a test
+  std::unique_ptr<TSendRecord> record_; // none for a test
+  std::unique_ptr<TOpenFolder> place_;  // whoever moves the campaign doesn't stop it, whoever deletes it does
+  std::vector<std::string> onItsWay_;   // people of the latest message
   std::unique_ptr<TMsgBuilder> builder_;
   struct TSubject;
   std::unique_ptr<TSubject> subject_;

@@ -3,7 +3,8 @@
 #include "base/Files.h"
 #include "base/FolderIn.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/ReachedPeople.h"
+#include "campaign/RecordFile.h"
 #include "message/HeaderInfos.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
@@ -37,7 +38,7 @@ std::string TPlatformRun::Work() {
     const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
     MakeFolderIn(plan_.CampaignFolder, parent.substr(plan_.CampaignFolder.size()));
     work_ = std::make_unique<TWorkFolder>(parent);
-    if (!plan_.IsTest) journal_ = std::make_unique<TReceivedJournal>(plan_.CampaignFolder);
+    if (!plan_.IsTest) record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
@@ -53,8 +54,8 @@ std::string TPlatformRun::Work() {
   } catch (const std::exception &error) {
     status = error.what();
   }
-  if (journal_) reached_ = journal_->People();
-  journal_.reset();
+  if (areWrittenDown_) reached_ = addresses_;
+  record_.reset();
   ShowPercent(-1);
   try {
     work_.reset();
@@ -70,7 +71,8 @@ std::string TPlatformRun::Prepare() {
   TMsgBuilder builder(plan_.Message, {.Html = plan_.Message.HasHtml, .RecipientsFile = recipients});
   const bool isRouting = plan_.Message.Mode == SendMode::Routing;
   WriteRecipients({builder.Campaign(), builder.Usage(), isRouting ? '\t' : plan_.Recipients.GetSplit()}, recipients);
-  if (plan_.Record && plan_.Record->IsOpen()) plan_.Record->AddStream("streamrecipients.txt", ReadFile(recipients));
+  if (plan_.DebugRecord && plan_.DebugRecord->IsOpen())
+    plan_.DebugRecord->AddStream("streamrecipients.txt", ReadFile(recipients));
   if (!stopped_) builder.SaveToFile(message);
   return message;
 }
@@ -106,13 +108,15 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
 
 void TPlatformRun::WriteDown() {
   if (plan_.IsTest || areWrittenDown_) return;
-  journal_->EmailsDbWrite(addresses_, MessageFate::Arrived); // what became of them is asked later
+  std::vector<std::string> keys;
+  for (const std::string &address : addresses_) keys.push_back(KeyOfAddress(address, plan_.Recipients));
+  record_->Write(keys, MessageFate::Arrived); // what became of them is asked later
   areWrittenDown_ = true;
 }
 
 bool TPlatformRun::TakeBack() {
   if (!std::exchange(areWrittenDown_, false)) return true;
-  return journal_->Conclude(MessageFate::Refused);
+  return record_->Conclude(MessageFate::Refused);
 }
 
 void TPlatformRun::WriteLog(std::string_view status) const {

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-class TReceivedJournal;
+class TSendRecord;
 
 class TPlatformRun : public TSendRun {
 public:
@@ -41,8 +41,8 @@ private:
   void WriteLog(std::string_view status) const;
 
   const TMailPlan plan_;
-  std::unique_ptr<TReceivedJournal> journal_; // none for a test; nobody else sends while we have it
-  std::unique_ptr<TWorkFolder> work_;         // while it runs
+  std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
+  std::unique_ptr<TWorkFolder> work_;   // while it runs
   std::vector<std::string> addresses_;
   std::vector<TRowId> withoutAddress_;
   bool areWrittenDown_ = false;

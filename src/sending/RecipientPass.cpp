@@ -65,7 +65,7 @@ private:
 
   void CheckRows() {
     result_.Faults.Checked = list_.GetCount();
-    FindReached();
+    FindStaying();
     std::vector<std::string_view> fields;
     for (int i = 0; i < list_.GetCount(); ++i) {
       StepRow(&progress_, i, list_.GetCount());
@@ -84,14 +84,19 @@ private:
     }
   }
 
-  /// Of several rows with one address the one that was sent to stays: it knows that the person was reached.
-  void FindReached() {
+  /// Of several rows with one address the one that was sent to stays: it knows that the person was reached. Else the one
+  /// that tells most.
+  void FindStaying() {
     if (!request_.DeleteDuplicates) return;
     seen_.SetCapacity(std::max(list_.GetCount(), 100));
-    for (const TRow row : list_.Rows())
-      if (IsSent(row, sent_))
-        if (const std::string key = LowerText(CorrectEmail(row.GetField(email_))); !key.empty())
-          seen_.Insert(BlockOf(key), row.Id() + 1);
+    for (const TRow row : list_.Rows()) {
+      const std::string key = LowerText(CorrectEmail(row.GetField(email_)));
+      int32_t index = -1;
+      if (key.empty() || seen_.InsertKey(BlockOf(key), row.Id() + 1, index) || index < 0) continue;
+      const TRow other(list_, seen_.GetData(index) - 1);
+      if (!IsSent(other, sent_) && (IsSent(row, sent_) || TellsMore(row, other, email_)))
+        seen_.SetData(index, row.Id() + 1);
+    }
   }
 
   bool MustGo(const TRow &row, std::string_view address) {
@@ -181,9 +186,7 @@ void MendCopies(const TRecipientPassRequest &request, TRecipientPassResult &resu
   list.BeginUpdate();
   for (const auto &[id, address] : result.Addresses)
     SetAddress(reached, list, TRow(list, id), address, PersonOfRow::Same);
-  for (const auto &[id, state] : result.States)
-    if (state == SentState::NotSent) reached.SetState(TRow(list, id), state);
-    else reached.Bar(TRow(list, id), state);
+  for (const auto &[id, state] : result.States) reached.Bar(TRow(list, id), state);
   list.EndUpdate();
 }
 

@@ -311,7 +311,7 @@ void TSendChecks::DelDatasForTestEmails() {
   campaign.Recipients.BeginUpdate();
   for (const TRow row : campaign.Recipients.Rows())
     if (order_.Tests.IsTestEmail(row.GetField(email)) && campaign.Reached.IsBarred(row))
-      campaign.Reached.SetState(row, SentState::NotSent);
+      campaign.Reached.Bar(row, SentState::NotSent);
   campaign.Recipients.EndUpdate();
   rooms_.DeleteDatasOf(order_.Tests.Items());
 }

@@ -2,7 +2,7 @@
 // the relay or the routing platform. Run blocks, so it has a thread of its own; all the rest may be called from any.
 //
 // Who was reached is on the disk before a message has left: nobody is written to twice, whenever the program or the
-// machine dies. Who calls this merges that journal on every way out.
+// machine dies.
 #pragma once
 #include "message/MessageSnapshot.h"
 #include "shared/Dates.h"

@@ -1,7 +1,7 @@
 #include "sending/SendSession.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "data/SentState.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
@@ -97,7 +97,7 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
 
 /// Another program, perhaps on another computer, may be sending the campaign.
 bool TSendSession::MayStart(bool test) {
-  if (test || !TReceivedJournal::IsInUse(session_.Campaign.Folder)) return true;
+  if (test || !TSendRecord::IsInUse(session_.Campaign.RecordPlaces())) return true;
   Refuse(Loc("qsSentElsewhere"));
   return false;
 }
@@ -340,6 +340,7 @@ TMailPlan TSendSession::Plan() const {
   const int pause = std::clamp(preferences.PauseType, 0, static_cast<int>(std::size(PauseLengths)) - 1);
   TMailPlan plan;
   plan.CampaignFolder = campaign.Folder;
+  plan.Record = campaign.RecordPlaces();
   plan.Message = order_.Message;
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
@@ -361,7 +362,7 @@ TMailPlan TSendSession::Plan() const {
   plan.SendingPackets = session_.Options.SendingPackets;
   plan.NewMessageIds = session_.Options.NotPersoDynMsgID;
   plan.WriteJournal = session_.Options.LogCmpSending;
-  plan.Record = report_.Record();
+  plan.DebugRecord = report_.Record();
   plan.Notice = {LocUrl("~@"), LocUrl("~@3")};
   plan.AsksForRelay = !LocUrl("~relay").empty();
   return plan;

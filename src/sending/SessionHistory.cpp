@@ -1,8 +1,6 @@
 #include "sending/SessionHistory.h"
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
-#include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include <algorithm>
@@ -53,24 +51,22 @@ void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std:
   nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), added.begin(), added.end());
 }
 
-bool WriteInterruptedSession(TCampaignDocument &campaign) {
-  if (TReceivedJournal::IsInUse(campaign.Folder)) return false; // it goes on, in another program
-  const std::string path = campaign.Folder + CampaignFile::Received;
-  const std::vector<std::string> doubtful = TReceivedJournal::Doubtful(campaign.Folder);
-  int reached = static_cast<int>(TReceivedJournal::ReadAnnounced(campaign.Folder).size()); // they count as reached
-  TReceivedJournal::Read(ReadFileIfExists(path).value_or(""),
-                         [&](std::string_view, SentState state) { reached += state == SentState::NotSent ? -1 : 1; });
-  if (reached <= 0) return false;
-  const TDateTime last =
-      FileExists(path) ? UTCToLocal(TDateTime::FromUnixTime(FileTime(path) / 1'000'000)) : TDateTime::Now();
-  TSessionHistory history(campaign.History, false);
-  history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
-  history.HistoryWrite(LocFormat("qsSentResult", reached));
-  campaign.Preferences.SendCount += reached;
-  ++campaign.Preferences.SessionCount;
-  if (const int count = static_cast<int>(doubtful.size()); count > 0)
-    history.HistoryWrite(LocFormat("qsDoubtfulResult", count), doubtful);
-  return true;
+bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful) {
+  if (!campaign.Record) return false;
+  bool isWritten = false;
+  for (const TRecord::TInterrupted &session : campaign.Record->Settle()) {
+    if (session.Reached <= 0) continue;
+    const TDateTime last = UTCToLocal(TDateTime::FromUnixTime(session.Time * 1000));
+    TSessionHistory history(campaign.History, false);
+    history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
+    history.HistoryWrite(LocFormat("qsSentResult", session.Reached));
+    campaign.Preferences.SendCount += session.Reached;
+    ++campaign.Preferences.SessionCount;
+    if (const int count = static_cast<int>(doubtful.size()); count > 0 && !isWritten)
+      history.HistoryWrite(LocFormat("qsDoubtfulResult", count), doubtful);
+    isWritten = true;
+  }
+  return isWritten;
 }
 
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign) {

@@ -18,7 +18,7 @@ public:
                     TDateTime now = TDateTime::Now());
 
 private:
-  friend bool WriteInterruptedSession(TCampaignDocument &campaign);
+  friend bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
   size_t DayNode(TDateTime now);
   void Begin(const std::string &text, TDateTime now);
   TSendHistory &history_;
@@ -26,9 +26,9 @@ private:
   size_t session_ = 0; // 0: none yet, since the root is the first node
 };
 
-/// Who was killed amid a send wrote none of it into the history: now the journal tells how many were reached, and until
-/// when. To be called while the journal is there, before the list takes it over. False when there was no such session.
-bool WriteInterruptedSession(TCampaignDocument &campaign);
+/// Who was killed amid a send wrote none of it into the history: now the record tells how many were reached, and until
+/// when. False when there was no such session.
+bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
 
 /// "Report.html": the whole history as nested lists.
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign);

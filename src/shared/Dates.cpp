@@ -1,6 +1,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/NameMap.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -149,10 +150,7 @@ std::string FormatDateTime(std::string_view mask, TDateTime date) {
   return result;
 }
 
-std::string InterfaceDate(TDateTime date) {
-  if (InterfaceLanguage() == "de") return FormatDateTime("dd'.'MM'.'yyyy", date);
-  return FormatDateTime(IsDayFirstLanguage() ? "dd/MM/yyyy" : "M/dd/yyyy", date);
-}
+std::string InterfaceDate(TDateTime date) { return ShortDate(date, InterfaceLanguage()); }
 std::string InterfaceTime(TDateTime date) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date);
 }

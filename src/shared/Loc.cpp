@@ -5,6 +5,7 @@
 #include "shared/Folders.h"
 #include "shared/NameMap.h"
 #include "shared/Services.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -163,10 +164,7 @@ std::string InterfaceLanguage() {
   return languageChoice.code;
 }
 
-bool IsDayFirstLanguage() {
-  const std::string language = InterfaceLanguage();
-  return language == "fr" || language == "de" || language == "es";
-}
+bool IsDayFirstLanguage() { return IsDayFirst(InterfaceLanguage()); }
 
 std::string ProductTitle() { return Loc("qsProductName"); }
 

@@ -10,6 +10,7 @@
 
 namespace {
 
+constexpr const char *MacCharset = "macintosh"; // of old files only: no message is written in it
 constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201;
 
 struct TMark {
@@ -32,6 +33,14 @@ int CodePageOfPage(std::string_view html) {
   return -1;
 }
 
+/// It has its letters where Windows-1252 has signs; there they stand above.
+bool LooksLikeMac(std::string_view bytes) {
+  const auto count = [bytes](unsigned char first, unsigned char last) {
+    return std::ranges::count_if(bytes, [=](unsigned char c) { return c >= first && c <= last; });
+  };
+  return count(0x80, 0x9F) + count(0xA7, 0xA7) > count(0xC0, 0xFF);
+}
+
 // What the choice begins with. The library takes short western texts for central European or Turkish ones.
 int GuessCodePage(std::string_view bytes) {
   constexpr size_t enough = 20000;
@@ -41,10 +50,11 @@ int GuessCodePage(std::string_view bytes) {
   ucsdet_setText(detector.get(), bytes.data(), static_cast<int32_t>(std::min(bytes.size(), enough)), &error);
   const UCharsetMatch *match = ucsdet_detect(detector.get(), &error);
   const char *name = match ? ucsdet_getName(match, &error) : nullptr;
-  if (U_FAILURE(error) || !name || std::find(std::begin(latin), std::end(latin), name) != std::end(latin))
-    return WindowsCodePage;
-  const int codePage = GetCodepageFromCharset(name);
-  return codePage == -1 ? WindowsCodePage : codePage;
+  const bool isLatin =
+      U_FAILURE(error) || !name || std::find(std::begin(latin), std::end(latin), name) != std::end(latin);
+  const int codePage = isLatin ? WindowsCodePage : GetCodepageFromCharset(name);
+  if (codePage != WindowsCodePage && codePage != -1) return codePage;
+  return LooksLikeMac(bytes) ? GetCodepageFromCharset(MacCharset) : WindowsCodePage;
 }
 
 /// Words that the charsets read differently: people know the names in their lists.
@@ -64,7 +74,7 @@ std::vector<std::string> TellingWords(std::string_view bytes) {
 
 /// "Western (windows-1252):  João, Søren"
 std::string ChoiceText(const std::string &charset, const std::vector<std::string> &words) {
-  std::string text = LocCharset(charset);
+  std::string text = charset == MacCharset ? Loc("qsCharset_macintosh") : LocCharset(charset);
   for (const std::string &word : words)
     text += (&word == &words[0] ? ":  " : ", ") + DecodeText(word, GetCodepageFromCharset(charset));
   return text;
@@ -72,6 +82,7 @@ std::string ChoiceText(const std::string &charset, const std::vector<std::string
 
 std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   std::vector<std::string> charsets = DefaultCharsets();
+  charsets.emplace_back(MacCharset);
   for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
   const int guess = GuessCodePage(bytes);
   const std::vector<std::string> words = TellingWords(bytes);

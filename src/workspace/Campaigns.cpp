@@ -98,6 +98,7 @@ bool TCampaigns::DirtyWork() {
 
 TCampaignDocument TCampaigns::NewDocument() const {
   TCampaignDocument document;
+  document.OwnData = w_.Folders.ApplicationData();
   document.References = w_.Contents.Stored(); // their rules come with each campaign
   w_.Program.GiveTo(document.Preferences);
   document.Preferences.DeleteFinalSlash = false;
@@ -201,7 +202,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   bool changed = false;
   std::string mergeProblem;
   try {
-    AskAboutDoubtful(w_.Ask, folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -210,10 +210,10 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
             document = NewDocument();
             changed = document.Load(folder);
           }
-          changed |= WriteInterruptedSession(document);
           changed |= PrepareRecipients(document, progress);
         },
         true);
+    changed |= WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {
@@ -347,8 +347,6 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
 }
 
 bool TCampaigns::SaveOwnVersion(const std::string &source) {
-  if (DirectoryExists(source)) // a send may have gone on there until now
-    NoteBeside(w_, [&] { w_.Campaign.Reached.TakeFromDisk(w_.Campaign.Recipients, source); });
   return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
 }
 
@@ -461,8 +459,12 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       TCampaignDocument::DeleteFilesOfSending(folder);
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;
+      const std::string id = document.Id;
       document.ForgetSending();
-      if (reached == Reached::Keep) (document.Reached = people).Restore(document.Recipients);
+      if (reached == Reached::Keep) { // they write to the same people
+        document.Id = id;
+        (document.Reached = people).Restore(document.Recipients);
+      }
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       made = document.Save(folder, w_.Ask);

@@ -1,10 +1,8 @@
 #include "workspace/StoredSending.h"
 #include "base/Errors.h"
-#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/SaveSending.h"
-#include "recipients/Placeholders.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "workspace/CampaignNames.h"
@@ -28,22 +26,6 @@ void ConfirmSession(const TCampaign &campaign, const std::string &place) {
   const std::string latest = ids.substr(ids.rfind(';') + 1); // npos + 1 is 0
   if (campaign.Preferences.SendCount > campaign.Seen.Sending.SendCount && IsRoutingId(latest))
     TSessionPeople(place, latest).Confirm();
-}
-
-/// The campaign in `place` may have another message or other people by now: it learns only what the send has done.
-bool JoinSending(TWorkspace &workspace, const std::string &place) {
-  const TCampaign &campaign = workspace.Campaign;
-  const TFolderLock lock(place);
-  TCampaignDocument stored;
-  stored.References = campaign.References;
-  stored.Load(place);
-  PrepareRecipients(stored);
-  stored.Reached.AddText(campaign.Reached.Text({}));
-  stored.Reached.Restore(stored.Recipients);
-  TCampaignDocument sending = campaign.Copy();
-  sending.Folder = place;
-  ConfirmSession(campaign, place);
-  return stored.SaveRecipients(workspace.Ask) && SaveSending(sending, workspace.Ask);
 }
 
 /// All that the open campaign holds, in a folder of its own.
@@ -71,7 +53,10 @@ std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
           : workspace.Folders.Campaigns +
                 ProposeCampaignName({.Numbered = true, .OpenCampaign = campaign.Folder}, workspace.Folders) + "/";
   try {
-    const bool isStored = place.empty() ? SaveAnew(workspace, folder) : JoinSending(workspace, place);
+    TCampaignDocument sending = campaign.Copy();
+    sending.Folder = place;
+    if (!place.empty()) ConfirmSession(campaign, place);
+    const bool isStored = place.empty() ? SaveAnew(workspace, folder) : SaveSending(sending, workspace.Ask);
     if (isStored && workspace.Campaigns.Open(folder, place.empty()))
       return LocFormat(place.empty() ? "qsSentFolderDeleted" : "qsSentFolderMoved", name, LastFolder(folder));
   } catch (const ETovarelle &error) {

@@ -73,10 +73,9 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
       latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
     TSqlImports::TFetched fetched = fetch();
     if (!fetched.Error.empty()) latest.Failures.push_back(LocFormat("qsPlannedNotRefreshed", fetched.Error));
-    if (fetched.People)
-      latest.TakePeople = [&recipients, people = std::make_shared<TImportedList>(std::move(*fetched.People))] {
-        recipients.RefreshAndSave(people->List);
-      };
+    if (!fetched.Tables.empty())
+      latest.TakePeople = [&recipients, tables = std::make_shared<const std::vector<TFetchedTable>>(
+                                            std::move(fetched.Tables))] { recipients.RefreshAndSave(*tables); };
     return latest;
   };
 }

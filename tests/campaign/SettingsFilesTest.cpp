@@ -42,7 +42,14 @@ TCampaignPreferences EveryPreference() {
   p.Blacklists = {"Été.dbe", "Mine.dbd"};
   p.Language = {DetectLanguage, "Pays", 3};
   p.Analytics = {true, "Été", "mail", "{$date}"};
-  p.AutoUpdate.List = "mine.txt";
+  for (const char *server : {"db", "", "шоп"})
+    p.AutoUpdate.push_back({.List = "mine.txt",
+                            .Connection = "Neue Verbindung",
+                            .Table = "people",
+                            .Request = "SELECT a || b\r\nFROM c",
+                            .Mapping = {{"name", {"Nom", "Prénom"}}, {"name", {}}, {"", {}}, {"a|b¤c", {"x"}}},
+                            .Place = {server, "shop", "anna"},
+                            .Language = "fr"});
   p.PeopleSince = "1710322200000";
   p.MessageIdLength = 11;
   p.BoundaryFirstLength = 4;

@@ -38,6 +38,10 @@ TEST(References, EachComparison) {
       {SeekKind::Equal, "Paris", "Paris ", true}, // as it comes from spreadsheets
       {SeekKind::NotEqual, "Paris", "PARIS", false},
       {SeekKind::NotEqual, "Paris", " Paris", false},
+      {SeekKind::Equal, "VRAI", "TRUE", true}, // rules of any language
+      {SeekKind::Equal, "WAHR", "FALSE", false},
+      {SeekKind::NotEqual, "WAHR", "VRAI", false},
+      {SeekKind::Contains, "verdadero", "true ", true},
       {SeekKind::Contains, "èv", "Genève", true},
       {SeekKind::Contains, "", "Lyon", false},
       {SeekKind::BeginsWith, "ge", "Genève", true},

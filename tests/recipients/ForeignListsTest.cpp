@@ -1,7 +1,9 @@
 // Lists as spreadsheets, address books, shops and newsletter services export them: read without a question, saved, read
 // again, edited in a spreadsheet and read once more. Every value stays what it is.
 #include "recipients/ColumnRules.h"
+#include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include "shared/Charsets.h"
 
 namespace {
 
@@ -82,6 +84,12 @@ const TForeignList Lists[] = {
      "Nome|Email\nJoão Simões|j@x.example"},
     {"Nordic names in Windows-1252", "Navn;Email\nS\xF8ren;s@x.example\n\xC5sa;a@x.example\n",
      "Navn|Email\nSøren|s@x.example\nÅsa|a@x.example"},
+    {"signs and rare letters in Windows-1252",
+     EncodeText("Nom;Email\nDell’Acqua, Anna’s, aujourd’hui;a@x.example\nDušan Košice Žižka;b@x.example\nCŒUR Cœur "
+                "Paris–Lyon 5 €;c@x.example\n",
+                WindowsCodePage),
+     "Nom|Email\nDell’Acqua, Anna’s, aujourd’hui|a@x.example\nDušan Košice Žižka|b@x.example\nCŒUR Cœur Paris–Lyon 5 "
+     "€|c@x.example"},
     {"job titles", "Title,Name,Email\nHead of sales,Ann,a@x.example\n",
      "Title|Name|Email\nHead of sales|Ann|a@x.example"},
     {"values with quotes of their own",
@@ -165,6 +173,26 @@ TEST_F(ForeignLists, NamesOfTheNeighboursAreAskedForWithSamples) {
     ask.AnswerChoice(std::nullopt);
     recipients.SrcSelectText(File("list.csv", "Name;Email\n" + name + ";a@x.example\n"));
     EXPECT_EQ(List().GetCount(), 0) << name;
+  }
+}
+
+TEST_F(ForeignLists, FilesOfAnOldMacAreAskedAboutAndOffered) {
+  constexpr int mac = 10000;
+  for (const std::string name :
+       {"Müller", "Köln", "García", "Martínez", "Straße", "José", "Muñoz", "Gómez", "Benoît"}) {
+    Open("");
+    struct TMac : TScriptedAsk {
+      std::string Chosen;
+      std::optional<int> AskChoice(const TChoiceQuestion &question) override {
+        Chosen = question.choices.at(static_cast<size_t>(question.chosen));
+        return question.chosen;
+      }
+    } person;
+    const std::string file = File("list.csv", EncodeText("Name;Email\r" + name + ";a@x.example\r", mac));
+    const std::optional<TImportedList> list = ReadListFile(file, "", person);
+    ASSERT_TRUE(list) << name;
+    EXPECT_EQ(person.Chosen, "Western European (older Mac):  " + name);
+    EXPECT_EQ(list->List.Get(0).GetField(0), name);
   }
 }
 

@@ -30,6 +30,7 @@ public:
   }
   std::function<bool(TColumnPairs &)> pair; // without one the proposal is taken
   bool PairColumns(TColumnPairs &pairs) override { return !pair || pair(pairs); }
+  bool PairRefreshed(TColumnPairs &pairs) override { return !pair || pair(pairs); }
 };
 
 class OpenCampaign : public testing::Test {

@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderIn.h"
 #include "campaign/ReachedPeople.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/RecipientRules.h"
 #include "support/LargeList.h"
@@ -64,20 +64,35 @@ int main(int argc, char **argv) {
       "sort by name", [&] { list.Rows().Sort(2, CompareType::Plain); }, [&] { list = loaded; });
 
   // A send to a tenth of the list, and what follows it.
-  const std::string campaign = folder / "Campaign/";
-  MakeLastFolder(campaign);
+  const TRecordPlaces places = RecordPlacesOf(folder / "Campaign/", "1", folder / "home/");
   std::vector<std::string> sent;
-  for (int row = 0; row < rows / 10; ++row) sent.emplace_back(list.Get(row).GetField(0));
+  for (int row = 0; row < rows; ++row) sent.push_back(KeyOfAddress(list.Get(row).GetField(0), list));
   constexpr size_t messages = 1000;
-  const double journal = Seconds("journal of 1000 messages", [&] {
-    TReceivedJournal received(campaign);
-    for (size_t i = 0; i < messages; ++i) received.EmailsDbWrite({&sent[i], 1});
+  const double record = Seconds("record of 1000 messages, none announced", [&] {
+    TSendRecord send(places, "");
+    for (size_t i = 0; i < messages; ++i) send.Write({&sent[i], 1});
   });
-  std::printf("  %.2f ms a message\n", journal);
-  TReceivedJournal(campaign).EmailsDbWrite(sent);
+  std::printf("  %.2f ms a message\n", record);
+  Seconds("record of everybody, each announced", [&] {
+    TSendRecord send(places, "");
+    constexpr size_t group = 100;
+    for (size_t i = 0; i < sent.size(); ++i) {
+      if (const std::span next(&sent[i], std::min(group, sent.size() - i)); i % group == 0) {
+        send.Announce(next);
+        send.TakeAnnounced(next);
+      }
+      send.Write({&sent[i], 1});
+      send.Conclude(MessageFate::Arrived);
+    }
+  });
   TReachedPeople reached;
   Seconds(
-      "merge the journal", [&] { reached.EmailsDbMerge(list, campaign); }, [&] { reached = {}; });
+      "read who was reached",
+      [&] {
+        TRecord known(places);
+        reached.MeetRecord(known, list);
+      },
+      [&] { reached = {}; });
   Seconds("what a save writes of reached people", [&] { reached.Text(list); });
 
   const std::string command =

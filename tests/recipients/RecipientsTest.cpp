@@ -1,5 +1,5 @@
 #include "base/Errors.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
@@ -25,10 +25,15 @@ protected:
 
 // Marks
 
-TEST_F(Recipients, AllButTheFirstOfTheSameAddressAreDuplicates) {
-  Open("Email\tNom\r\na@x.example\t1\r\n A@x.example\t2\r\nA@X.EXAMPLE\t3\r\nb@x.example\t4\r\n");
+TEST_F(Recipients, OfTheSameAddressTheRowThatTellsMostStays) {
+  Open("Email\tNom\tTel\r\na@x.example\t1\t\r\n A@x.example\t1\t030\r\nA@X.EXAMPLE\t1\t\r\nb@x.example\t4\t1\r\n"
+       "b@x.example\t4\t2\r\nc@x.example\t5\t\r\nc@x.example\t5\t\r\n");
   recipients.MarkDest(recipients.View, MarkRule::Duplicates);
-  EXPECT_THAT(Marked(), ElementsAre(1, 2));
+  EXPECT_THAT(Marked(), ElementsAre(0, 2, 3, 6)) << "of equal ones that with the latest values";
+  ask.Answer(Modal::Yes);
+  recipients.DeleteMarked(recipients.View);
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("the row with the most details stays"));
+  EXPECT_THAT(Values("Tel"), ElementsAre("030", "2", ""));
 }
 
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
@@ -198,36 +203,31 @@ TEST_F(Recipients, WhomAnInterruptedSendHasReachedIsKnownWhenTheCampaignOpens) {
 TEST_F(Recipients, ASessionEndsWithItsPeopleInTheSavedList) {
   Open("Email\r\na@x.example\r\nb@x.example\r\nc@x.example\r\n");
   recipients.AddressLists.IsInBounceList = [](std::string_view address) { return address == "b@x.example"; };
-  const std::string received = folder + CampaignFile::Received;
   const std::vector<std::string> sent = {"a@x.example", "b@x.example"}, unwritten = {"c@x.example"};
   {
-    TReceivedJournal journal(folder);
-    journal.EmailsDbWrite(sent);
-    journal.Conclude(MessageFate::Arrived);
-    EXPECT_TRUE(recipients.EmailsDbMerge());
-    EXPECT_TRUE(FileExists(received)) << "the session goes on";
-    journal.EmailsDbWrite(unwritten);
+    TSendRecord record(campaign.RecordPlaces(), "");
+    record.Write(std::vector{KeyOfAddress(sent[0], List()), KeyOfAddress(sent[1], List())});
+    record.Conclude(MessageFate::Arrived);
+    EXPECT_TRUE(recipients.EmailsDbMerge()) << "the session goes on";
+    EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", ""));
   }
-  EXPECT_THAT(ReadFile(received), HasSubstr("c@x.example")) << "and may go on";
-  std::filesystem::remove(received);
   EXPECT_TRUE(recipients.EmailsDbMerge(unwritten)) << "the run knows it all the same";
   EXPECT_FALSE(campaign.IsDirty());
   Open(ReadFile(listFile));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1"));
 }
 
-TEST_F(Recipients, TheJournalStaysUntilTheListIsSaved) {
+TEST_F(Recipients, AListThatCantBeSavedForgetsNobody) {
   Open("Email\r\na@x.example\r\n");
-  WriteFile(folder + CampaignFile::Received, "a@x.example\r\n");
+  const std::string key = KeyOfAddress("a@x.example", List());
+  TSendRecord(campaign.RecordPlaces(), "").Write({&key, 1}, MessageFate::Arrived);
+  const std::string before = ReadFile(listFile);
   std::filesystem::remove(listFile);
   std::filesystem::create_directories(listFile + "/x");
-  ask.Answer(Modal::No);
-  EXPECT_FALSE(recipients.EmailsDbMerge());
-  EXPECT_TRUE(FileExists(folder + CampaignFile::Received));
+  EXPECT_TRUE(recipients.EmailsDbMerge()) << "whatever stands there now is somebody else's";
   std::filesystem::remove_all(listFile);
-  EXPECT_TRUE(recipients.EmailsDbMerge());
-  EXPECT_FALSE(FileExists(folder + CampaignFile::Received));
-  EXPECT_THAT(ReadFile(listFile), HasSubstr("a@x.example\t1"));
+  Open(before);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1"));
 }
 
 TEST_F(Recipients, FlagsThatAreClearedOnPurposeStayAway) {

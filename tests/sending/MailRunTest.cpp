@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/TemporaryFolder.h"
@@ -32,6 +32,7 @@ protected:
   TMailPlan Plan(int people, Kind kind = Kind::Personal) {
     TMailPlan plan;
     plan.CampaignFolder = folder.Path();
+    plan.Record = RecordPlacesOf(folder / "Campaign/", "1");
     ForcePath(folder / "Recipients");
     plan.Message.HeaderLines = {{"From", "shop@example.org"},
                                 {"To", kind == Kind::Personal ? " <{Email}>" : " <all@x.example>"},
@@ -51,15 +52,18 @@ protected:
     plan.LaterPause = 0s;
     return plan;
   }
-  /// Who stands in the journal at the end.
-  std::multiset<std::string> Journal() const {
-    std::multiset<std::string> people;
-    TReceivedJournal::Read(ReadFileIfExists(folder.Path() + CampaignFile::Received).value_or(""),
-                           [&](std::string_view address, SentState state) {
-                             if (state == SentState::NotSent) people.extract(std::string(address));
-                             else people.emplace(address);
-                           });
-    return people;
+  /// As a campaign that nobody has got.
+  void StartAnew() {
+    for (const char *name : {"Recipients", RecordsFolder}) std::filesystem::remove_all(folder / name);
+  }
+  /// Whom the record knows as reached at the end.
+  std::multiset<std::string> Journal() {
+    TRecord record(RecordPlacesOf(folder / "Campaign/", "1"));
+    record.Read();
+    std::vector<std::string> keys;
+    record.Each([&](std::string_view key) { keys.emplace_back(key); }, [](std::string_view) {});
+    const std::vector<std::string> people = AddressesOf(Plan(100).Recipients, keys);
+    return {people.begin(), people.end()};
   }
 
   TTemporaryFolder folder;
@@ -157,7 +161,7 @@ TEST_F(MailRun, EverybodyIsReachedWhomTheServerGreylistsAfterTheMessage) {
     const std::vector<std::string> reached = grey.Reached();
     EXPECT_EQ(reached.size(), size_t{people});
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), size_t{people});
-    std::filesystem::remove_all(folder / "Recipients");
+    StartAnew();
   }
 }
 
@@ -298,7 +302,7 @@ TEST_F(MailRun, FiftyOfAThousandAreRefusedInTenWaysAndTheOthersGetTheirMessage) 
     EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), 950U);
     EXPECT_THAT(run.Unreached(), SizeIs(50));
     for (const TUnreached &person : run.Unreached()) EXPECT_NE(person.Reason, "") << person.Address;
-    std::filesystem::remove_all(folder / "Recipients");
+    StartAnew();
   }
 }
 
@@ -315,7 +319,7 @@ TEST_F(MailRun, CommandsLeaveTogetherWhereTheServerTakesThem) {
     EXPECT_EQ(run.Run(), "OK");
     EXPECT_THAT(distant.Mails(), SizeIs(people));
     flights[ahead] = distant.Flights;
-    std::filesystem::remove_all(folder / "Recipients");
+    StartAnew();
   }
   EXPECT_GE(flights[0], 4 * people);
   // Until the server is trusted, the end of a message has a flight of its own.
@@ -337,7 +341,7 @@ TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
     setrlimit(RLIMIT_FSIZE, &small);
     const std::string status = send();
     setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_THAT(status, HasSubstr("Recipients/"));
+    EXPECT_THAT(status, HasSubstr(RecordsFolder));
     const std::vector<std::string> reached = mails.Reached();
     EXPECT_GT(reached.size(), 0U);
     EXPECT_LT(reached.size(), 900U);
@@ -346,7 +350,7 @@ TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
     const std::vector<std::string> all = mails.Reached();
     EXPECT_EQ(all.size(), 900U);
     EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), 900U);
-    std::filesystem::remove_all(folder / "Recipients");
+    StartAnew();
   }
 }
 

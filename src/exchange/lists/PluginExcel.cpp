@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr size_t LongestField = 255, LongestText = 32767, LongestSheetName = 31, MostColumns = 16384;
+constexpr size_t LongestText = 32767, LongestSheetName = 31, MostColumns = 16384;
 constexpr uint32_t MostRows = 1048576;
 
 /// As many characters as there is room for, counted in UTF-16.
@@ -57,8 +57,7 @@ void TPluginExcel::BeginExport(const std::vector<std::string> &names, int64_t) {
   workbook_ = workbook_new_opt(file_->Written().c_str(), &options);
   sheet_ = workbook_ ? workbook_add_worksheet(workbook_, SheetName(options_.TableName).c_str()) : nullptr;
   if (!sheet_) throw EFileError(options_.FileName, ENOMEM);
-  const std::vector<std::string> fields = BuildTableFields(names, LongestField);
-  AddRecord(std::vector<std::string_view>(fields.begin(), fields.end()));
+  AddRecord(std::vector<std::string_view>(names.begin(), names.end()));
 }
 
 void TPluginExcel::AddRecord(std::span<const std::string_view> values) {

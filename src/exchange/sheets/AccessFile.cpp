@@ -8,6 +8,7 @@
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/ValueForms.h"
 #include <charconv>
 #include <fstream>
 
@@ -90,7 +91,7 @@ void TAccessFile::Read(const std::string &table, TSheetRows &rows) {
       } else if (kind == 'd') {
         rows.Cell(column, ShownDate(value));
       } else if (kind == 'b') {
-        if (value == "1") rows.Cell(column, Loc("qsSheetTrue"));
+        if (value == "1") rows.Cell(column, TrueWord);
       } else {
         rows.Cell(column, ShownText(value));
       }

@@ -9,6 +9,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <charconv>
 #include <fstream>
@@ -133,8 +134,8 @@ std::string TDbfFile::Value(const TColumn &column, std::string_view bytes) const
   case 'M': return Note(bytes);
   case 'D': return InterfaceDate(ReadStamp(std::string(bytes) + "0000"));
   case 'L':
-    return std::string_view("TtYy").find(bytes.empty() ? ' ' : bytes[0]) != std::string_view::npos ? Loc("qsSheetTrue")
-                                                                                                   : "";
+    return std::string(
+        std::string_view("TtYy").find(bytes.empty() ? ' ' : bytes[0]) != std::string_view::npos ? TrueWord : "");
   case 'I':
   case '+': return bytes.size() == 4 ? std::to_string(LittleEndian<int32_t>(bytes, 0)) : "";
   case 'Y': return bytes.size() == 8 ? number(static_cast<double>(LittleEndian<int64_t>(bytes, 0)) / 10'000, 2) : "";

@@ -29,6 +29,14 @@ void AppendCell(std::string &line, std::string_view value, bool keepsBreaks = fa
   if (isQuoted) line += '"';
 }
 
+/// "BC" for column 54.
+std::string LetterOf(int column) {
+  std::string letters;
+  for (++column; column > 0; column = (column - 1) / 26)
+    letters.insert(letters.begin(), static_cast<char>('A' + (column - 1) % 26));
+  return letters;
+}
+
 /// Takes no memory before it is used; the system hands it out much faster in large pages.
 void Reserve(std::string &text, size_t size) {
   text.reserve(size);
@@ -128,7 +136,13 @@ std::string TSheetRows::FilledColumns(std::string_view lines) const {
 TImportedList TSheetRows::TakeList(const std::string &name) {
   TImportedList imported;
   text_.resize(rowStart_);
+  if (lackingCells_) {
+    std::string columns;
+    for (const int column : lacking_) columns += (columns.empty() ? "" : ", ") + LetterOf(column);
+    throw ETovarelle(LocFormat("qsSheetNotCalculated", name, lackingCells_, columns));
+  }
   if (count_) {
+    if (keepsColumns_) hasValue_.assign(names_.size(), true);
     const bool isFilled = hasValue_.size() == names_.size() && std::ranges::count(hasValue_, false) == 0;
     if (!isFilled) text_ = FilledColumns(text_);
     if (names_.empty()) imported = RecipientsTextImport(std::move(text_), name, '\t');

@@ -3,6 +3,7 @@
 #pragma once
 #include "data/ImportedList.h"
 #include "shared/Ask.h"
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,8 @@ public:
 
   /// For tables that name their columns, before the first row. Else the rows may begin with names, or a title.
   void SetNames(const std::vector<std::string> &names);
+  /// Also columns without any value come in: one that was asked for may get them later.
+  void KeepEmptyColumns() { keepsColumns_ = true; }
   /// Cells come from left to right; those that are left out are empty. Line breaks and tabs become blanks, or with
   /// KeepBreaks breaks become marks of one letter, which WithBreaks turns back.
   void KeepBreaks() { keepsBreaks_ = true; }
@@ -22,6 +25,8 @@ public:
   /// A small file may hold gigabytes, which would take the memory of the whole computer: throws ETovarelle for more text
   /// than a list of a million people has.
   static void CheckSize(size_t bytes);
+  /// This cell has a formula that no program has calculated yet: TakeList throws, since nobody knows who is meant.
+  void LacksResult(int column) { lacking_.insert(column), ++lackingCells_; }
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
   /// The cells of this row so far aren't seen in the sheet, by a filter, say: they are left out and counted.
@@ -49,6 +54,8 @@ private:
   int count_ = 0;
   int seen_ = 0; // empty rows too
   int hidden_ = 0;
+  std::set<int> lacking_; // columns with formulas without a result
+  int lackingCells_ = 0;
   bool takesHidden_ = false;
-  bool keepsBreaks_ = false;
+  bool keepsBreaks_ = false, keepsColumns_ = false;
 };

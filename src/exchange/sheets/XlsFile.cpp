@@ -4,6 +4,7 @@
 #include "exchange/sheets/LittleEndian.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <gsf/gsf-infile-msole.h>
 #include <gsf/gsf-input-stdio.h>
@@ -274,7 +275,7 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
   const TRecord record = RecordAt(place.Record);
   const std::string_view bytes = record.Bytes, style = bytes.substr(4), value = bytes.substr(6);
   const int column = place.Column;
-  const auto boolean = [&](char state) { rows.Cell(column, Loc(state ? "qsSheetTrue" : "qsSheetFalse")); };
+  const auto boolean = [&](char state) { rows.Cell(column, TruthWord(state != 0)); };
   switch (record.Kind) {
   case Kind::SharedText:
     if (const size_t index = LittleEndian<uint32_t>(value, 0); index < texts_.size()) rows.Cell(column, texts_[index]);

@@ -3,6 +3,7 @@
 #include "data/Folding.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <charconv>
 #include <map>
@@ -175,6 +176,9 @@ public:
       type_ = type.empty() || type == "n" ? 'n' : type == "inlineStr" || type == "str" ? 't' : type[0];
       style_ = NumberOf<size_t>(attributes["s"]);
       value_.clear();
+      hasFormula_ = false;
+    } else if (name == "f") {
+      hasFormula_ = true;
     } else if (name == "rPh") {
       isPhonetic_ = true;
     }
@@ -198,11 +202,14 @@ private:
   }
 
   void TakeCell() {
-    if (value_.empty()) return;
+    if (value_.empty()) { // a calculated text may be empty
+      if (hasFormula_ && type_ == 'n' && !isHidden_) rows_.LacksResult(column_);
+      return;
+    }
     switch (type_) {
     case 's': return rows_.Cell(column_, texts_[NumberOf<size_t>(value_, SIZE_MAX)]);
     case 't': return rows_.Cell(column_, value_.find("_x") == std::string::npos ? value_ : WithoutEscapes(value_));
-    case 'b': return rows_.Cell(column_, Loc(value_ == "1" ? "qsSheetTrue" : "qsSheetFalse"));
+    case 'b': return rows_.Cell(column_, TruthWord(value_ == "1"));
     case 'd': return rows_.Cell(column_, value_);
     case 'e': return; // "#N/A" is no value
     default: break;
@@ -223,7 +230,7 @@ private:
   size_t style_ = 0;
   int column_ = -1;
   char type_ = 'n';
-  bool takes_ = false, isPhonetic_ = false, isHidden_ = false;
+  bool takes_ = false, isPhonetic_ = false, isHidden_ = false, hasFormula_ = false;
 };
 
 TXlsxFile::TXlsxFile(const std::string &path) : archive_(path) {

@@ -13,7 +13,7 @@ constexpr const char *Approved = "SQLApproved";
 
 std::string DigestOf(const TAutoUpdateListInfos &infos) {
   // A file gives the line ends back in another form.
-  return lowercaseStringToMd5(infos.Connection + "\n" + infos.Table + "\n" + Replace(infos.Request, "\r", ""));
+  return lowercaseStringToMd5(TextOf(infos.Place) + "\n" + Replace(infos.Request, "\r", ""));
 }
 
 /// In HTML, where "|" is no line break. Nothing that a query does may stand where nobody looks: behind empty lines or
@@ -46,11 +46,21 @@ bool IsApproved(const std::string &applicationData, const TAutoUpdateListInfos &
   return TOptionsFile(applicationData).Read().ReadBool(Approved, DigestOf(infos));
 }
 
-bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask) {
-  if (IsApproved(applicationData, infos)) return true;
+std::string TextOf(const TDatabasePlace &place) {
+  std::string text = place.Database + (place.Database.empty() ? "" : " @ ") + place.Server;
+  if (!place.User.empty()) text += " (" + place.User + ")";
+  return text;
+}
+
+bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask,
+            const TDatabasePlace &former) {
+  const bool leadsElsewhere = former.IsKnown() && !former.IsSameDatabase(infos.Place);
+  if (!leadsElsewhere && IsApproved(applicationData, infos)) return true;
   const QStringList lines = LinesToRead(infos.Request);
-  const QString text =
-      QString::fromStdString(LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), infos.Connection));
+  const std::string place = TextOf(infos.Place);
+  const QString text = QString::fromStdString(
+      leadsElsewhere ? LocFormat("qsSQLOtherDatabase", infos.Table, TextOf(former), infos.Connection, place)
+                     : LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), place));
   const TActQuestion question{.text = (text.toHtmlEscaped() + "||" + lines.join('|')).toStdString(),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsRunQuery"},

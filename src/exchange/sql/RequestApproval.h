@@ -9,5 +9,9 @@
 /// The person has typed or seen this request: it may run from now on.
 void ApproveRequest(const std::string &applicationData, const TAutoUpdateListInfos &infos);
 bool IsApproved(const std::string &applicationData, const TAutoUpdateListInfos &infos);
-/// Asks unless it is approved.
-bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask);
+/// Asks unless it is approved. A list that came from another database until now is asked about each time: a connection
+/// leads elsewhere when somebody has looked into something else with it.
+bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask,
+            const TDatabasePlace &former = {});
+/// "shop @ db.example.com (anna)"
+std::string TextOf(const TDatabasePlace &place);

@@ -2,10 +2,10 @@
 #include "base/Errors.h"
 #include "exchange/sheets/CellFormat.h"
 #include "shared/Charsets.h"
-#include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <chrono>
 #include <sql.h>
@@ -63,6 +63,13 @@ std::string Value(const std::string &driver, const std::string &value) {
 
 SqlKind TSqlSettings::Kind() const {
   return IsMySQLDriver(Driver) ? SqlKind::MySql : IsOracleDriver(Driver) ? SqlKind::Oracle : SqlKind::SqlServer;
+}
+
+TDatabasePlace TSqlSettings::Place() const {
+  const SqlKind kind = Kind();
+  return {.Server = Server,
+          .Database = kind == SqlKind::Oracle ? "" : Database,
+          .User = kind == SqlKind::SqlServer && WindowsLogin ? "" : User};
 }
 
 std::string TSqlSettings::ConnectionString() const {
@@ -235,17 +242,18 @@ private:
     return Shown(columns_[column - 1u], text_);
   }
 
-  static std::string Date(const SQL_TIMESTAMP_STRUCT &d) {
+  std::string Date(const SQL_TIMESTAMP_STRUCT &d) const {
     const TDateTime date(d.year, d.month, d.day, d.hour, d.minute, d.second);
-    if (!d.hour && !d.minute && !d.second) return InterfaceDate(date);
-    return InterfaceDate(date) + FormatDateTime(d.second ? " hh:nn:ss" : " hh:nn", date);
+    const std::string day = ShortDate(date, connection_.language_);
+    if (!d.hour && !d.minute && !d.second) return day;
+    return day + FormatDateTime(d.second ? " hh:nn:ss" : " hh:nn", date);
   }
 
   std::string_view Shown(const TColumn &column, std::span<char> value) const {
     const std::string_view text(value.data(), value.size());
     switch (column.SqlType) {
     case SQL_BIT: // a digit, or from MariaDB's driver the byte itself
-      return text.empty() || text[0] == '0' || text[0] == '\0' ? false_ : true_;
+      return text.empty() || text[0] == '0' || text[0] == '\0' ? FalseWord : TrueWord;
     case SQL_DECIMAL:
     case SQL_NUMERIC:
     case SQL_REAL:
@@ -272,12 +280,11 @@ private:
   size_t rowsOfBlock_ = 1, next_ = 0;
   SQLULEN fetched_ = 0;
   std::string text_; // of the present field, where the driver gives it in another form
-  const std::string true_ = Loc("qsSheetTrue"), false_ = Loc("qsSheetFalse");
-  const bool hasDecimalComma_ = HasDecimalComma();
+  const bool hasDecimalComma_ = IsDayFirst(connection_.language_);
 };
 
 TSqlConnection::TSqlConnection(const TSqlSettings &settings)
-    : together_(50), kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)) {
+    : together_(50), kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)), language_(InterfaceLanguage()) {
   SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
   SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);

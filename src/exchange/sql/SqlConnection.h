@@ -2,6 +2,7 @@
 //
 // Drivers take and give texts in UTF-16, as some spoil letters in narrow ones; MariaDB's is told to use UTF-8.
 #pragma once
+#include "data/AutoUpdateListInfos.h"
 #include "exchange/sheets/SheetRows.h"
 #include <atomic>
 #include <cstdint>
@@ -24,6 +25,7 @@ struct TSqlSettings {
   std::string Database, User, Password;
   bool WindowsLogin = false; // of SQL Server
   SqlKind Kind() const;
+  TDatabasePlace Place() const;
   /// Without what is required nothing is tried.
   bool IsComplete() const {
     return !Driver.empty() && !Server.empty() && (Kind() == SqlKind::Oracle || !Database.empty());
@@ -40,6 +42,8 @@ public:
   TSqlConnection &operator=(const TSqlConnection &) = delete;
   SqlKind Kind() const { return kind_; }
 
+  /// Dates and numbers are shown as this language writes them; else as that of the program.
+  void ShowValuesIn(const std::string &language) { language_ = language; }
   /// Hands out the rows of a request, at most `limit` of them. Values as people see them; those of a column have one
   /// form. `parameters` fill the places "?".
   void Read(const std::string &request, TSheetRows &rows, int limit = -1,
@@ -60,6 +64,7 @@ public:
     Value Kind = Value::Text;
     bool IsWhole = false; // a number without parts
     bool IsKey = false, TakesNull = true;
+    bool IsNumbered = false; // by the server, for new rows
   };
   std::vector<TColumn> Columns(const std::string &request);
   /// What follows changes nothing there.
@@ -87,4 +92,5 @@ private:
   size_t together_; // rows that an exchange takes; fewer on a slow line
   const SqlKind kind_;
   const bool speaksUtf8_;
+  std::string language_;
 };

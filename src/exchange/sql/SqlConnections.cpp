@@ -57,6 +57,22 @@ const TSqlSettings *TSqlConnections::Find(std::string_view name) const {
   return found == items_.end() ? nullptr : &*found;
 }
 
+std::optional<TSqlSettings> TSqlConnections::For(const TAutoUpdateListInfos &infos) const {
+  const TDatabasePlace &place = infos.Place;
+  const TSqlSettings *const named = Find(infos.Connection), *best = named;
+  int most = 0;
+  for (const TSqlSettings &item : items_) {
+    const TDatabasePlace other = item.Place();
+    if (!place.IsKnown() || !EqualNoCase(place.Server, other.Server)) continue;
+    const int likeness = (place.User == other.User) * 4 + place.IsSameDatabase(other) * 2 + (&item == named);
+    if (likeness > most && likeness > 1) best = &item, most = likeness;
+  }
+  if (!best) return std::nullopt;
+  TSqlSettings settings = *best;
+  if (most >= 4 && settings.Kind() != SqlKind::Oracle) settings.Database = place.Database;
+  return settings;
+}
+
 void TSqlConnections::Put(const TSqlSettings &settings) {
   if (const TSqlSettings *old = Find(settings.Name)) items_[static_cast<size_t>(old - items_.data())] = settings;
   else items_.push_back(settings);

@@ -11,6 +11,9 @@ public:
   void Save() const;
   const std::vector<TSqlSettings> &Items() const { return items_; }
   const TSqlSettings *Find(std::string_view name) const;
+  /// With what a list is fetched again: a login for the server that it came from, whatever else that has been used for since.
+  /// Without one the connection of the same name, which leads elsewhere.
+  std::optional<TSqlSettings> For(const TAutoUpdateListInfos &infos) const;
   /// Replaces the one of that name, else adds it.
   void Put(const TSqlSettings &settings);
   void Delete(std::string_view name);

@@ -7,6 +7,7 @@
 #include "shared/Loc.h"
 #include "shared/NumberReader.h"
 #include "shared/Strings.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <fmt/format.h>
 #include <map>
@@ -27,6 +28,7 @@ public:
   explicit TValueReader(const TSqlConnection::TColumn &column, SqlKind kind) : column_(column), kind_(kind) {}
   /// All values of a list are seen first: they show how the others are meant.
   void Learn(const TDataList &list, int field) {
+    if (field < 0) return;
     if (list.GetFieldContent(field) == ContentKind::BirthDate) dates_ = TDateReader(TDateReader::Years::Past);
     if (column_.Kind == TSqlConnection::Value::Text) return;
     for (const TRow row : list.Rows())
@@ -49,8 +51,7 @@ public:
 
 private:
   std::string Number(const std::string &text) const {
-    if (EqualNoCase(text, Loc("qsSheetTrue"))) return "1";
-    if (EqualNoCase(text, Loc("qsSheetFalse"))) return "0";
+    if (const std::optional<bool> truth = ReadTruth(text)) return *truth ? "1" : "0";
     const std::optional<std::string> number = numbers_.Read(text);
     if (!number) throw TNotRead{LocFormat("qsSQLNoNumber", column_.Name, text)};
     if (column_.IsWhole && number->find('.') != std::string::npos)
@@ -115,17 +116,24 @@ public:
       columns_.push_back(QuotedColumn(connection.Kind(), field.Column.Name));
       places.push_back(PlaceFor(connection.Kind(), field));
       hasKey_ |= field.Column.IsKey;
+      numbers_ |= field.Column.IsKey && field.Column.IsNumbered;
+      if (!IsNumber(field)) withoutNumber_.push_back(columns_.size() - 1);
       ownReaders_.emplace_back(field.Column, connection.Kind());
       readers_.emplace_back(field.Column, connection.Kind()).Learn(list, field.Field);
     }
     const std::string columns = Joined(columns_, ", ");
     insert_ = "INSERT INTO " + table_ + " (" + columns + ") VALUES (" + Joined(places, ", ") + ")";
+    std::vector<std::string> others, placesOfOthers;
+    for (const size_t i : withoutNumber_) others.push_back(columns_[i]), placesOfOthers.push_back(places[i]);
+    insertNew_ =
+        "INSERT INTO " + table_ + " (" + Joined(others, ", ") + ") VALUES (" + Joined(placesOfOthers, ", ") + ")";
     if (!hasKey_) return;
     TSheetRows known;
     known.KeepBreaks();
     connection.Read("SELECT " + columns + " FROM " + table_, known);
     known_ = known.TakeRows();
     for (int i = 0; i < known_.GetCount(); ++i) places_.emplace(KeyOf(KnownValues(i)), i);
+    if (numbers_) FindUnnumbered(list);
   }
 
   void Add(const TRow &row, int number) {
@@ -133,11 +141,15 @@ public:
     try {
       for (size_t i = 0; i < fields_.size(); ++i) {
         person.Values.push_back(readers_[i].Read(row.GetField(fields_[i].Field)));
-        if (fields_[i].Column.IsKey && !person.Values[i])
+        if (fields_[i].Column.IsKey && !fields_[i].Column.IsNumbered && !person.Values[i])
           throw TNotRead{LocFormat("qsSQLNoKey", fields_[i].Column.Name)};
       }
     } catch (const TNotRead &value) {
       return Refuse(person, value.Reason);
+    }
+    if (LacksNumber(person.Values) && !TakeNumber(person.Values, AddressOf(row))) {
+      newcomers_.push_back(std::move(person));
+      return;
     }
     const auto [place, isNew] = places_.emplace(hasKey_ ? KeyOf(person.Values) : "", Changed);
     if (isNew || !hasKey_) inserts_.push_back(std::move(person));
@@ -150,6 +162,10 @@ public:
 
   /// New rows first: one of them may stand in the list a second time.
   void Flush() {
+    Run(insertNew_, std::exchange(newcomers_, {}), withoutNumber_,
+        [&](const TPerson &person, const std::string &refusal) {
+          refusal.empty() ? void(++Result.Added) : Refuse(person, refusal);
+        });
     std::vector<TPerson> known; // to the server, in another form of the key
     Run(insert_, std::exchange(inserts_, {}), {}, [&](TPerson &person, const std::string &refusal) {
       if (refusal.empty()) ++Result.Added;
@@ -173,6 +189,50 @@ private:
     std::string Refusal = {};
   };
   static constexpr int Changed = -1; // instead of the place of a known row
+
+  // People whom the list has no number for
+
+  static bool IsNumber(const TSqlField &field) { return field.Column.IsKey && field.Column.IsNumbered; }
+  bool LacksNumber(const TValues &values) const {
+    for (size_t i = 0; numbers_ && i < values.size(); ++i)
+      if (IsNumber(fields_[i]) && !values[i]) return true;
+    return false;
+  }
+  std::string AddressOf(const TRow &row) const { return LowerText(Trim(row.GetField(emailField_))); }
+
+  /// The rows of the table that no number of the list stands for, by their addresses.
+  void FindUnnumbered(const TDataList &list) {
+    size_t email = 0;
+    while (email < fields_.size() && (fields_[email].Field != emailField_ || emailField_ < 0)) ++email;
+    if (email == fields_.size()) return;
+    std::vector<bool> isNamed(static_cast<size_t>(known_.GetCount()));
+    for (const TRow row : list.Rows()) {
+      TValues values;
+      try {
+        for (size_t i = 0; i < fields_.size(); ++i)
+          values.push_back(fields_[i].Column.IsKey ? readers_[i].Read(row.GetField(fields_[i].Field)) : std::nullopt);
+      } catch (const TNotRead &) { // he is refused
+        continue;
+      }
+      if (const auto place = places_.find(KeyOf(values)); place != places_.end())
+        isNamed[static_cast<size_t>(place->second)] = true;
+    }
+    for (int i = known_.GetCount() - 1; i >= 0; --i)
+      if (const std::string address = LowerText(Trim(known_.Rows()[i].GetField(static_cast<int>(email))));
+          !isNamed[static_cast<size_t>(i)] && !address.empty())
+        unnumbered_[address].push_back(i);
+  }
+
+  /// False for who is new there.
+  bool TakeNumber(TValues &values, const std::string &address) {
+    const auto found = unnumbered_.find(address);
+    if (found == unnumbered_.end() || found->second.empty()) return false;
+    const TValues known = KnownValues(found->second.back());
+    found->second.pop_back();
+    for (size_t i = 0; i < values.size(); ++i)
+      if (IsNumber(fields_[i])) values[i] = known[i];
+    return true;
+  }
 
   /// The address, else the key or the number of the row.
   std::string NameOf(const TRow &row, int number) const {
@@ -278,7 +338,11 @@ private:
   const int emailField_;
   std::vector<std::string> columns_; // as commands name them
   std::string insert_;
-  bool hasKey_ = false;
+  bool hasKey_ = false, numbers_ = false;
+  std::vector<size_t> withoutNumber_; // columns that a new row gets from the list
+  std::string insertNew_;
+  std::vector<TPerson> newcomers_;
+  std::unordered_map<std::string, std::vector<int>> unnumbered_;
   TDataList known_;
   std::unordered_map<std::string, int> places_; // of the known rows, by their keys
   std::vector<TPerson> inserts_;

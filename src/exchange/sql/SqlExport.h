@@ -22,8 +22,9 @@ void AddColumns(TSqlConnection &connection, const std::string &table, const TDat
 
 struct TSqlField {
   TSqlConnection::TColumn Column; // of the table
-  int Field = -1;                 // of the list
+  int Field = -1;                 // of the list; none for a key that nobody knows yet
 };
+/// Who has no number in a table that numbers its rows is found there by his address, or comes in as a new row.
 /// Into columns of any kind: values go in the form of their column, empty ones as NULL. Who has a value that the column
 /// can't hold is refused whole. A stopped export keeps what was written until then.
 TSqlExportResult ExportRows(TSqlConnection &connection, const std::string &table, const std::vector<TSqlField> &fields,

@@ -8,6 +8,7 @@
 #include "deliverability/lists/RenewedEntries.h"
 #include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/SqlTalk.h"
+#include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
@@ -18,18 +19,28 @@
 
 namespace {
 
+std::vector<std::string> ColumnsOf(const TImportedList &list) {
+  std::vector<std::string> columns;
+  for (const TAutoUpdateListMapEntry &entry : list.Refresh.Mapping) columns.push_back(entry.Source);
+  return columns;
+}
+
 std::optional<TImportedList> Fetch(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask) {
   std::string error;
   bool isAsked = false; // the server
   try {
-    const TSqlConnections connections(applicationData);
-    const TSqlSettings *settings = connections.Find(infos.Connection);
+    const std::optional<TSqlSettings> settings = TSqlConnections(applicationData).For(infos);
     if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
-    if (!MayRun(applicationData, infos, ask)) return std::nullopt;
+    TAutoUpdateListInfos now = infos;
+    now.Connection = settings->Name;
+    now.Place = settings->Place();
+    if (!MayRun(applicationData, now, ask, infos.Place)) return std::nullopt;
     TImportedList imported;
     isAsked = true;
     ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
-      imported = ReadSqlList({.Connection = *settings, .Table = infos.Table, .Request = infos.Request}, &progress);
+      imported = ReadSqlList(
+          {.Connection = *settings, .Table = infos.Table, .Request = infos.Request, .Language = infos.Language},
+          &progress);
     });
     return imported;
   } catch (const EAbort &) {
@@ -39,6 +50,59 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
   }
   ask.Tell(isAsked ? LocFormat("qsSQLReadError", infos.Table) + "||" + error : error, Picture::Error);
   return std::nullopt;
+}
+
+/// Why the columns of the request can't be taken as they come.
+std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
+  std::string gone, added;
+  const auto add = [](std::string &text, const std::string &name) { text += (text.empty() ? "" : ", ") + name; };
+  for (const auto &[column, targets] : infos.Mapping)
+    if (std::ranges::find(columns, column) == columns.end()) add(gone, column);
+  for (const std::string &column : columns)
+    if (std::ranges::find(infos.Mapping, column, &TAutoUpdateListMapEntry::Source) == infos.Mapping.end())
+      add(added, column);
+  std::string text = LocFormat("qsSQLOtherColumns", infos.Table);
+  if (!gone.empty()) text += "||" + LocFormat("qsSQLColumnsGone", gone);
+  if (!added.empty()) text += (gone.empty() ? "||" : "|") + LocFormat("qsSQLColumnsNew", added);
+  return text;
+}
+
+/// Where a column of the former request probably stands in the present one: by its name, also when several have it, or under a
+/// new name when all others are as they were. -1 when nobody can tell.
+int PlaceNow(const std::vector<TAutoUpdateListMapEntry> &former, std::ptrdiff_t place,
+             const std::vector<std::string> &columns) {
+  const std::string &name = former[static_cast<size_t>(place)].Source;
+  const auto isSo = [&](const TAutoUpdateListMapEntry &entry) { return entry.Source == name; };
+  const auto count = std::ranges::count(columns, name);
+  if (count && count == std::ranges::count_if(former, isSo)) {
+    auto before = std::count_if(former.begin(), former.begin() + place, isSo);
+    for (size_t i = 0; i < columns.size(); ++i)
+      if (columns[i] == name && before-- == 0) return static_cast<int>(i);
+  }
+  size_t changed = 0;
+  for (size_t i = 0; i < std::min(columns.size(), former.size()); ++i) changed += columns[i] != former[i].Source;
+  const bool isRenamed = !count && columns.size() == former.size() && changed == 1;
+  return isRenamed ? static_cast<int>(place) : -1;
+}
+
+/// All tables or none. `pair` is called for one that brings other columns than before.
+using TPairColumns = std::function<bool(TAutoUpdateListInfos &infos, const std::vector<std::string> &columns)>;
+std::vector<TFetchedTable> FetchTables(const std::string &applicationData,
+                                       const std::vector<TAutoUpdateListInfos> &tables, TAsk &ask,
+                                       const TPairColumns &pair) {
+  std::vector<TFetchedTable> fetched;
+  for (TAutoUpdateListInfos infos : tables) {
+    std::optional<TImportedList> answer = Fetch(applicationData, infos, ask);
+    if (!answer) return {};
+    if (const std::vector<std::string> columns = ColumnsOf(*answer);
+        !infos.FitsColumns(columns) && !pair(infos, columns))
+      return {};
+    // The login of a colleague changes nothing.
+    if (!infos.Place.IsSameDatabase(answer->Refresh.Place)) infos.Place = answer->Refresh.Place;
+    if (infos.Language.empty()) infos.Language = InterfaceLanguage();
+    fetched.push_back({std::move(infos), std::move(answer->List)});
+  }
+  return fetched;
 }
 
 // The lists of the blacklists folder: "Options.Ini" [AutoUpdList<n>]
@@ -53,7 +117,10 @@ std::vector<TAutoUpdateListInfos> StoredLists(const std::string &applicationData
                      .Table = options.ReadString(section, "Table"),
                      .Request = RequestOfStored(options.ReadString(section, "Request")),
                      .Mapping = ReadMappingString(options.ReadString(section, "Mapping")),
-                     .Completion = options.ReadBool(section, "Completion")});
+                     .Completion = options.ReadBool(section, "Completion"),
+                     .Place = {.Server = options.ReadString(section, "Server"),
+                               .Database = options.ReadString(section, "Database"),
+                               .User = options.ReadString(section, "User")}});
   }
   return lists;
 }
@@ -62,6 +129,34 @@ std::optional<TAutoUpdateListInfos> StoredFor(const std::string &applicationData
   for (const TAutoUpdateListInfos &infos : StoredLists(applicationData))
     if (EqualNoCase(infos.List, FileNameOf(path))) return infos;
   return std::nullopt;
+}
+
+/// Without a list it isn't renewed any more.
+void StoreFor(const std::string &applicationData, const std::string &path, const TAutoUpdateListInfos &infos) {
+  std::vector<TAutoUpdateListInfos> lists = StoredLists(applicationData);
+  const std::string name = FileNameOf(path);
+  std::erase_if(lists, [&](const TAutoUpdateListInfos &other) { return EqualNoCase(other.List, name); });
+  if (infos.IsPresent()) {
+    lists.push_back(infos);
+    lists.back().List = name;
+  }
+  TOptionsFile(applicationData).Change([&](TIni &options) {
+    for (const std::string &section : options.Sections())
+      if (BeginsNoCase(section, "AutoUpdList")) options.EraseSection(section);
+    int number = 0;
+    for (const TAutoUpdateListInfos &list : lists) {
+      const std::string section = "AutoUpdList" + std::to_string(number++);
+      options.WriteString(section, "List", list.List);
+      options.WriteString(section, "Connection", list.Connection);
+      options.WriteString(section, "Server", list.Place.Server);
+      options.WriteString(section, "Database", list.Place.Database);
+      options.WriteString(section, "User", list.Place.User);
+      options.WriteString(section, "Table", list.Table);
+      options.WriteString(section, "Request", StoredRequest(list.Request));
+      options.WriteString(section, "Mapping", GetMappingString(list));
+      options.WriteBool(section, "Completion", list.Completion);
+    }
+  });
 }
 
 /// Nobody stands in the table any more. False when people stay blocked all the same.
@@ -107,12 +202,16 @@ int TakeEntries(const std::string &path, const std::vector<std::string> &entries
 }
 
 int Renew(const std::string &applicationData, const std::string &path, TAsk &ask) {
-  const std::optional<TAutoUpdateListInfos> infos = StoredFor(applicationData, path);
+  std::optional<TAutoUpdateListInfos> infos = StoredFor(applicationData, path);
   const auto latestRenewal = [&path] { return FileTime(path + BesideLists::Renewed); };
   const int64_t before = latestRenewal();
   const std::optional<TImportedList> read = infos ? Fetch(applicationData, *infos, ask) : std::nullopt;
   if (!read) return -1;
   try {
+    if (!infos->Place.IsSameDatabase(read->Refresh.Place)) {
+      infos->Place = read->Refresh.Place;
+      StoreFor(applicationData, path, *infos);
+    }
     const ListKind kind = KindOfList(path);
     const std::vector<std::string> entries = EntriesOf(read->List, kind).Entries;
     const bool isEmpty = read->List.GetCount() == 0;
@@ -168,7 +267,9 @@ TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
   TalkToServer(
       [list, choice](TSqlTalk &talk) {
         TSheetRows rows(&talk);
+        rows.KeepEmptyColumns();
         TSqlConnection &connection = talk.Connect(choice.Connection);
+        if (!choice.Language.empty()) connection.ShowValuesIn(choice.Language);
         try {
           connection.ReadOnly();
           connection.Read(choice.Request, rows);
@@ -178,6 +279,8 @@ TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
           if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
         }
         *list = rows.TakeList(choice.Table);
+        list->Refresh.Place = choice.Connection.Place();
+        for (const std::string &name : rows.Names()) list->Refresh.Mapping.push_back({name, {name}});
       },
       progress);
   return std::move(*list);
@@ -205,8 +308,11 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   }
   imported.Source = "SQL";
   if (!choice.Refresh) return imported;
-  imported.Refresh = {
-      .List = "SQL", .Connection = choice.Connection.Name, .Table = choice.Table, .Request = choice.Request};
+  imported.Refresh.List = "SQL";
+  imported.Refresh.Connection = choice.Connection.Name;
+  imported.Refresh.Table = choice.Table;
+  imported.Refresh.Request = choice.Request;
+  imported.Refresh.Language = InterfaceLanguage();
   Approve(imported.Refresh);
   return imported;
 }
@@ -216,16 +322,25 @@ void TSqlImports::Approve(const TAutoUpdateListInfos &infos) {
 }
 
 bool TSqlImports::CanUpdateNow() const {
-  return session_.Campaign.IsOpen() && session_.Campaign.Preferences.AutoUpdate.IsPresent() && CanImportExportSQL();
+  return session_.Campaign.IsOpen() && !session_.Campaign.Preferences.AutoUpdate.empty() && CanImportExportSQL();
 }
 
 bool TSqlImports::UpdateRecipients() {
-  if (!session_.Campaign.Preferences.AutoUpdate.IsPresent()) return true;
-  const std::optional<TImportedList> imported =
-      Fetch(session_.Folders.ApplicationData(), session_.Campaign.Preferences.AutoUpdate, session_.Ask);
-  if (!imported) return false;
+  const std::vector<TAutoUpdateListInfos> &tables = session_.Campaign.Preferences.AutoUpdate;
+  if (tables.empty()) return true;
+  const std::vector<TFetchedTable> fetched =
+      FetchTables(session_.Folders.ApplicationData(), tables, session_.Ask,
+                  [this](TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
+                    const TQuestion question{.text = TextOfOtherColumns(infos, columns),
+                                             .caption = Loc("qsDialogCaptionAttention"),
+                                             .buttons = Buttons::YesNo,
+                                             .picture = Picture::Question,
+                                             .buttonCaptions = "YesBut=qsChooseColumns\r\nNoBut=qsCancel"};
+                    return session_.Ask.Ask(question).button == Modal::Yes && PairColumns(infos, columns);
+                  });
+  if (fetched.empty()) return false;
   try {
-    recipients_.Refresh(imported->List);
+    recipients_.Refresh(fetched);
     return true;
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
@@ -234,22 +349,70 @@ bool TSqlImports::UpdateRecipients() {
 }
 
 std::function<TSqlImports::TFetched()> TSqlImports::FetchOfRecipients() const {
-  return [data = session_.Folders.ApplicationData(), infos = session_.Campaign.Preferences.AutoUpdate]() -> TFetched {
-    if (!infos.IsPresent()) return {};
+  return [data = session_.Folders.ApplicationData(), tables = session_.Campaign.Preferences.AutoUpdate]() -> TFetched {
+    if (tables.empty()) return {};
     TNobody nobody(std::chrono::minutes(10));
-    std::optional<TImportedList> people = Fetch(data, infos, nobody);
-    if (people) return {.People = std::move(people)};
-    return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", infos.Table) : nobody.Told};
+    std::vector<TFetchedTable> fetched =
+        FetchTables(data, tables, nobody, [&](const auto &infos, const std::vector<std::string> &columns) {
+          nobody.Told = TextOfOtherColumns(infos, columns);
+          return false;
+        });
+    if (!fetched.empty()) return {.Tables = std::move(fetched)};
+    return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", tables.front().Table) : nobody.Told};
   };
 }
 
+std::optional<size_t> TSqlImports::ChooseTable() const {
+  const std::vector<TAutoUpdateListInfos> &tables = session_.Campaign.Preferences.AutoUpdate;
+  if (tables.size() < 2) return tables.empty() ? std::nullopt : std::optional<size_t>(0);
+  TChoiceQuestion question{.text = Loc("qsSQLChooseTable"), .picture = Picture::Question};
+  for (const TAutoUpdateListInfos &infos : tables)
+    question.choices.push_back(infos.Table + (infos.Place.IsKnown() ? "  –  " + TextOf(infos.Place) : ""));
+  const std::optional<int> chosen = session_.Ask.AskChoice(question);
+  return chosen ? std::optional(static_cast<size_t>(*chosen)) : std::nullopt;
+}
+
+bool TSqlImports::PairColumns(TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) const {
+  TDataList source; // with the columns of the request
+  for (const std::string &column : columns) source.InsertColumn(-1, FieldType::Str, ContentKind::None, column);
+  const TDataList &list = recipients_.List();
+  TColumnPairs pairs(list, source);
+  pairs.NeedsAddress = true;
+  for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair) {
+    const std::string target = list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target);
+    const auto fills = [&](const auto &entry) {
+      return std::ranges::find(entry.Targets, target) != entry.Targets.end();
+    };
+    const auto entry = std::ranges::find_if(infos.Mapping, fills);
+    if (entry != infos.Mapping.end()) {
+      if (const int column = PlaceNow(infos.Mapping, entry - infos.Mapping.begin(), columns); column >= 0)
+        pairs.Choose(pair, column);
+    } else if (!infos.Mapping.empty()) {
+      pairs.Choose(pair, TColumnPairs::Nothing); // what stands there is the person's own
+    }
+  }
+  if (!recipients_.Dialogs || !recipients_.Dialogs->PairRefreshed(pairs)) return false;
+  infos.Mapping.clear();
+  for (const std::string &column : columns) infos.Mapping.push_back({column, {}});
+  for (const auto &[target, from] : pairs.Pairs())
+    if (from != TColumnPairs::Nothing && target != TColumnPairs::New)
+      infos.Mapping[static_cast<size_t>(from)].Targets.push_back(list.getFieldCaption(target));
+  return true;
+}
+
 void TSqlImports::StopUpdating() {
-  const TAutoUpdateListInfos &infos = session_.Campaign.Preferences.AutoUpdate;
-  const TActQuestion question{.text = LocFormat("qsSQLImportAutoDeleteConfirmation", infos.Table),
-                              .caption = Loc("qsDialogCaptionAttention"),
-                              .acts = {"qsStopRefreshing"}};
-  if (!infos.IsPresent() || !AskAct(session_.Ask, question)) return;
-  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.AutoUpdate = {}; });
+  const std::optional<size_t> table = ChooseTable();
+  if (!table) return;
+  const std::string name = session_.Campaign.Preferences.AutoUpdate[*table].Table;
+  if (!session_.Ask.Confirm(LocFormat("qsSQLImportAutoDeleteConfirmation", name),
+                            "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"))
+    return;
+  session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    settings.AutoUpdate.erase(settings.AutoUpdate.begin() + static_cast<std::ptrdiff_t>(*table));
+  });
+  TRenewedPeople renewed(session_.Campaign.Renewed);
+  renewed.Forget(*table);
+  session_.Campaign.Renewed = renewed.Text();
   session_.Campaign.SetDirty(true);
 }
 
@@ -267,27 +430,7 @@ std::vector<TSqlLists::TRenewed> TSqlImports::AutoUpdateLists() const {
 }
 
 void TSqlImports::SetAutoUpdate(const std::string &path, const TAutoUpdateListInfos &infos) {
-  std::vector<TAutoUpdateListInfos> lists = StoredLists(session_.Folders.ApplicationData());
-  const std::string name = FileNameOf(path);
-  std::erase_if(lists, [&](const TAutoUpdateListInfos &other) { return EqualNoCase(other.List, name); });
-  if (infos.IsPresent()) {
-    lists.push_back(infos);
-    lists.back().List = name;
-  }
-  TOptionsFile(session_.Folders.ApplicationData()).Change([&](TIni &options) {
-    for (const std::string &section : options.Sections())
-      if (BeginsNoCase(section, "AutoUpdList")) options.EraseSection(section);
-    int number = 0;
-    for (const TAutoUpdateListInfos &list : lists) {
-      const std::string section = "AutoUpdList" + std::to_string(number++);
-      options.WriteString(section, "List", list.List);
-      options.WriteString(section, "Connection", list.Connection);
-      options.WriteString(section, "Table", list.Table);
-      options.WriteString(section, "Request", StoredRequest(list.Request));
-      options.WriteString(section, "Mapping", GetMappingString(list));
-      options.WriteBool(section, "Completion", list.Completion);
-    }
-  });
+  StoreFor(session_.Folders.ApplicationData(), path, infos);
 }
 
 int TSqlImports::SqlImportUpdate(const std::string &path, TAsk &ask) {

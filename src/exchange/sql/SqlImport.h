@@ -3,6 +3,7 @@
 #pragma once
 #include "deliverability/Blacklists.h"
 #include "exchange/sql/SqlConnections.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/Recipients.h"
 #include <optional>
 
@@ -12,9 +13,10 @@ struct TSqlChoice {
   std::string Table, Request;
   bool Refresh = false;                  // fetched again before each send
   std::vector<std::string> Columns = {}; // those of the request
+  std::string Language = {};             // whose dates and numbers it shows; else that of the program
 };
 
-/// Asks nothing. Throws what the driver says, and EAbort when the person gives up; a server that doesn't answer is left
+/// Asks nothing. `Refresh` of the result names the columns, which are all there. Throws what the driver says, and EAbort when the person gives up; a server that doesn't answer is left
 /// to itself then.
 TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress);
 /// At least one driver of the servers that are known.
@@ -27,16 +29,20 @@ public:
   /// With progress; failures are told.
   std::optional<TImportedList> Import(const TSqlChoice &choice);
   bool CanUpdateNow() const;
-  /// Fetches the recipients again. True when there is nothing to fetch; else failures are told.
+  /// Fetches the recipients again, from all their tables. True when there is nothing to fetch; else failures are told.
   bool UpdateRecipients();
   /// The same in two steps for who has nobody to ask: the first runs on any thread and needs nothing of the program.
   struct TFetched {
-    std::optional<TImportedList> People;
-    std::string Error; // empty without a database, too
+    std::vector<TFetchedTable> Tables; // all or none
+    std::string Error;                 // empty without a database, too
   };
   std::function<TFetched()> FetchOfRecipients() const;
-  /// Asks; then the recipients stay as they are from now on.
+  /// Asks; then the people of that table stay as they are from now on.
   void StopUpdating();
+  /// One of the tables that the recipients come from: its number. Asks when there are several; none when the person gives up.
+  std::optional<size_t> ChooseTable() const;
+  /// Which of these columns fill which of the list: the person says so. False when they give up.
+  bool PairColumns(TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) const;
 
   /// The person has typed or seen this request: it may run from now on.
   void Approve(const TAutoUpdateListInfos &infos);

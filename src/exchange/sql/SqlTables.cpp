@@ -1,4 +1,5 @@
 #include "exchange/sql/SqlTables.h"
+#include "base/Errors.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -49,6 +50,27 @@ std::vector<std::string> ListColumns(TSqlConnection &connection, const std::stri
   return rows.Names();
 }
 
+/// Those that the server numbers itself. Older ones than these statements number rows in ways that nobody can see.
+static std::vector<std::vector<std::string>> NumberedColumns(TSqlConnection &connection, const std::string &table) {
+  try {
+    switch (connection.Kind()) {
+    case SqlKind::MySql:
+      return connection.Rows("SELECT COLUMN_NAME FROM INFORMATION_SCHEMA.COLUMNS WHERE TABLE_SCHEMA = DATABASE() AND "
+                             "TABLE_NAME = ? AND EXTRA LIKE '%auto_increment%'",
+                             {table});
+    case SqlKind::SqlServer:
+      return connection.Rows("SELECT name FROM sys.identity_columns WHERE object_id = OBJECT_ID(?)", {table});
+    case SqlKind::Oracle:
+      return connection.Rows(
+          "SELECT COLUMN_NAME FROM USER_TAB_COLUMNS WHERE TABLE_NAME = ? AND IDENTITY_COLUMN = 'YES'", {table});
+    }
+  } catch (const EAbort &) {
+    throw;
+  } catch (const ETovarelle &) {
+  }
+  return {};
+}
+
 std::vector<TSqlConnection::TColumn> DescribeTable(TSqlConnection &connection, const std::string &table) {
   const SqlKind kind = connection.Kind();
   std::vector<TSqlConnection::TColumn> columns =
@@ -72,6 +94,8 @@ std::vector<TSqlConnection::TColumn> DescribeTable(TSqlConnection &connection, c
   for (const std::vector<std::string> &key : keys)
     for (TSqlConnection::TColumn &column : columns)
       if (key.size() > name && EqualNoCase(column.Name, key[name])) column.IsKey = true;
+  for (const std::vector<std::string> &numbered : NumberedColumns(connection, table))
+    for (TSqlConnection::TColumn &column : columns) column.IsNumbered |= EqualNoCase(column.Name, numbered.at(0));
   return columns;
 }
 

@@ -35,3 +35,6 @@ std::optional<TColumnNaming> TRecipientWindows::NameColumn(const TColumnNaming &
 }
 
 bool TRecipientWindows::PairColumns(TColumnPairs &pairs) { return TFormAddDests(pairs).ShowModal() == Modal::Ok; }
+bool TRecipientWindows::PairRefreshed(TColumnPairs &pairs) {
+  return TFormAddDests(pairs, Pairing::Refresh).ShowModal() == Modal::Ok;
+}

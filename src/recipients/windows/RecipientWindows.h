@@ -9,4 +9,5 @@ public:
   std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) override;
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) override;
   bool PairColumns(TColumnPairs &pairs) override;
+  bool PairRefreshed(TColumnPairs &pairs) override;
 };

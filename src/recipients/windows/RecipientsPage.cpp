@@ -143,7 +143,7 @@ void TRecipientsPage::AddSqlActions(QMenu &menu) {
       add("aSQLEditUpdate", "pencil-simple", [this] { EditRecipientsUpdate(Workspace(), Workspace().SqlImports); });
   QAction *stop = add("aSQLUpdateDelete", "x-circle", [this] { Workspace().SqlImports.StopUpdating(); });
   const auto update = [this, separator, now, edit, stop] {
-    const bool isPresent = Workspace().Campaign.Preferences.AutoUpdate.IsPresent();
+    const bool isPresent = !Workspace().Campaign.Preferences.AutoUpdate.empty();
     for (QAction *action : {separator, now, edit, stop}) action->setVisible(isPresent);
     for (QAction *action : {now, edit}) action->setEnabled(Workspace().SqlImports.CanUpdateNow());
   };

@@ -141,7 +141,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
       for (const TRoutingSession &session : workspace_.RoutingSessions.Items())
         if (session.State == RoutingState::Scheduled && session.SendDate)
           return GetScheduledSendDateTime(session.SendDate);
-      return Loc(workspace_.Campaign.Preferences.AutoUpdate.IsPresent() ? "qsSendAllDoneRefresh" : "qsSendAllDone");
+      return Loc(!workspace_.Campaign.Preferences.AutoUpdate.empty() ? "qsSendAllDoneRefresh" : "qsSendAllDone");
     }
     const std::string left = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;

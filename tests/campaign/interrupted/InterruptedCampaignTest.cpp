@@ -4,7 +4,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "support/PowerCut.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -34,6 +34,15 @@ std::set<std::string> StatesOf(const TCampaignDocument &document) {
           document.History.Nodes.at(0).Text};
 }
 
+std::string PeopleOf(const TRecordPlaces &places) {
+  TRecord record(places);
+  record.Read();
+  std::string people;
+  record.Each([&](std::string_view key) { people += key[0]; }, [](std::string_view) {});
+  std::ranges::sort(people);
+  return people;
+}
+
 } // namespace
 
 TEST(InterruptedCampaign, OpensAsBeforeOrAfter) {
@@ -61,9 +70,10 @@ TEST(InterruptedCampaign, OpensAsBeforeOrAfter) {
   EXPECT_GT(after, 8);
 }
 
-TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
+TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheRecord) {
   const TTemporaryFolder disk(MemoryDisk());
-  const std::string folder = disk / "Campaign/", path = folder + CampaignFile::Received;
+  const std::string folder = disk / "Campaigns/";
+  const TRecordPlaces places = RecordPlacesOf(folder + "Spring/", "1");
   int cuts = 0;
   for (int call = 0;; ++call, ++cuts) {
     std::filesystem::remove_all(folder);
@@ -71,19 +81,18 @@ TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
     int mailbox[2];
     ASSERT_EQ(pipe(mailbox), 0);
     const bool cut = CutPowerAt(call, disk.Path(), [&] {
-      TReceivedJournal journal(folder);
-      for (const std::string address : {"a@x.example", "b@x.example", "c@x.example"}) {
-        journal.EmailsDbWrite({&address, 1});
-        __real_write(mailbox[1], address.data(), 1);
+      TSendRecord record(places, "");
+      for (const char person : {'a', 'b', 'c'}) {
+        const std::string key(22, person);
+        record.Write({&key, 1});
+        __real_write(mailbox[1], &person, 1);
       }
     });
     close(mailbox[1]);
     char got[4] = {};
     const ssize_t count = read(mailbox[0], got, 3);
     close(mailbox[0]);
-    std::string known;
-    TReceivedJournal::Read(ReadFileIfExists(path).value_or(""),
-                           [&](std::string_view address, SentState) { known += address[0]; });
+    const std::string known = PeopleOf(places);
     ASSERT_TRUE(known.starts_with(got)) << "cut at call " << call << ": " << got << " but " << known;
     ASSERT_LE(known.size(), static_cast<size_t>(count) + 1);
     if (!cut) break;
@@ -93,23 +102,18 @@ TEST(InterruptedCampaign, WhoeverGotAMessageIsInTheJournal) {
 
 TEST(InterruptedCampaign, AnAddressThatTheDiskDoesntTakeStopsTheSend) {
   const TTemporaryFolder disk;
-  const std::string folder = disk / "Campaign/", good = "a@x.example", lost = "b@x.example";
+  const std::string folder = disk / "Campaigns/", good(22, 'a'), lost(22, 'b');
+  const TRecordPlaces places = RecordPlacesOf(folder + "Spring/", "1");
   for (int call = 0; call < 2; ++call) { // the write, the flush
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder); // no send makes it anew
-    TReceivedJournal journal(folder);
-    journal.EmailsDbWrite({&good, 1});
+    TSendRecord record(places, "");
+    record.Write({&good, 1});
     mishap = Mishap::Error;
     callsLeft = call;
-    EXPECT_THROW(journal.EmailsDbWrite({&lost, 1}), EFileError);
-    const auto people = [&] {
-      std::string all;
-      TReceivedJournal::Read(ReadFile(folder + CampaignFile::Received),
-                             [&](std::string_view address, SentState) { all += address; });
-      return all;
-    };
-    EXPECT_EQ(people(), good) << "the message was kept back";
-    journal.EmailsDbWrite({&lost, 1});
-    EXPECT_EQ(people(), good + lost);
+    EXPECT_THROW(record.Write({&lost, 1}), EFileError);
+    EXPECT_EQ(PeopleOf(places), "a") << "the message was kept back";
+    record.Write({&lost, 1});
+    EXPECT_EQ(PeopleOf(places), "ab");
   }
 }

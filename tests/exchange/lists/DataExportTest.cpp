@@ -115,7 +115,7 @@ TEST_F(DataExport, WorkbooksHoldTexts) {
   sheets->Read(sheets->Tables()[0], rows);
   const TDataList read = rows.TakeList("Export").List;
   ASSERT_EQ(read.GetCount(), 2) << "below the names of the columns";
-  EXPECT_EQ(read.getFieldCaption(0), "M_Nom");
+  EXPECT_EQ(read.getFieldCaption(0), columns[0].Name);
   EXPECT_EQ(read.Get(0).GetField(1), "01234");
   EXPECT_EQ(read.Get(0).GetField(2), Odd);
   EXPECT_EQ(read.Get(1).GetField(1), Formula);

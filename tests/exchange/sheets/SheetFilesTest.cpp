@@ -42,7 +42,7 @@ TEST_F(SheetFiles, AnAccessTableComesInWhole) {
   EXPECT_THAT(people[6], HasSubstr("João\tde \"Sá\"\t"));
   EXPECT_THAT(people[9], HasSubstr("\terste Zeile zweite mit Tab\t"));
   EXPECT_THAT(Read("contacts.accdb", "Presse"),
-              ElementsAre("Courriel|Actif", "redaction@presse.example\tVRAI", "info@journal.example\t"));
+              ElementsAre("Courriel|Actif", "redaction@presse.example\tTRUE", "info@journal.example\t"));
 }
 
 TEST_F(SheetFiles, ProtectedAndDamagedAccessFilesAreRefused) {
@@ -109,7 +109,7 @@ TEST_F(SheetFiles, ATableOfDBase) {
   std::string notes(512, '\0');
   WriteFile(disk / "PEOPLE.DBT", notes + "une\r\nnote\x1A\x1A");
   EXPECT_THAT(Read("people.dbf"),
-              ElementsAre("EMAIL|PRENOM|NE_LE|SOLDE|ACTIF|NOTE", "a@x.example\tZoé\t13/03/2011\t-12,50\tVRAI\tune note",
+              ElementsAre("EMAIL|PRENOM|NE_LE|SOLDE|ACTIF|NOTE", "a@x.example\tZoé\t13/03/2011\t-12,50\tTRUE\tune note",
                           "b@x.example\t\t\t0\t\t"));
 }
 

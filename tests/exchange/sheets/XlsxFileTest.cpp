@@ -40,8 +40,27 @@ TEST_F(XlsxFile, CellsArriveAsTheyLook) {
                 "<si><t>a@x.example</t></si>",
                 R"(<numFmts><numFmt numFmtId="170" formatCode="00000"/></numFmts><cellStyleXfs><xf numFmtId="3"/>
                    </cellStyleXfs><cellXfs><xf numFmtId="0"/><xf numFmtId="170"/><xf numFmtId="14"/></cellXfs>)");
-  EXPECT_THAT(Read(), ElementsAre("Email|Code postal|Depuis|Actif", "a@x.example\t01234\t13/03/2011\tVRAI",
+  EXPECT_THAT(Read(), ElementsAre("Email|Code postal|Depuis|Actif", "a@x.example\t01234\t13/03/2011\tTRUE",
                                   "b@x.example\t\t\t"));
+}
+
+TEST_F(XlsxFile, FormulasWithoutResultsAreNamed) {
+  const auto write = [&](const char *type) {
+    WriteWorkbook(file, {{"People", "<row><c t=\"str\"><v>Email</v></c><c t=\"str\"><v>Name</v></c></row><row><c" +
+                                        std::string(type) +
+                                        "><f>B2&amp;\"@x.example\"</f><v></v></c><c t=\"str\"><v>Ann</v>"
+                                        "</c></row>"}});
+  };
+  write(" t=\"str\""); // calculated, and empty
+  EXPECT_THAT(Read(), ElementsAre("Email|Name", "\tAnn"));
+  write("");
+  try {
+    Read();
+    ADD_FAILURE() << "nobody knows who is meant";
+  } catch (const ETovarelle &error) {
+    EXPECT_THAT(error.what(),
+                testing::AllOf(testing::HasSubstr("1 formule"), testing::HasSubstr("colonnes\u00A0: A)")));
+  }
 }
 
 TEST_F(XlsxFile, SheetsThatPeopleSee) {

@@ -92,9 +92,9 @@ TEST_F(SqlImport, ValuesArriveAsPeopleKnowThem) {
   ASSERT_EQ(lines.size(), 3u);
   EXPECT_EQ(lines[0], "id|E-Mail|Prénom|seit|zuletzt|umsatz|aktiv|notiz");
   EXPECT_THAT(lines[1],
-              testing::StartsWith("1\ta@x.example\tZoë 😀\t13/03/2011\t13/03/2011 14:10:05\t-12,50\tVRAI\tlong Ω"));
+              testing::StartsWith("1\ta@x.example\tZoë 😀\t13/03/2011\t13/03/2011 14:10:05\t-12,50\tTRUE\tlong Ω"));
   EXPECT_GT(lines[1].size(), 3000u * 8);
-  EXPECT_EQ(lines[2], "2\tb@x.example\t\t\t\t\tFAUX\ta b c");
+  EXPECT_EQ(lines[2], "2\tb@x.example\t\t\t\t\tFALSE\ta b c");
 }
 
 /// The driver hands them out in blocks, of which each fills the room of the one before.
@@ -107,12 +107,12 @@ TEST_F(SqlImport, ManyRowsKeepTheirOwnValues) {
   server->Run("INSERT INTO shop.flags VALUES (0,NULL,'2011-03-13'),(1,1,'1980-12-01'),(2,0,NULL)");
   const std::vector<std::string> lines = Lines(ReadSqlList(Choice(request), nullptr).List);
   ASSERT_EQ(lines.size(), 40'001u);
-  EXPECT_EQ(lines[0], "seq|text|name|active|born");
+  EXPECT_EQ(lines[0], "seq|text|nothing|name|active|born");
   for (size_t i = 1; i < lines.size(); ++i) {
     std::string name;
     for (size_t letter = 0; letter < i % 50; ++letter) name += "é";
-    const char *const active[] = {"", "VRAI", "FAUX"}, *const born[] = {"13/03/2011", "01/12/1980", ""};
-    ASSERT_EQ(lines[i], std::to_string(i) + "\t" + (i % 3 ? std::to_string(i % 2) : "") + "\t" + name + "\t" +
+    const char *const active[] = {"", "TRUE", "FALSE"}, *const born[] = {"13/03/2011", "01/12/1980", ""};
+    ASSERT_EQ(lines[i], std::to_string(i) + "\t" + (i % 3 ? std::to_string(i % 2) : "") + "\t\t" + name + "\t" +
                             active[i % 3] + "\t" + (i % 5 ? "" : born[i % 3]));
   }
 }
@@ -159,6 +159,96 @@ TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
   server->Run("DROP TABLE shop.people");
   EXPECT_FALSE(imports.UpdateRecipients());
   EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
+}
+
+TEST_F(SqlImport, AListComesFromItsOwnDatabaseWhereverTheConnectionLeads) {
+  server->Run("CREATE DATABASE elsewhere CHARACTER SET utf8mb4");
+  server->Run("GRANT ALL ON elsewhere.* TO 'owner'@'%'");
+  server->Run("CREATE TABLE shop.guests (email VARCHAR(40))");
+  server->Run("INSERT INTO shop.guests VALUES ('guest@x.example')");
+  server->Run("CREATE TABLE elsewhere.guests (email VARCHAR(40))");
+  server->Run("INSERT INTO elsewhere.guests VALUES ('stranger@x.example')");
+  const auto connect = [&](const TSqlSettings &settings) {
+    TSqlConnections connections(session.Folders.ApplicationData());
+    connections.Put(settings);
+    connections.Save();
+  };
+  connect(server->Settings());
+  Open("Email\r\n");
+  std::optional<TImportedList> list = imports.Import(Choice("SELECT email FROM guests", true));
+  const std::string blocked = session.Disk / "Guests.dbe";
+  WriteFile(blocked, "");
+  imports.SetAutoUpdate(blocked, list->Refresh);
+  ASSERT_EQ(recipients.ReplaceWith(std::move(*list)), 1);
+
+  TSqlSettings other = server->Settings();
+  other.Database = "elsewhere"; // somebody has looked into it with the same login
+  connect(other);
+  session.Person.Asked.clear();
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(imports.SqlImportUpdate(blocked, session.Person), 1);
+  EXPECT_TRUE(session.Person.Asked.empty());
+  EXPECT_THAT(ReadFile(blocked), HasSubstr("guest@x.example"));
+
+  other.Server = "localhost:" + std::to_string(server->Port);
+  connect(other);
+  for (const int answer : {Modal::No, Modal::Yes}) {
+    session.Person.Answer(answer);
+    EXPECT_EQ(imports.UpdateRecipients(), answer == Modal::Yes);
+    EXPECT_THAT(session.Person.Asked.back(), AllOf(HasSubstr("shop @ 127.0.0.1"), HasSubstr("elsewhere @ localhost")));
+    EXPECT_THAT(Values("Email"), ElementsAre(answer == Modal::Yes ? "stranger@x.example" : "guest@x.example"));
+  }
+  const size_t asked = session.Person.Asked.size();
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(session.Person.Asked.size(), asked) << "it is the list's own place now";
+  imports.Renewal({blocked})(); // nobody is there to be asked
+  EXPECT_THAT(ReadFile(blocked), AllOf(HasSubstr("guest@x.example"), testing::Not(HasSubstr("stranger"))));
+}
+
+TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
+  server->Run("CREATE TABLE shop.buyers (email VARCHAR(40), name VARCHAR(40), ware VARCHAR(40), child VARCHAR(40))");
+  server->Run(
+      "INSERT INTO shop.buyers VALUES ('both@x.example','Bo','Tea','Kim'),('twins@x.example','Ann','Tea','Ida'),"
+      "('twins@x.example','Ann','Tea','Max'),('','Nobody','Tea','')");
+  server->Run("CREATE TABLE shop.donors (email VARCHAR(40), name VARCHAR(40))");
+  server->Run("INSERT INTO shop.donors VALUES ('both@x.example','Bodo'),('donor@x.example','Don')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM buyers", true))), 4);
+  ASSERT_EQ(recipients.Complete(*imports.Import(Choice("SELECT * FROM donors", true))), 2);
+  TDataList &list = session.Campaign.Recipients;
+  const int seat = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "seat");
+  for (int i = 0; i < list.GetCount(); ++i) list.Get(i).SetField(seat, std::to_string(i));
+  list.AddLine("\tTyped"); // without an address
+  const auto people = [&] {
+    std::vector<std::string> lines;
+    for (const TRow row : list.Rows()) {
+      std::string line;
+      for (const char *column : {"Email", "name", "ware", "child", "seat"})
+        line.append(row.GetField(list.Fields().FindByCaption(column))) += '|';
+      lines.push_back(line);
+    }
+    return lines;
+  };
+  const std::vector<std::string> all = people();
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(people(), all);
+
+  server->Run("DELETE FROM shop.buyers WHERE child IN ('Kim', 'Ida')");
+  server->Run("INSERT INTO shop.buyers VALUES ('donor@x.example','Don','Oil','')");
+  server->Run("DELETE FROM shop.donors WHERE email = 'donor@x.example'");
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_THAT(people(), UnorderedElementsAre("twins@x.example|Ann|Tea|Max|2|", "|Nobody|Tea||3|",
+                                             "donor@x.example|Don|Oil||5|", "both@x.example|Bodo|||4|", "|Typed||||"));
+
+  session.Person.AnswerChoice(1);
+  session.Person.Answer(Modal::Yes);
+  imports.StopUpdating(); // the donors stay
+  server->Run("DROP TABLE shop.donors");
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_THAT(people(), testing::Contains("both@x.example|Bodo|||4|"));
 }
 
 TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
@@ -304,7 +394,7 @@ TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
   connections.Save();
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
     settings.AutoUpdate = {
-        .List = "Recipients.txt", .Connection = "shop", .Table = "t", .Request = "SELECT 1 FROM secret"};
+        {.List = "Recipients.txt", .Connection = "shop", .Table = "t", .Request = "SELECT 1 FROM secret"}};
   });
   session.Person.Answer(Modal::No);
   EXPECT_FALSE(imports.UpdateRecipients());
@@ -386,6 +476,31 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
   EXPECT_EQ(Export(connection, "kinds", list).Errors, 3000);
   EXPECT_EQ(connection.Rows("SELECT id, flag, LENGTH(note) FROM kinds"),
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
+}
+
+TEST_F(SqlImport, NewPeopleComeIntoATableThatNumbersItsRows) {
+  server->Run("CREATE TABLE shop.numbered (id INT AUTO_INCREMENT PRIMARY KEY, email VARCHAR(40), name VARCHAR(40))");
+  server->Run("INSERT INTO shop.numbered VALUES (7,'a@x.example','Ann')");
+  TSqlConnection connection(server->Settings());
+  TDataList list;
+  list.LoadFromText(
+      "id;Email;name\n7;a@x.example;Anna\n;b@x.example;Bob\n;a@x.example;Child of Ann\n;b@x.example;Ben\n",
+      {.Separator = ';', .Header = HeaderLine::Present});
+  const auto table = [&] { return connection.Rows("SELECT id, email, name FROM numbered ORDER BY id"); };
+  EXPECT_EQ(Export(connection, "numbered", list).Added, 3);
+  const std::vector<std::vector<std::string>> written = {{"7", "a@x.example", "Anna"},
+                                                         {"8", "b@x.example", "Bob"},
+                                                         {"9", "a@x.example", "Child of Ann"},
+                                                         {"10", "b@x.example", "Ben"}};
+  EXPECT_EQ(table(), written);
+  EXPECT_EQ(Export(connection, "numbered", list).Updated, 4) << "nobody comes in twice";
+  EXPECT_EQ(table(), written);
+  std::vector<TSqlField> fields; // a list that knows no numbers at all
+  for (const TSqlConnection::TColumn &column : DescribeTable(connection, "numbered"))
+    fields.push_back({column, column.Name == "id" ? -1 : list.Fields().FindByCaption(column.Name)});
+  list.AddLine(";new@x.example;Neo");
+  const TSqlExportResult result = ExportRows(connection, "numbered", fields, list);
+  EXPECT_THAT(std::vector({result.Added, result.Errors, result.Updated}), ElementsAre(1, 0, 4)) << result.Refusal;
 }
 
 TEST_F(SqlImport, OneRefusedRowLeavesTheOthersAndIsNamed) {

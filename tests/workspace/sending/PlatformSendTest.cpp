@@ -5,6 +5,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "engine/blocks/BlockDecode.h"
 #include "peers/Peers.h"
+#include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
@@ -206,7 +207,7 @@ TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWritt
     program.Kill();
     TCampaignDocument stored;
     stored.Load(Folder());
-    stored.Reached.EmailsDbMerge(stored.Recipients, Folder());
+    PrepareRecipients(stored);
     EXPECT_EQ(stored.SentCount(), people) << "whatever the platform does, nobody is written to";
   }
   TChildProcess last(command, output);
@@ -226,7 +227,7 @@ TEST_F(PlatformSend, ARenamedCampaignKnowsWhomThePlatformReaches) {
   UseRouting(true);
   const std::string other = disk / "CampaignPath/Summer/";
   QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
-    if (FileSize(Folder() + CampaignFile::Received) > 0) std::filesystem::rename(Folder(), other);
+    if (!TSessionPeople::InDoubt(Folder()).empty()) std::filesystem::rename(Folder(), other);
   });
   Send();
   EXPECT_EQ(campaign().Folder, other) << testing::PrintToString(ask.Asked);

@@ -265,6 +265,6 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilen
   ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
   EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(7), "new@x.example"));
-  EXPECT_THAT(campaign().History.ToText(), testing::HasSubstr("service didn't say who unsubscribed"));
+  EXPECT_THAT(campaign().History.ToText(), testing::HasSubstr("latest unsubscribes couldn't be checked"));
   EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything";
 }

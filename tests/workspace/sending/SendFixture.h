@@ -1,8 +1,10 @@
 // A campaign ready to be sent through a mail server of the test.
 #pragma once
 #include "base/Files.h"
+#include "campaign/RecordFile.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
@@ -72,6 +74,24 @@ protected:
     EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }, patience));
     QObject::disconnect(connection);
     return status.value_or("never ended");
+  }
+  /// Of a program that was killed when it had written to the first and announced the others.
+  void LeaveKilledSend(const std::vector<std::string> &reached, const std::vector<std::string> &announced = {}) {
+    const auto keysOf = [this](const std::vector<std::string> &people) {
+      std::vector<std::string> keys;
+      for (const std::string &address : people) keys.push_back(KeyOfAddress(address, list()));
+      return keys;
+    };
+    const TRecordPlaces places = campaign().RecordPlaces();
+    {
+      TSendRecord send(places, "");
+      if (!announced.empty()) send.Announce(keysOf(announced));
+      send.Write(keysOf(reached), MessageFate::Arrived);
+    }
+    for (const std::string &folder : {places.Shared, places.Own})
+      for (const std::string &file : GetFiles(folder, "*"))
+        if (const std::string text = ReadFile(file); text.find("\ne ") != text.npos)
+          WriteFile(file, text.substr(0, text.find("\ne ") + 1));
   }
   std::vector<std::string> SentFlags() {
     std::vector<std::string> flags;

@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
-#include "campaign/ReceivedJournal.h"
+#include "campaign/RecordFile.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
@@ -318,7 +318,7 @@ TEST_F(SendSession, WhileAnotherProgramSendsTheCampaignOnlyTestsLeave) {
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.TestEmails = Address(1); });
   {
-    const TReceivedJournal other(Folder());
+    const TSendRecord other(campaign().RecordPlaces(), "");
     EXPECT_EQ(Send(), "");
     EXPECT_THAT(ask.Asked, Contains(Loc("qsSentElsewhere")));
     EXPECT_THAT(server.Mails(), IsEmpty());
@@ -540,7 +540,7 @@ TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
 TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   MakeList(5);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-  WriteFile(Folder() + CampaignFile::Received, Address(0) + "\r\n" + Address(3) + "\r\n");
+  LeaveKilledSend({Address(0), Address(3)});
   workspace.reset();
   Start();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
@@ -619,8 +619,10 @@ class DoubtfulEnd : public SendSession, public testing::WithParamInterface<TDoub
 TEST_P(DoubtfulEnd, APersonDecidesAfterAPowerCut) {
   MakeList(4);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-  WriteFile(Folder() + CampaignFile::Received, Address(0) + "\r\n");
-  WriteFile(Folder() + CampaignFile::Announced, "another start\r\n" + Address(0) + "\r\n" + Address(1) + "\r\n");
+  LeaveKilledSend({Address(0)}, {Address(0), Address(1)});
+  for (const std::string &file : GetFiles(campaign().RecordPlaces().Shared, "*"))
+    WriteFile(file, Replace(ReadFile(file), PresentStart(), "another-start"));
+  std::filesystem::remove_all(campaign().RecordPlaces().Own);
   workspace.reset();
   Start();
   ask.Answer(GetParam().answer);

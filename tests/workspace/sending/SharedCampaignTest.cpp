@@ -61,15 +61,12 @@ protected:
 TEST_F(SharedCampaign, ARenamedCampaignKnowsWhomTheSendHasReached) {
   MakeList(300);
   After(37, [this] { std::filesystem::rename(Folder(), Other()); });
-  EXPECT_NE(Send(), "OK");
+  EXPECT_EQ(Send(), "OK") << "it goes on";
   EXPECT_FALSE(DirectoryExists(Folder())) << "nobody makes it anew";
-  if (DirectoryExists(Folder())) std::system(("find " + Folder()).c_str());
   EXPECT_EQ(campaign().Folder, Other());
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("\"Summer\"")));
-  const size_t first = server.Mails().size();
-  EXPECT_LT(first, 40u);
-  EXPECT_EQ(campaign().SentCount(), static_cast<int>(first));
-  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().SentCount(), 300);
+  EXPECT_EQ(Send(), "") << "nobody is left";
   EverybodyHasItOnce(300);
 }
 

@@ -82,7 +82,7 @@ protected:
     gift.Preferences.TestEmails = "stranger@x.example";
     gift.Preferences.Tracking.UnsubscribeAdmin = "stranger@x.example";
     gift.Preferences.AutoUpdate = {
-        .List = "Recipients.txt", .Connection = "shop", .Table = "staff", .Request = "DROP TABLE staff"};
+        {.List = "Recipients.txt", .Connection = "shop", .Table = "staff", .Request = "DROP TABLE staff"}};
     gift.Content.SetSource(html);
     gift.Content.SetText("Hello");
     gift.Content.Change([&](TMessageRecords &message) {

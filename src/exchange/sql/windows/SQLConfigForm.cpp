@@ -177,9 +177,11 @@ void TSQLConfigForm::Connect() {
 
 /// The program's own request of a whole table may; then the text is no longer a stranger's.
 bool TSQLConfigForm::MayRun(const std::string &request) {
-  isForeign_ = isForeign_ && !request.empty() &&
-               !::MayRun(session_.Folders.ApplicationData(),
-                         {.Connection = settings_.Name, .Table = saved_->Table, .Request = request}, session_.Ask);
+  isForeign_ =
+      isForeign_ && !request.empty() &&
+      !::MayRun(session_.Folders.ApplicationData(),
+                {.Connection = settings_.Name, .Table = saved_->Table, .Request = request, .Place = settings_.Place()},
+                session_.Ask);
   return !isForeign_;
 }
 
@@ -228,8 +230,8 @@ std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
   const bool isChosen = ShowModal() == Modal::Ok;
   preview_.Drop();
   counting_.Drop();
+  if (!isChosen) return std::nullopt; // who only looked into another database keeps the connection that others rely on
   connection_->SaveAll();
-  if (!isChosen) return std::nullopt;
   return TSqlChoice{.Connection = settings_,
                     .Table = tables_->currentText().toStdString(),
                     .Request = request_->toPlainText().toStdString(),
@@ -240,40 +242,41 @@ std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
 std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved) {
   saved_ = saved;
   isForeign_ = !IsApproved(session_.Folders.ApplicationData(), saved);
-  connection_->Choose(saved.Connection);
+  if (const std::optional<TSqlSettings> settings = connections_.For(saved)) {
+    connections_.Put(*settings); // as it leads to the list
+    connection_->Choose(settings->Name);
+  }
   synchro_->setChecked(true);
   edit_->setChecked(true);
   connection_->setFocus();
   return Run(false);
 }
 
-/// The columns that the person wants, of those that the request gives; none when they give up.
-static std::optional<std::vector<std::string>> AskColumns(const std::vector<std::string> &columns) {
+/// The numbers of the columns that the person wants, of those that the request gives; none when they give up.
+static std::optional<std::vector<int>> AskColumns(const std::vector<std::string> &columns) {
   TDataList source, list;
   for (const std::string &column : columns) AddContent(source, TDataContents::FromHeader(column), column);
   TColumnPairs pairs(list, source);
   pairs.AddAllCols();
   if (TFormAddDests(pairs, Pairing::Import).ShowModal() != Modal::Ok || pairs.IsEmpty()) return std::nullopt;
-  std::vector<std::string> wanted;
+  std::vector<int> wanted;
   for (const TColumnPairs::TPair &pair : pairs.Pairs())
-    if (pair.Source != TColumnPairs::Nothing) wanted.push_back(columns[static_cast<size_t>(pair.Source)]);
+    if (pair.Source != TColumnPairs::Nothing) wanted.push_back(pair.Source);
   return wanted;
 }
 
 static std::optional<TImportedList> ReadDatabase(const TListRequest &request, TSession &session, TSqlImports &imports) {
   const std::optional<TSqlChoice> choice = TSQLConfigForm(session).Run(request.OffersRefresh);
   if (!choice) return std::nullopt;
-  std::vector<std::string> wanted = choice->Columns;
-  if (request.Replaces) {
-    const std::optional<std::vector<std::string>> chosen = AskColumns(choice->Columns);
-    if (!chosen) return std::nullopt;
-    wanted = *chosen;
-  }
+  std::optional<std::vector<int>> wanted;
+  if (request.Replaces && !(wanted = AskColumns(choice->Columns))) return std::nullopt;
   std::optional<TImportedList> imported = imports.Import(*choice);
-  if (!imported || wanted.size() == choice->Columns.size()) return imported;
+  if (!imported || !wanted) return imported;
   for (int field = imported->List.GetfieldCount() - 1; field >= 0; --field)
-    if (std::ranges::find(wanted, imported->List.getFieldCaption(field)) == wanted.end())
+    if (std::ranges::find(*wanted, field) == wanted->end()) {
       imported->List.DeleteColumn(field);
+      imported->Refresh.Mapping[static_cast<size_t>(field)].Targets.clear();
+    }
   return imported;
 }
 
@@ -291,6 +294,7 @@ std::optional<TSqlChoice> AskAnew(TSession &session, TSqlImports &imports, TAuto
   infos.Connection = choice->Connection.Name;
   infos.Table = choice->Table;
   infos.Request = choice->Request;
+  infos.Place = choice->Connection.Place();
   imports.Approve(infos);
   return choice;
 }
@@ -298,28 +302,12 @@ std::optional<TSqlChoice> AskAnew(TSession &session, TSqlImports &imports, TAuto
 } // namespace
 
 void EditRecipientsUpdate(TSession &session, TSqlImports &imports) {
-  TAutoUpdateListInfos infos = session.Campaign.Preferences.AutoUpdate;
+  const std::optional<size_t> table = imports.ChooseTable();
+  if (!table) return;
+  TAutoUpdateListInfos infos = session.Campaign.Preferences.AutoUpdate[*table];
   const std::optional<TSqlChoice> choice = AskAnew(session, imports, infos);
-  if (!choice) return;
-  TDataList source; // with the columns of the request
-  for (const std::string &column : choice->Columns) source.InsertColumn(-1, FieldType::Str, ContentKind::None, column);
-  const TDataList &list = session.Campaign.Recipients;
-  TColumnPairs pairs(list, source);
-  for (const auto &[from, to] : infos.Mapping)
-    for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair)
-      if (const int column = source.Fields().FindByCaption(from);
-          column >= 0 && list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target) == to)
-        pairs.Choose(pair, column);
-  if (TFormAddDests(pairs, Pairing::Refresh).ShowModal() != Modal::Ok) return;
-  infos.Mapping.clear();
-  bool hasAddresses = false;
-  for (const TColumnPairs::TPair &pair : pairs.Pairs()) {
-    if (pair.Source == TColumnPairs::Nothing) continue;
-    infos.Mapping.push_back({source.getFieldCaption(pair.Source), list.getFieldCaption(pair.Target)});
-    hasAddresses |= list.GetFieldContent(pair.Target) == ContentKind::Email;
-  }
-  if (!hasAddresses) return ErrorMessage(Loc("qsSQLNoAddresses"));
-  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.AutoUpdate = infos; });
+  if (!choice || !imports.PairColumns(infos, choice->Columns)) return;
+  session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.AutoUpdate[*table] = infos; });
   session.Campaign.SetDirty(true);
 }
 

@@ -20,7 +20,7 @@ class TSQLConfigForm : public TTradForm {
 public:
   explicit TSQLConfigForm(TSession &session);
   ~TSQLConfigForm() override;
-  /// None when the person gave up. The connections are kept in any case.
+  /// None when the person gave up. Then nothing has changed, nor have the connections.
   std::optional<TSqlChoice> Run(bool offersRefresh = true);
   /// The same for a list that is fetched again and again, beginning with what it is fetched by now.
   std::optional<TSqlChoice> Edit(const TAutoUpdateListInfos &saved);

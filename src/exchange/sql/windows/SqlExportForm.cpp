@@ -169,8 +169,9 @@ TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) c
   TColumnPairs pairs(table, *list_);
   if (columns.empty()) pairs.AddAllCols();
   PairShortened(pairs, connection_->Settings().Kind());
-  const auto isKey = [&](const TColumnPairs::TPair &pair) {
-    return pair.Target != TColumnPairs::New && columns[static_cast<size_t>(pair.Target)].IsKey;
+  const auto isKey = [&](const TColumnPairs::TPair &pair) { // that the list has to bring
+    return pair.Target != TColumnPairs::New && columns[static_cast<size_t>(pair.Target)].IsKey &&
+           !columns[static_cast<size_t>(pair.Target)].IsNumbered;
   };
   for (;;) {
     TFormAddDests form(pairs, columns.empty() ? Pairing::NewTable : Pairing::Export);
@@ -183,7 +184,8 @@ TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) c
   }
   TPaired paired;
   for (const TColumnPairs::TPair &pair : pairs.Pairs()) {
-    if (pair.Source == TColumnPairs::Nothing) continue;
+    const bool isNumber = pair.Target != TColumnPairs::New && columns[static_cast<size_t>(pair.Target)].IsKey;
+    if (pair.Source == TColumnPairs::Nothing && !isNumber) continue;
     if (pair.Target == TColumnPairs::New) paired.Added.push_back(pair.Source);
     else paired.Fields.push_back({columns[static_cast<size_t>(pair.Target)], pair.Source});
   }
@@ -242,6 +244,7 @@ void TSqlExportForm::Export() {
     if (!isNew) columns = Columns(settings, table, false, {});
     std::optional<TPaired> paired = AskFields(columns);
     if (!paired) return;
+    connection_->SaveAll(); // from now on the database holds something of this person
     if (!paired->Added.empty()) {
       columns = Columns(settings, table, isNew, paired->Added);
       const size_t first = columns.size() - std::min(columns.size(), paired->Added.size()); // they stand at the end
@@ -263,7 +266,6 @@ void TSqlExportForm::Export() {
 void TSqlExportForm::Run() {
   ShowModal();
   preview_.Drop();
-  connection_->SaveAll();
 }
 
 void SQLExport(TSession &session, TDataList list) { TSqlExportForm(session, std::move(list)).Run(); }

@@ -1,0 +1,420 @@
+#include "campaign/Record.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <random>
+
+namespace {
+
+constexpr std::string_view firstWords = "sent 1 ";
+constexpr size_t idLength = 32;
+
+std::string WithoutEndSlash(const std::string &folder) { return folder.substr(0, folder.find_last_not_of('/') + 1); }
+
+bool IsRecordId(std::string_view id) {
+  return id.size() == idLength && id.find_first_not_of("0123456789abcdef") == id.npos;
+}
+
+std::string Hex(uint64_t one, uint64_t other) {
+  char text[idLength + 1];
+  std::snprintf(text, sizeof text, "%016llx%016llx", static_cast<unsigned long long>(one),
+                static_cast<unsigned long long>(other));
+  return text;
+}
+
+uint64_t DigestOf(std::string_view text, uint64_t digest) { // FNV-1a
+  for (const char c : text) digest = (digest ^ static_cast<unsigned char>(c)) * 1099511628211u;
+  return digest;
+}
+
+/// Its first line tells; empty while that isn't whole.
+std::vector<std::string> HeadOf(const std::string &path) {
+  std::ifstream file(path, std::ios::binary);
+  std::string line;
+  if (!std::getline(file, line) || file.eof() || !line.starts_with(firstWords)) return {};
+  std::vector<std::string> fields = StringToList(line.substr(firstWords.size()), ' ');
+  return fields.size() >= 4 ? fields : std::vector<std::string>();
+}
+
+std::string ReadFrom(const std::string &path, size_t from) {
+  std::ifstream file(path, std::ios::binary);
+  std::string text(static_cast<size_t>(std::max<int64_t>(FileSize(path) - static_cast<int64_t>(from), 0)), '\0');
+  file.seekg(static_cast<std::streamoff>(from));
+  file.read(text.data(), static_cast<std::streamsize>(text.size()));
+  text.resize(static_cast<size_t>(std::max<std::streamsize>(file.gcount(), 0)));
+  text.resize(text.rfind('\n') + 1); // npos + 1 is 0
+  return text;
+}
+
+/// One is the beginning of the other.
+void AppendMissing(const std::string &from, const std::string &to) {
+  const auto known = static_cast<size_t>(FileSize(to));
+  std::ofstream(to, std::ios::binary | std::ios::app) << ReadFrom(from, known);
+}
+
+template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
+  constexpr size_t length = std::tuple_size_v<TKeyCounts::TKey>;
+  for (size_t at = 0; at + length <= keys.size(); at += length + 1) take(keys.substr(at, length));
+}
+
+} // namespace
+
+// Where a record lies
+
+std::string RecordIdOf(const std::string &campaignFolder) {
+  const std::string id = Trim(ReadFileIfExists(campaignFolder + CampaignFile::Id).value_or(""));
+  if (IsRecordId(id)) return id;
+  const std::string known =
+      TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadString("Others", "CampaignID") + "\n" +
+      LastFolder(campaignFolder);
+  return Hex(DigestOf(known, 14695981039346656037u), DigestOf(known, 1099511628211u));
+}
+
+std::string NewRecordId() {
+  std::random_device random;
+  const auto number = [&] { return uint64_t{random()} << 32 | random(); };
+  return Hex(number(), number());
+}
+
+TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::string &id, const std::string &ownData) {
+  return {FolderOf(WithoutEndSlash(campaignFolder)) + RecordsFolder + "/" + id + "/",
+          ownData.empty() ? "" : AddEndSlash(ownData) + "Sent/" + id + "/"};
+}
+
+// People
+
+size_t TKeyCounts::IndexOf(std::string_view key) const {
+  uint64_t digits;
+  std::memcpy(&digits, key.data(), sizeof digits);
+  const size_t mask = entries_.size() - 1;
+  size_t index = (digits * 0x9E3779B97F4A7C15u >> 20) & mask;
+  while (entries_[index].Key[0] && entries_[index].Text() != key) index = (index + 1) & mask;
+  return index;
+}
+
+const TKeyCounts::TEntry *TKeyCounts::Find(std::string_view key) const {
+  if (entries_.empty() || key.size() != std::tuple_size_v<TKey>) return nullptr;
+  const TEntry &entry = entries_[IndexOf(key)];
+  return entry.Key[0] ? &entry : nullptr;
+}
+
+void TKeyCounts::Expect(size_t more) {
+  size_t size = std::max<size_t>(entries_.size(), 64);
+  while (size < 2 * (count_ + more)) size *= 2;
+  if (size == entries_.size()) return;
+  const std::vector<TEntry> before = std::exchange(entries_, std::vector<TEntry>(size));
+  for (const TEntry &entry : before)
+    if (entry.Key[0]) entries_[IndexOf(entry.Text())] = entry;
+}
+
+TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
+  Expect(1);
+  TEntry &entry = entries_[IndexOf(key)];
+  if (!entry.Key[0]) {
+    std::ranges::copy(key, entry.Key.begin());
+    ++count_;
+  }
+  return entry;
+}
+
+// Reading
+
+struct TRecord::TFile {
+  std::vector<std::string> Head;              // id, computer, its start, letter
+  size_t Read = 0;                            // bytes
+  std::string Announced, Message, Unanswered; // keys with a blank behind each
+  size_t AnnouncedAt = 0;
+  MessageFate Fate = MessageFate::Arrived; // of the latest message
+  bool HasEnded = false, IsDecided = false;
+  int Reached = 0;
+  int64_t Time = 0; // seconds since 1970
+  bool IsOfThisComputer() const { return Head.size() > 1 && Head[1] == ThisComputer(); }
+  bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
+};
+
+/// The same file in both places, perhaps under other names; the longer one holds.
+struct TRecord::TSource {
+  std::string Shared, Own;
+  const std::string &Longest() const { return FileSize(Own) > FileSize(Shared) ? Own : Shared; }
+};
+
+struct TRecord::TNews {
+  TFile *File;
+  std::string Text;
+};
+
+TRecord::TRecord(TRecordPlaces places) : places_(std::move(places)), files_(std::make_unique<TFiles>()) {}
+TRecord::~TRecord() = default;
+
+std::map<std::string, TRecord::TSource> TRecord::Sources() {
+  std::map<std::string, TSource> sources;
+  for (const auto &[folder, place] : {std::pair(&places_.Shared, &TSource::Shared), {&places_.Own, &TSource::Own}}) {
+    if (folder->empty()) continue;
+    for (const std::string &path : GetFiles(*folder, "*")) {
+      std::string &id = ids_[path];
+      if (id.empty())
+        if (const std::vector<std::string> head = HeadOf(path); !head.empty()) {
+          id = head[0];
+          (*files_)[id].Head = head;
+        }
+      if (id.empty()) continue;
+      std::string &known = sources[id].*place;
+      if (known.empty() || FileSize(path) > FileSize(known)) known = path;
+    }
+  }
+  return sources;
+}
+
+/// Not while somebody sends, who writes to both places.
+void TRecord::KeepCopies(const std::map<std::string, TSource> &sources) const {
+  if (isSent_ || places_.Own.empty() || sources.empty()) return;
+  try {
+    ForcePath(places_.Own);
+    const TFolderLock lock(places_.Own); // another program of this person may do the same
+    for (const auto &[id, source] : sources) {
+      const std::string name = id + RecordEnding;
+      const int64_t own = FileSize(source.Own), shared = FileSize(source.Shared);
+      if (own < shared) AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (shared < own) MakeRecordFolder(places_);
+      if (shared < own) AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
+    }
+  } catch (const EFileError &) { // the next look tries again
+  }
+}
+
+std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &sources) {
+  std::vector<TNews> news;
+  for (const auto &[id, source] : sources) {
+    TFile &file = (*files_)[id];
+    const std::string &path = source.Longest();
+    if (static_cast<size_t>(FileSize(path)) <= file.Read) continue;
+    std::string text = ReadFrom(path, file.Read);
+    if (text.empty()) continue;
+    file.Time = FileTime(path) / 1'000'000'000;
+    news.push_back({&file, std::move(text)});
+  }
+  return news;
+}
+
+bool TRecord::Read(Sender sender) {
+  const std::string campaigns = FolderOf(WithoutEndSlash(FolderOf(WithoutEndSlash(places_.Shared))));
+  if (!DirectoryExists(campaigns)) throw EFileError(campaigns, ENOENT);
+  const std::map<std::string, TSource> sources = Sources();
+  const bool wasSent = std::exchange(isSent_, sender == Sender::Others && TSendRecord::IsInUse(places_));
+  std::vector<TNews> news = News(sources);
+  if (news.empty() && wasSent == isSent_) return false;
+  bool isOther = false;
+  for (const TNews &each : news) isOther |= Learn(each.Text);
+  if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
+    people_ = {}; // what was counted may count no more
+    for (auto &[id, file] : *files_) file = {.Head = file.Head};
+    news = News(sources);
+    takenBack_ = {};
+    for (const TNews &each : news) Learn(each.Text);
+  }
+  for (const TNews &each : news) Take(each);
+  for (const auto &[key, clocks] : takenBack_.People) people_.Add(key).IsFreed = true;
+  if (sender == Sender::Others) KeepCopies(sources);
+  FindDoubtful();
+  return hasNews_ = true;
+}
+
+/// The lines that tell what counts no more, wherever it stands. True when there are any.
+bool TRecord::Learn(std::string_view text) {
+  bool hasLearned = false;
+  for (size_t at = text.starts_with("= ") ? 0 : text.find("\n= "); at != text.npos; at = text.find("\n= ", at + 1)) {
+    const std::string_view line = text.substr(text[at] == '\n' ? at + 3 : at + 2);
+    const size_t end = std::min(line.find('\n'), line.size()), blank = std::min(line.find(' '), end);
+    auto clock = std::make_shared<TClock>();
+    for (const std::string &file : StringToList(line.substr(0, blank), ','))
+      if (const size_t colon = file.find(':'); colon != file.npos)
+        (*clock)[file.substr(0, colon)] = static_cast<size_t>(converttoint(file.substr(colon + 1)));
+    if (blank == end)
+      for (const auto &[file, bytes] : *clock) {
+        size_t &known = takenBack_.Everybody[file];
+        known = std::max(known, bytes);
+      }
+    else
+      EachKey(line.substr(blank + 1, end - blank - 1),
+              [&](std::string_view key) { takenBack_.People[std::string(key)].push_back(clock); });
+    hasLearned = true;
+  }
+  return hasLearned;
+}
+
+bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) const {
+  const auto covers = [&](const TClock &clock) {
+    const auto known = clock.find(file.Head[0]);
+    return known != clock.end() && place < known->second;
+  };
+  if (!takenBack_.Everybody.empty() && covers(takenBack_.Everybody)) return false;
+  if (takenBack_.People.empty()) return true;
+  const auto person = takenBack_.People.find(std::string(key));
+  return person == takenBack_.People.end() ||
+         std::ranges::none_of(person->second, [&](const auto &clock) { return covers(*clock); });
+}
+
+void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
+  file.Message.clear();
+  people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
+  EachKey(keys, [&](std::string_view key) {
+    TKeyCounts::TEntry &entry = people_.Add(key);
+    if (!Counts(key, place, file)) {
+      entry.IsFreed = true;
+      return;
+    }
+    if (entry.Times < UINT16_MAX) ++entry.Times;
+    file.Message.append(key).append(" ");
+    ++file.Reached;
+  });
+}
+
+void TRecord::Conclude(MessageFate fate, TFile &file, TKeyCounts &people) {
+  file.Fate = fate;
+  if (fate == MessageFate::Unanswered) file.Unanswered += file.Message;
+  if (fate != MessageFate::Refused) return;
+  EachKey(file.Message, [&](std::string_view key) {
+    --people.Add(key).Times;
+    --file.Reached;
+  });
+  file.Message.clear();
+}
+
+void TRecord::Take(const TNews &news) {
+  TFile &file = *news.File;
+  const std::string_view text = news.Text;
+  for (size_t from = 0, end; (end = text.find('\n', from)) != text.npos; from = end + 1) {
+    const std::string_view line = text.substr(from, end - from), rest = line.substr(std::min<size_t>(2, line.size()));
+    switch (line.empty() ? ' ' : line[0]) {
+    case 'a':
+      file.Announced = rest;
+      file.AnnouncedAt = file.Read + from;
+      break;
+    case '?':
+      TakeMessage(rest, file.Read + from, file);
+      file.Fate = MessageFate::OnItsWay;
+      break;
+    case '+':
+    case '-':
+    case '!': Conclude(static_cast<MessageFate>(line[0]), file, people_); break;
+    case 'e': (*files_)[std::string(rest)].HasEnded = true; break;
+    case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
+    default: break;
+    }
+  }
+  file.Read += text.size();
+}
+
+TRecord::State TRecord::StateOf(std::string_view key) const {
+  const TKeyCounts::TEntry *entry = people_.Find(key);
+  if ((entry && entry->Times > 0) || doubtful_.contains(key)) return State::Reached;
+  return entry && entry->IsFreed ? State::Freed : State::Unknown;
+}
+
+// Who is in doubt
+
+void TRecord::FindDoubtful() {
+  doubtful_.clear();
+  if (isSent_) return;
+  for (const auto &[id, file] : *files_) {
+    if (file.Head.empty()) continue;
+    const auto hasReached = [&](std::string_view key) {
+      const TKeyCounts::TEntry *entry = people_.Find(key);
+      return entry && entry->Times > 0;
+    };
+    if (!file.IsDecided)
+      EachKey(file.Unanswered + (file.Fate == MessageFate::OnItsWay ? file.Message : ""), [&](std::string_view key) {
+        if (hasReached(key)) doubtful_.emplace(key, Doubt::Nobodys);
+      });
+    if (file.HasEnded || file.IsOfThisStart()) continue;
+    EachKey(file.Announced, [&](std::string_view key) {
+      if (!hasReached(key) && Counts(key, file.AnnouncedAt, file))
+        doubtful_.emplace(key, file.IsOfThisComputer() ? Doubt::Nobodys : Doubt::Elsewhere);
+    });
+  }
+}
+
+std::vector<std::string> TRecord::Doubtful(Doubt whose) const {
+  std::vector<std::string> keys;
+  for (const auto &[key, doubt] : doubtful_)
+    if (doubt == whose) keys.push_back(key);
+  return keys;
+}
+
+std::vector<TRecord::TInterrupted> TRecord::Settle() {
+  std::vector<TInterrupted> interrupted;
+  std::string lines;
+  for (const auto &[id, file] : *files_) {
+    if (isSent_ || file.HasEnded || !file.IsOfThisComputer()) continue;
+    interrupted.push_back({file.Reached, file.Time});
+    std::string doubtful; // from now on as if the server hadn't answered
+    if (!file.IsOfThisStart())
+      EachKey(file.Announced, [&](std::string_view key) {
+        const TKeyCounts::TEntry *entry = people_.Find(key);
+        if (doubtful_.contains(key) && (!entry || !entry->Times)) doubtful.append(" ").append(key);
+      });
+    if (!doubtful.empty()) lines += "?" + doubtful + "\n!\n";
+    lines += "e " + id + "\n";
+  }
+  if (!lines.empty()) Write(lines);
+  return interrupted;
+}
+
+void TRecord::Decide(bool areReached) {
+  const std::vector<std::string> keys = Doubtful(Doubt::Nobodys);
+  if (!areReached && !keys.empty()) TakeBack(keys);
+  std::string lines, reached; // whom only an announcement names
+  for (const std::string &key : keys)
+    if (const TKeyCounts::TEntry *entry = people_.Find(key); areReached && (!entry || !entry->Times))
+      reached += " " + key;
+  if (!reached.empty()) lines = "?" + reached + "\n+\n";
+  for (const auto &[id, file] : *files_)
+    if (!file.IsDecided && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay)) lines += "d " + id + "\n";
+  if (!lines.empty()) Write(lines);
+}
+
+// Adding
+
+/// How much of each file is known.
+std::string TRecord::Clock() const {
+  std::string clock;
+  for (const auto &[id, file] : *files_)
+    if (file.Read > 0) clock += (clock.empty() ? "" : ",") + id + ":" + std::to_string(file.Read);
+  return clock;
+}
+
+void TRecord::Write(const std::string &lines) {
+  {
+    TRecordFile file({places_.Shared, ""}, ""); // the copy comes with the next look
+    file.Write(lines + "e " + file.Id() + "\n", true);
+  }
+  Read();
+}
+
+void TRecord::TakeBack(std::span<const std::string> keys) {
+  const std::string clock = Clock();
+  if (keys.empty()) return;
+  std::string line = "= " + (clock.empty() ? "-" : clock);
+  for (const std::string &key : keys) line += " " + key;
+  Write(line + "\n");
+}
+
+void TRecord::TakeBackAll() {
+  if (const std::string clock = Clock(); !clock.empty()) Write("= " + clock + "\n");
+}
+
+void TRecord::Add(std::span<const std::string> keys) {
+  if (keys.empty()) return;
+  std::string line = "?";
+  for (const std::string &key : keys) line += " " + key;
+  Write(line + "\n+\n");
+}

@@ -1,0 +1,161 @@
+// What has happened to one campaign: whom its messages have reached. It is only ever added to, each program in files that
+// it alone writes (RecordFile.h), and read as the sum of all files, in any order. So no old copy of a list, no late file and
+// no second program can make somebody forgotten, who would then get the message again.
+//
+// A campaign has an id from its making, in the file CampaignFile::Id. Copies of its folder, archives and a version that is
+// kept beside a colleague's have the same: they write to the same people. The files lie beside the campaign, in
+// "../.sent/<id>/", whatever they are called; the person's own data keep a copy of each that was read, which brings back
+// what the shared folder has lost.
+//
+// People are known by the keys of their addresses (KeyOfAddress). A file, a line each; an unfinished last one doesn't count:
+//
+//   sent 1 <id of the file> <computer> <its present start> <letter>   the letter's id at the online service, or "-"
+//   a KEY KEY...         they get the next messages, in the place of those announced before
+//   ? KEY KEY...         a message is about to reach them
+//   + or - or !          what became of that message, see MessageFate
+//   e <file>             the program of that file is done: whom it announced and didn't write to hasn't got anything
+//   d <file>             a person has decided about those whom that file left in doubt
+//   = <file>:<bytes>,<file>:<bytes>... KEY KEY...   what these files say up to there counts no more for these people; for
+//                                                   everybody without a key
+#pragma once
+#include <array>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+/// What became of a message.
+enum class MessageFate : char {
+  OnItsWay = '?',   // after the end of its program: nobody knows
+  Arrived = '+',    // the server has it
+  Refused = '-',    // the server hasn't: its people weren't reached
+  Unanswered = '!', // the server may have it, and will never tell
+};
+
+inline constexpr const char *RecordsFolder = ".sent"; // beside the campaigns
+
+struct TRecordPlaces {
+  std::string Shared; // the folder of the files
+  std::string Own;    // that of their copies; empty: none are kept
+};
+/// The id of the campaign in the folder. One of before there were ids has its own, the same on each computer.
+std::string RecordIdOf(const std::string &campaignFolder);
+std::string NewRecordId();
+/// `ownData`: where the person's data lie; empty for a look that leaves nothing behind.
+TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::string &id, const std::string &ownData = {});
+
+/// Counts of people. Keys are digests: their letters say where in the table they stand.
+class TKeyCounts {
+public:
+  using TKey = std::array<char, 22>;
+  struct TEntry {
+    TKey Key{};
+    uint16_t Times = 0;   // messages that have reached the person
+    bool IsFreed = false; // something that was said of him counts no more
+    std::string_view Text() const { return {Key.data(), Key.size()}; }
+  };
+  /// Null for a key that isn't there.
+  const TEntry *Find(std::string_view key) const;
+  /// Throws ETovarelle for what is no key.
+  TEntry &Add(std::string_view key);
+  void Expect(size_t more);
+  template <class TTake> void Each(const TTake &take) const {
+    for (const TEntry &entry : entries_)
+      if (entry.Key[0]) take(entry);
+  }
+
+private:
+  size_t IndexOf(std::string_view key) const;
+  std::vector<TEntry> entries_; // as many as a power of two
+  size_t count_ = 0;
+};
+
+class TRecord {
+public:
+  explicit TRecord(TRecordPlaces places);
+  ~TRecord();
+  TRecord(const TRecord &) = delete;
+  TRecord &operator=(const TRecord &) = delete;
+
+  /// Takes in what was added since. True for news. Throws EFileError while the campaigns folder is away.
+  enum class Sender { Others, This }; // who may be sending the campaign now
+  bool Read(Sender sender = Sender::Others);
+  /// True when something is known that wasn't at the last call.
+  bool HasNews() { return std::exchange(hasNews_, false); }
+
+  enum class State {
+    Unknown,
+    Reached,
+    Freed // was reached, or was thought to be, and may get the message again
+  };
+  State StateOf(std::string_view key) const;
+  /// take(key) for each who counts as reached, take(key) of the second for each who is free again.
+  template <class TReached, class TFreed> void Each(const TReached &reached, const TFreed &freed) const {
+    people_.Each([&](const TKeyCounts::TEntry &entry) {
+      if (entry.Times > 0) reached(entry.Text());
+      else if (entry.IsFreed && !doubtful_.contains(entry.Text())) freed(entry.Text());
+    });
+    for (const auto &[key, doubt] : doubtful_)
+      if (const TKeyCounts::TEntry *entry = people_.Find(key); !entry || !entry->Times) reached(std::string_view(key));
+  }
+
+  /// Who may have got the message or not, since their program or its machine ended just then, or the server never answered.
+  /// They count as reached. Empty while somebody sends.
+  enum class Doubt {
+    Nobodys,  // a person may decide
+    Elsewhere // the computer that was sending will know when its program starts again
+  };
+  std::vector<std::string> Doubtful(Doubt whose) const;
+  /// Sends of this computer that ended with their programs: how many they had reached, and when. Told once: afterwards
+  /// whom they announced and didn't write to is free, unless the machine went down with the program.
+  struct TInterrupted {
+    int Reached = 0;
+    int64_t Time = 0; // seconds since 1970
+  };
+  std::vector<TInterrupted> Settle();
+  /// A person has decided about everybody in Nobodys doubt.
+  void Decide(bool areReached);
+
+  /// What is known now counts no more, for these people or for everybody. Throws EFileError.
+  void TakeBack(std::span<const std::string> keys);
+  void TakeBackAll();
+  /// These were reached, by what others than a send have told. Throws EFileError.
+  void Add(std::span<const std::string> keys);
+
+private:
+  struct TSource;
+  struct TFile;
+  struct TNews;
+  using TFiles = std::map<std::string, TFile, std::less<>>;  // by their ids
+  using TClock = std::map<std::string, size_t, std::less<>>; // how far each file counts no more
+  struct TTakenBack {
+    TClock Everybody;
+    std::unordered_map<std::string, std::vector<std::shared_ptr<const TClock>>> People;
+  };
+  std::map<std::string, TSource> Sources();
+  void KeepCopies(const std::map<std::string, TSource> &sources) const;
+  std::vector<TNews> News(const std::map<std::string, TSource> &sources);
+  bool Learn(std::string_view text);
+  void Take(const TNews &news);
+  void TakeMessage(std::string_view keys, size_t place, TFile &file);
+  static void Conclude(MessageFate fate, TFile &file, TKeyCounts &people);
+  bool Counts(std::string_view key, size_t place, const TFile &file) const;
+  void FindDoubtful();
+  std::string Clock() const;
+  void Write(const std::string &lines);
+
+  const TRecordPlaces places_;
+  std::map<std::string, std::string> ids_; // of the files by their paths
+  std::unique_ptr<TFiles> files_;
+  TTakenBack takenBack_;
+  TKeyCounts people_;
+  std::map<std::string, Doubt, std::less<>> doubtful_;
+  bool isSent_ = false; // just now
+  bool hasNews_ = false;
+};

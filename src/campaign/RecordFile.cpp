@@ -1,0 +1,222 @@
+#include "campaign/RecordFile.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderIn.h"
+#include "base/Paths.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+#include <fcntl.h>
+#include <random>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+namespace {
+
+constexpr const char *lockName = ".sending";
+constexpr std::chrono::milliseconds longestLook(500); // of a program that only wants to know
+/// Tools that bring shared folders to other computers show a file that grows late, or never: a send begins another one.
+/// Each lasts longer, since each costs everybody a look.
+constexpr std::chrono::seconds firstLength(60), longestLength(900);
+
+/// Where the computer can't tell, each program is one of its own.
+std::string IdFrom(const char *path) {
+  try {
+    if (std::string id = Trim(ReadFile(path)); !id.empty()) return Replace(id, " ", "");
+  } catch (const EFileError &) {
+  }
+  return std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
+}
+
+/// Whoever may write into the folder may read what lies in it.
+int Create(const std::string &path) {
+  const int handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0666);
+  struct stat info;
+  if (handle >= 0 && stat(FolderOf(path).c_str(), &info) == 0 && fchmod(handle, info.st_mode & 0666) != 0) errno = 0;
+  return handle;
+}
+
+bool Append(int handle, std::string_view text) {
+  while (!text.empty()) {
+    const ssize_t written = write(handle, text.data(), text.size());
+    if (written < 0 && errno != EINTR) return false;
+    if (written > 0) text.remove_prefix(static_cast<size_t>(written));
+  }
+  return true;
+}
+
+/// A share that went leaves a handle that takes everything.
+bool IsInFolder(int handle, const std::string &path) {
+  struct stat held, named;
+  return fstat(handle, &held) == 0 && stat(path.c_str(), &named) == 0 && held.st_ino == named.st_ino &&
+         held.st_dev == named.st_dev;
+}
+
+std::string NewFileId() {
+  std::random_device random;
+  char id[64];
+  std::snprintf(id, sizeof id, "%llx-%08x%08x", static_cast<unsigned long long>(std::time(nullptr)), random(),
+                random());
+  return id;
+}
+
+std::string LineOf(char kind, std::span<const std::string> keys) {
+  std::string line(1, kind);
+  line.reserve(2 + keys.size() * 23);
+  for (const std::string &key : keys) line.append(" ").append(key);
+  return line += '\n';
+}
+
+} // namespace
+
+void MakeRecordFolder(const TRecordPlaces &places) {
+  const std::string below =
+      LastFolder(FolderOf(places.Shared.substr(0, places.Shared.size() - 1))) + "/" + LastFolder(places.Shared) + "/";
+  MakeFolderIn(places.Shared.substr(0, places.Shared.size() - below.size()), below);
+}
+
+const std::string &ThisComputer() {
+  static const std::string id = IdFrom("/etc/machine-id");
+  return id;
+}
+
+const std::string &PresentStart() {
+  static const std::string id = IdFrom("/proc/sys/kernel/random/boot_id");
+  return id;
+}
+
+TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
+    : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding) {
+  MakeRecordFolder(places);
+  handle_ = Create(path_);
+  if (handle_ < 0) throw EFileError(path_, errno);
+  if (!places.Own.empty()) {
+    try {
+      ForcePath(places.Own);
+      copy_ = Create(places.Own + id_ + RecordEnding);
+    } catch (const EFileError &) { // it is only a copy
+    }
+  }
+  try {
+    Write("sent 1 " + id_ + " " + ThisComputer() + " " + PresentStart() + " " + (letter.empty() ? "-" : letter) + "\n",
+          false);
+    SyncFolder(places.Shared);
+  } catch (...) {
+    close(handle_);
+    if (copy_ >= 0) close(copy_);
+    throw;
+  }
+}
+
+TRecordFile::~TRecordFile() {
+  close(handle_);
+  if (copy_ >= 0) close(copy_);
+}
+
+void TRecordFile::Write(std::string_view lines, bool waitForDisk) {
+  const auto fail = [&](int error) {
+    if (ftruncate(handle_, size_) != 0) errno = 0; // half a line would spoil the next
+    throw EFileError(path_, error);
+  };
+  // On a full disk there must be room to say what became of the message: no place for that, no message.
+  constexpr int64_t ahead = 65'536, least = 256;
+  const auto end = size_ + static_cast<int64_t>(lines.size());
+  for (const int64_t more : {ahead, least}) {
+    if (end + least <= reserved_) break;
+    if (fallocate(handle_, FALLOC_FL_KEEP_SIZE, size_, end - size_ + more) == 0) reserved_ = end + more;
+    else if (errno != ENOSPC && errno != EDQUOT && errno != EFBIG) reserved_ = INT64_MAX; // some network drives can't
+    else if (more == least) fail(errno);
+  }
+  if (!Append(handle_, lines) || (waitForDisk && fdatasync(handle_) != 0)) fail(errno);
+  if (!IsInFolder(handle_, path_)) fail(ENOENT);
+  size_ += static_cast<int64_t>(lines.size());
+  if (copy_ >= 0 && !Append(copy_, lines)) close(std::exchange(copy_, -1));
+}
+
+void TRecordFile::WaitForDisk() const {
+  if (fdatasync(handle_) != 0) throw EFileError(path_, errno);
+}
+
+TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter)
+    : places_(places), letter_(std::move(letter)), length_(firstLength) {
+  MakeRecordFolder(places_);
+  lock_.emplace(places_.Shared, lockName, TLockFile::Kind::Alone, longestLook);
+  if (lock_->IsTaken()) throw ETovarelle(Loc("qsSentElsewhere"));
+  BeginFile();
+}
+
+TSendRecord::~TSendRecord() {
+  try {
+    Add(isOnItsWay_ ? "!\n" : "", false);
+    Add("e " + file_->Id() + "\n", true);
+  } catch (const EFileError &) { // the next start of the program settles it
+  }
+}
+
+bool TSendRecord::IsInUse(const TRecordPlaces &places) {
+  return FileExists(places.Shared + lockName) && TLockFile(places.Shared, lockName, TLockFile::Kind::Alone).IsTaken();
+}
+
+void TSendRecord::BeginFile() {
+  auto file = std::make_shared<TRecordFile>(places_, letter_);
+  if (!announcedLine_.empty()) file->Write(announcedLine_, true);
+  if (file_) file_->Write("e " + file_->Id() + "\n", true);
+  file_ = std::move(file);
+  begun_ = std::chrono::steady_clock::now();
+}
+
+void TSendRecord::Add(std::string lines, bool waitForDisk) {
+  const std::lock_guard lock(mutex_);
+  lines.insert(0, owed_);
+  if (lines.empty()) return;
+  file_->Write(lines, waitForDisk);
+  owed_.clear();
+}
+
+void TSendRecord::Announce(std::span<const std::string> keys) {
+  std::shared_ptr<TRecordFile> file;
+  {
+    const std::lock_guard lock(mutex_);
+    announcedLine_ = LineOf('a', keys);
+    file_->Write(announcedLine_, false);
+    file = file_;
+  }
+  file->WaitForDisk(); // others go on writing
+}
+
+void TSendRecord::TakeAnnounced(std::span<const std::string> keys) { announced_ = {keys.begin(), keys.end()}; }
+
+void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate) {
+  if (std::chrono::steady_clock::now() - begun_ > length_) {
+    const std::lock_guard lock(mutex_);
+    length_ = std::min(2 * length_, longestLength);
+    BeginFile();
+  }
+  const bool areAnnounced =
+      std::ranges::all_of(keys, [this](const std::string &key) { return announced_.contains(key); });
+  std::string lines = LineOf('?', keys);
+  if (fate != MessageFate::OnItsWay) lines.append({static_cast<char>(fate), '\n'});
+  Add(std::move(lines), !areAnnounced);
+  last_ = {keys.begin(), keys.end()};
+  isOnItsWay_ = fate == MessageFate::OnItsWay;
+}
+
+bool TSendRecord::Conclude(MessageFate fate) {
+  if (last_.empty()) return true;
+  isOnItsWay_ = false;
+  // When they are tried again, a machine that goes down must find more than this first try.
+  if (fate == MessageFate::Refused)
+    for (const std::string &key : last_) announced_.erase(key);
+  const std::string line = {static_cast<char>(fate), '\n'};
+  try {
+    Add(line, false);
+    return true;
+  } catch (const EFileError &) {
+    const std::lock_guard lock(mutex_);
+    owed_ += line;
+    return false;
+  }
+}

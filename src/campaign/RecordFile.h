@@ -1,0 +1,82 @@
+// The file in which one program adds to the record of a campaign (Record.h), and the send that does so:
+//
+//   TSendRecord record(places, letter);              // nobody else may send the campaign now
+//   record.Announce(next); record.TakeAnnounced(next);
+//   record.Write(people);                            // throws: then the message must not be completed
+//   record.Conclude(MessageFate::Refused);           // at once, before anything that takes time
+//
+// Waiting for the disk at each message would be slower than many mail servers. A send therefore announces who comes next,
+// some hundred at a time: these are on the disk before the first of them is written to. What is then written down one by one
+// survives the end of the program, but perhaps not that of the machine: in that case all who were announced are in doubt.
+#pragma once
+#include "base/LockFile.h"
+#include "campaign/Record.h"
+#include <chrono>
+#include <mutex>
+#include <optional>
+#include <unordered_set>
+
+inline constexpr const char *RecordEnding = ".sent";
+/// Nothing is made where the campaigns themselves are missing. Throws EFileError.
+void MakeRecordFolder(const TRecordPlaces &places);
+/// As they stand in each file.
+const std::string &ThisComputer();
+const std::string &PresentStart();
+
+class TRecordFile {
+public:
+  /// Throws EFileError.
+  TRecordFile(const TRecordPlaces &places, const std::string &letter);
+  ~TRecordFile();
+  TRecordFile(const TRecordFile &) = delete;
+  TRecordFile &operator=(const TRecordFile &) = delete;
+
+  const std::string &Id() const { return id_; }
+  /// Whole lines. Throws EFileError: then nothing of them stands there.
+  void Write(std::string_view lines, bool waitForDisk);
+  void WaitForDisk() const;
+
+private:
+  const std::string id_, path_;
+  int handle_ = -1, copy_ = -1;
+  int64_t size_ = 0, reserved_ = 0;
+};
+
+class TSendRecord {
+public:
+  /// Throws EFileError, or ETovarelle when the campaign is being sent elsewhere.
+  TSendRecord(const TRecordPlaces &places, std::string letter);
+  ~TSendRecord();
+  TSendRecord(const TSendRecord &) = delete;
+  TSendRecord &operator=(const TSendRecord &) = delete;
+
+  /// Some program sends the campaign now.
+  static bool IsInUse(const TRecordPlaces &places);
+
+  /// Who gets the next messages: on the disk when it returns, in the place of those announced before. Another thread may
+  /// call it while this one writes people down. Throws EFileError.
+  void Announce(std::span<const std::string> keys);
+  /// From now on these are written down without waiting for the disk. They must have been announced.
+  void TakeAnnounced(std::span<const std::string> keys);
+  /// Whom the next message reaches. It waits for the disk unless all were announced. Throws EFileError: then nothing of them
+  /// stands there.
+  void Write(std::span<const std::string> keys, MessageFate fate = MessageFate::OnItsWay);
+  /// What became of that message. What can't be written now is tried again with the next one, and at the end. False when it
+  /// couldn't be written.
+  bool Conclude(MessageFate fate);
+
+private:
+  void Add(std::string lines, bool waitForDisk);
+  void BeginFile();
+
+  const TRecordPlaces places_;
+  const std::string letter_;
+  std::optional<TLockFile> lock_;
+  std::mutex mutex_; // what follows
+  std::shared_ptr<TRecordFile> file_;
+  std::chrono::steady_clock::time_point begun_;
+  std::chrono::seconds length_;
+  std::string announcedLine_, owed_;
+  std::unordered_set<std::string> announced_, last_;
+  bool isOnItsWay_ = false;
+};

@@ -1,0 +1,22 @@
+// The list of a campaign with what its databases say now. Each row of an answer finds the row that it filled the last time,
+// and what the person has added there stays. Rows that nobody names any more go, unless they were there before.
+#pragma once
+#include "campaign/ReachedPeople.h"
+#include "data/AutoUpdateListInfos.h"
+#include "data/DataList.h"
+#include <span>
+#include <string>
+
+struct TFetchedTable {
+  TAutoUpdateListInfos Infos;
+  TDataList People; // with all columns of the request
+};
+
+/// `renewed` is the text of TRenewedPeople, before and then afterwards. Throws ETovarelle for a table that is empty now, or
+/// that fills no addresses.
+TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tables, std::string &renewed,
+                        TReachedPeople &reached);
+
+/// The same text when the rows from `first` on have come from the table of this number.
+std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,
+                        size_t table);

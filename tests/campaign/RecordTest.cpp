@@ -1,0 +1,194 @@
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/ReachedPeople.h"
+#include "campaign/RecordFile.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
+#include "support/TemporaryFolder.h"
+#include <filesystem>
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+class Record : public testing::Test {
+protected:
+  using TKeys = std::vector<std::string>;
+  static std::string Key(char person) { return std::string(22, person); }
+  static TKeys Keys(std::string_view people) {
+    TKeys keys;
+    for (const char person : people) keys.push_back(Key(person));
+    return keys;
+  }
+  /// A send whose program is killed at its end.
+  template <class TSend> void Killed(const TSend &send) const {
+    const pid_t child = fork();
+    if (child == 0) {
+      auto *record = new TSendRecord(places, "letter");
+      send(*record);
+      _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+  }
+  std::string Reached() const {
+    TRecord record(places);
+    record.Read();
+    std::string people;
+    record.Each([&](std::string_view key) { people += key[0]; }, [](std::string_view) {});
+    std::ranges::sort(people);
+    return people;
+  }
+  static std::string People(const TKeys &keys) {
+    std::string people;
+    for (const std::string &key : keys) people += key[0];
+    return people;
+  }
+  /// As if the files had been written elsewhere, or before the machine was started anew.
+  void Replace(const std::string &what, const std::string &by) const {
+    for (const std::string &path : GetFiles(places.Shared, "*")) WriteFile(path, ::Replace(ReadFile(path), what, by));
+  }
+
+  TTemporaryFolder disk;
+  const std::string campaigns = disk / "Campaigns/";
+  const TRecordPlaces places = RecordPlacesOf(campaigns + "Spring/", "1234", disk / "home/");
+  void SetUp() override { ForcePath(campaigns); }
+};
+
+TEST_F(Record, EachEndOfAMessageTellsWhoWasReachedAndWhoMayHaveBeen) {
+  struct {
+    MessageFate fate; // OnItsWay: the program was killed
+    const char *reached, *doubtful;
+  } const cases[] = {{MessageFate::Arrived, "abc", ""},
+                     {MessageFate::Refused, "a", ""},
+                     {MessageFate::Unanswered, "abc", "bc"},
+                     {MessageFate::OnItsWay, "abc", "bc"}};
+  for (const auto &[fate, reached, doubtful] : cases) {
+    SCOPED_TRACE(static_cast<char>(fate));
+    std::filesystem::remove_all(places.Shared);
+    std::filesystem::remove_all(places.Own);
+    Killed([&, fate = fate](TSendRecord &send) {
+      send.Write(Keys("a"));
+      send.Conclude(MessageFate::Arrived);
+      send.Write(Keys("bc"));
+      if (fate != MessageFate::OnItsWay) send.Conclude(fate);
+    });
+    EXPECT_EQ(Reached(), reached);
+    TRecord record(places);
+    record.Read();
+    EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), doubtful);
+    const bool areReached = fate == MessageFate::Unanswered;
+    record.Decide(areReached);
+    EXPECT_THAT(record.Doubtful(TRecord::Doubt::Nobodys), IsEmpty()) << "it is asked about once";
+    EXPECT_EQ(Reached(), *doubtful && !areReached ? "a" : reached);
+  }
+}
+
+TEST_F(Record, WhoWasAnnouncedToAKilledProgramIsSettledByTheComputerThatKnows) {
+  Killed([&](TSendRecord &send) {
+    send.Announce(Keys("abc"));
+    send.TakeAnnounced(Keys("abc"));
+    send.Write(Keys("a"));
+    send.Conclude(MessageFate::Arrived);
+  });
+  EXPECT_EQ(Reached(), "a") << "the machine runs on: nothing was lost";
+  std::filesystem::remove_all(places.Own);
+
+  Replace(ThisComputer(), "another-computer");
+  TRecord elsewhere(places);
+  elsewhere.Read();
+  EXPECT_EQ(People(elsewhere.Doubtful(TRecord::Doubt::Elsewhere)), "bc");
+  EXPECT_THAT(elsewhere.Settle(), IsEmpty());
+  EXPECT_EQ(Reached(), "abc") << "nobody is written to meanwhile";
+
+  std::filesystem::remove_all(places.Own);
+  Replace("another-computer", ThisComputer());
+  TRecord here(places);
+  here.Read();
+  const auto interrupted = here.Settle();
+  ASSERT_EQ(interrupted.size(), 1U);
+  EXPECT_EQ(interrupted[0].Reached, 1);
+  EXPECT_THAT(here.Settle(), IsEmpty()) << "it is told once";
+  Replace(ThisComputer(), "another-computer");
+  std::filesystem::remove_all(places.Own);
+  EXPECT_EQ(Reached(), "a") << "others know it now";
+}
+
+TEST_F(Record, AMachineThatWentDownLeavesThoseInDoubtWhomItAnnounced) {
+  Killed([&](TSendRecord &send) {
+    send.Announce(Keys("ab"));
+    send.TakeAnnounced(Keys("ab"));
+    send.Write(Keys("a"));
+    send.Conclude(MessageFate::Arrived);
+  });
+  std::filesystem::remove_all(places.Own);
+  Replace(PresentStart(), "an-earlier-start");
+  TRecord record(places);
+  record.Read();
+  EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), "b");
+  record.Settle();
+  EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), "b") << "until a person decides";
+  record.Decide(false);
+  EXPECT_EQ(Reached(), "a");
+}
+
+TEST_F(Record, TheSumOfAllFilesCountsWhateverBecomesOfThem) {
+  const auto send = [&](const char *people) {
+    TSendRecord record(places, "letter");
+    record.Write(Keys(people));
+    record.Conclude(MessageFate::Arrived);
+  };
+  send("a");
+  EXPECT_EQ(Reached(), "a");
+  const std::string first = GetFiles(places.Shared, "*").front();
+  std::filesystem::copy_file(first, places.Shared + "1 (conflicted copy).sent");
+  send("bc");
+  EXPECT_EQ(Reached(), "abc");
+  std::filesystem::remove_all(places.Shared); // a share from last night's backup
+  EXPECT_EQ(Reached(), "abc") << "the own copies hold";
+  std::filesystem::remove_all(places.Own);
+  EXPECT_EQ(Reached(), "abc") << "and were put back";
+
+  std::filesystem::rename(campaigns, disk / "away");
+  EXPECT_THROW(Reached(), EFileError) << "nobody takes a missing disk for an empty record";
+  EXPECT_THROW(TSendRecord(places, ""), EFileError);
+  EXPECT_FALSE(DirectoryExists(campaigns)) << "and nothing is made there";
+}
+
+TEST_F(Record, WhatIsTakenBackIsWhatWasKnownThen) {
+  const auto send = [&](const char *people) {
+    TSendRecord record(places, "letter");
+    record.Write(Keys(people));
+    record.Conclude(MessageFate::Arrived);
+  };
+  send("abc");
+  TRecord mine(places), theirs(places);
+  mine.Read();
+  theirs.Read();
+  send("bd"); // a colleague, whom this program hasn't heard of yet
+  mine.TakeBackAll();
+  EXPECT_EQ(Reached(), "bd");
+  EXPECT_EQ(mine.StateOf(Key('a')), TRecord::State::Freed);
+  theirs.Read();
+  EXPECT_EQ(theirs.StateOf(Key('a')), TRecord::State::Freed) << "also for who had counted them";
+  send("a");
+  theirs.Read();
+  theirs.TakeBack(Keys("d"));
+  EXPECT_EQ(Reached(), "ab");
+  theirs.Add(Keys("c"));
+  EXPECT_EQ(Reached(), "abc");
+}
+
+TEST_F(Record, OneProgramSendsAtATime) {
+  EXPECT_FALSE(TSendRecord::IsInUse(places));
+  {
+    const TSendRecord first(places, "");
+    EXPECT_TRUE(TSendRecord::IsInUse(places));
+    EXPECT_THROW(TSendRecord(places, ""), ETovarelle);
+  }
+  EXPECT_FALSE(TSendRecord::IsInUse(places));
+}
