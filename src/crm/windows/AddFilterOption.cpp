@@ -118,6 +118,7 @@ void TAddFilterOption::MakeGroupPage() {
   tree_ = new TGroupTree(crm_, groups_, true);
   for (QAction *command : tree_->Commands()) tree_->removeAction(command); // chosen here, changed elsewhere
   tree_->setMinimumHeight(200);
+  tree_->expandAll();
   if (filter_.Active) tree_->Show({filter_.Number(0)});
   page_->addRow(tree_);
 }
@@ -178,6 +179,7 @@ void TAddFilterOption::ShowLinks() {
   for (const TCrmLink &link : campaigns_.LinksOf(list_->currentData().toLongLong(), false))
     if (link.Role != LinkRole::Opening)
       links_->addItem(QString::fromStdString(link.Text), static_cast<qlonglong>(link.Id));
+  links_->setCurrentIndex(std::min(1, links_->count() - 1)); // "none" is the contrary of clicks
 }
 
 void TAddFilterOption::ShowWhatIsNeeded() {

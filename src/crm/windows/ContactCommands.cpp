@@ -75,8 +75,10 @@ void TContactCommands::AddContactCommands() {
           QString::fromStdString(std::string(grid_.GetCurrentRow().GetField(col->Field))));
   });
   Add("AcPaste", "clipboard", [this] {
-    if (const TCol *col = grid_.GetSelectedCol(); col && grid_.FieldOf(*col) != ContactField::Group)
-      grid_.SetCellText(*col, grid_.GetSelectedRow(), QApplication::clipboard()->text().toStdString());
+    const TCol *col = grid_.GetSelectedCol();
+    const std::string text = QApplication::clipboard()->text().toStdString();
+    if (col && !text.empty() && grid_.FieldOf(*col) != ContactField::Group) // a picture, say, empties no cell
+      grid_.SetCellText(*col, grid_.GetSelectedRow(), text);
     emit ContactChanged();
   });
   for (const auto &[name, key] : {std::pair("AcCopy", QKeySequence::Copy), {"AcPaste", QKeySequence::Paste}}) {

@@ -26,7 +26,9 @@
     while (walk.nextNode()) if (walk.currentNode.data.trim() && editor.isSeen(walk.currentNode)) texts.push(walk.currentNode);
     const before = texts.findLast(text => here.comparePoint(text, 0) < 0), behind = texts.find(text => here.comparePoint(text, 0) > 0);
     const text = (forward ? behind || before : before || behind);
-    if (text) selection().setPosition(text, text === behind ? text.data.search(/\S/) : text.data.trimEnd().length);
+    if (!text) return;
+    selection().setPosition(text, text === behind ? text.data.search(/\S/) : text.data.trimEnd().length);
+    text.parentElement.scrollIntoView({block: 'nearest'});
   };
 
   let way = null; // of the last key that moves the caret

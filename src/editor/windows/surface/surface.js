@@ -225,14 +225,18 @@
   const unreadable = () => textsOf(document.body).filter(text => !isReadable(text.parentElement));
   function keepReadable(run, before = new Set(unreadable())) {
     run();
+    // Links have a colour of their own.
+    const asAround = link => {
+      if (link && !isReadable(link) && isReadable(link.parentElement)) link.style.color = getComputedStyle(link.parentElement).color;
+    };
     for (const text of unreadable()) {
       if (before.has(text)) continue;
-      for (let e = text.parentElement; e !== document.body && !isReadable(text.parentElement); e = e.parentElement) {
+      const isOfPage = e => /^(td|th|table|body)$/.test(e.localName);
+      for (let e = text.parentElement; !isOfPage(e) && !isReadable(text.parentElement); e = e.parentElement) {
         e.removeAttribute('color');
         e.style.removeProperty('color');
         if (!e.getAttribute('style')) e.removeAttribute('style');
-        if (e.localName === 'a' && !isReadable(e) && isReadable(e.parentElement)) e.style.color = getComputedStyle(e.parentElement).color;
-        if (/^(td|th|table)$/.test(e.localName)) break;
+        asAround(text.parentElement.closest('a'));
       }
     }
   }
@@ -453,6 +457,9 @@
   const fitted = e => {
     const {style, localName} = e, width = /px$/.test(style.width) ? style.width : /^\d+$/.test(e.getAttribute('width')) && e.getAttribute('width') + 'px';
     for (const name of ['min-width', 'white-space']) style.removeProperty(name);
+    // The paper of the page that it comes from; here another colour may lie behind it.
+    if (/^(white|#fff(fff)?|rgb\(255, 255, 255\))$/.test(style.backgroundColor) && !/^(table|tr|td|th)$/.test(localName))
+      style.removeProperty('background-color');
     // Larger letters inside would get the height of these.
     if (/%$/.test(style.lineHeight)) style.lineHeight = +(parseFloat(style.lineHeight) / 100 * 1.15).toFixed(2);
     if (!width || /^(img|td|th|col)$/.test(localName)) return;
