@@ -2,7 +2,7 @@
 #include "base/Paths.h"
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/CampaignImport.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"

@@ -14,6 +14,7 @@
 #include "shared/Programs.h"
 #include "ui/Icons.h"
 #include "ui/Messages.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/dialogs/AboutForm.h"
 #include "workspace/Workspace.h"

@@ -5,7 +5,7 @@
 #include "sending/windows/ShowTracking.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 #include <QMouseEvent>
 #include <QShortcut>

@@ -30,6 +30,7 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/NetProgress.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignWatch.h"

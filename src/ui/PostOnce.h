@@ -8,8 +8,3 @@
 
 /// The work is dropped when `owner` goes before it starts.
 void PostOnce(QObject *owner, const std::string &name, std::function<void()> work);
-
-/// The same for a command that a person has chosen. One at a time: it is dropped when another one of its window is running
-/// by then, or when a dialog covers the window, since it was chosen before the person saw that. What an open dialog posts
-/// for itself runs.
-void PostCommand(QObject *owner, const std::string &name, std::function<void()> work);

@@ -14,7 +14,7 @@
 #include "shared/Numbers.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/Windows.h"
 #include "ui/grids/MarkCommands.h"
 #include "workspace/Campaigns.h"

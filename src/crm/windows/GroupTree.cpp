@@ -5,6 +5,7 @@
 #include "shared/Strings.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include <QAction>

@@ -16,6 +16,7 @@
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/Windows.h"

@@ -6,6 +6,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"

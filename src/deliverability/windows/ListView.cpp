@@ -10,6 +10,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/SidePanel.h"
 #include "ui/ToolRow.h"

@@ -17,6 +17,7 @@
 #include "ui/FileDialogs.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
 #include <QAction>

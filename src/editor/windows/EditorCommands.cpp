@@ -1,6 +1,6 @@
 #include "editor/windows/EditorCommands.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include <QAction>
 #include <QMenu>
 

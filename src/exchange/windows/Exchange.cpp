@@ -18,7 +18,7 @@
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/dialogs/ImportForm.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"

@@ -5,7 +5,7 @@
 #include "publishing/windows/FTPSitesForm.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 
 TPublishMenu::TPublishMenu(TWorkspace &workspace, TObjectsGrid &objects, QWidget *parent)

@@ -9,6 +9,7 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"

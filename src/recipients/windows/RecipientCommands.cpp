@@ -13,6 +13,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/PageKeys.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/MarkCommands.h"
 #include "ui/grids/SeekBar.h"

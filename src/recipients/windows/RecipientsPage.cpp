@@ -18,7 +18,7 @@
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Campaigns.h"

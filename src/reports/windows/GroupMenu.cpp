@@ -1,7 +1,7 @@
 #include "reports/windows/GroupMenu.h"
 #include "reports/LinkResults.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 #include <QActionGroup>
 

@@ -31,6 +31,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"

@@ -8,7 +8,7 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Messages.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 
 namespace {

@@ -415,31 +415,6 @@ void TCustomGrille::TellSelected() {
 
 // Editing
 
-bool TCustomGrille::SelectBeside(int step) {
-  const TCol *col = GetSelectedCol();
-  if (!col) return false;
-  const int columns = GetColCount(), cells = columns * GetRowCount();
-  for (int cell = GetSelectedRow() * columns + col->Position() + step; cell >= 0 && cell < cells; cell += step) {
-    const TCol &next = *GetCol(cell % columns);
-    if (!next.GetVisible() || !CanChange(next) || IsCheckCol(next)) continue;
-    selectionModel()->setCurrentIndex(CellIndex(cell / columns, &next), QItemSelectionModel::ClearAndSelect);
-    return true;
-  }
-  return false;
-}
-
-void TCustomGrille::focusInEvent(QFocusEvent *event) {
-  if (event->reason() != Qt::ActiveWindowFocusReason && event->reason() != Qt::PopupFocusReason)
-    byTab_ = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
-  QTableView::focusInEvent(event);
-}
-
-/// As in a spreadsheet: what is typed after a click and the Tab key belongs into the next cell.
-bool TCustomGrille::focusNextPrevChild(bool next) {
-  const bool isInCells = !byTab_ && options_ & goCellEdit && GetSelectMode() == SelectMode::Cell;
-  return (isInCells && SelectBeside(next ? 1 : -1)) || QTableView::focusNextPrevChild(next);
-}
-
 void TCustomGrille::Edit() {
   if (currentIndex().isValid()) QTableView::edit(currentIndex());
 }
@@ -526,7 +501,6 @@ void TCustomGrille::inputMethodEvent(QInputMethodEvent *event) {
 }
 
 void TCustomGrille::mousePressEvent(QMouseEvent *event) {
-  byTab_ = false;
   const bool isToggle = event->button() == Qt::LeftButton && event->modifiers() == Qt::ControlModifier;
   const QModelIndex index = indexAt(event->pos());
   toggling_ = isToggle && takesGaps_ && (options_ & goMultiSelect) && index.isValid() &&

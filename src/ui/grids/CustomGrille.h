@@ -7,7 +7,7 @@
 //
 // Keys: arrows move, with Shift they choose rows; Shift+Space chooses the row, Ctrl+Space the column, Ctrl+A all rows;
 // F2 or typing edits; Space ticks a check cell, or the marks of the chosen rows; Return sorts by the chosen column,
-// with Shift after those that the rows are sorted by already. Tab goes on to the next cell after a click into one.
+// with Shift after those that the rows are sorted by already.
 #pragma once
 #include "ui/grids/Col.h"
 #include <QTableView>
@@ -92,8 +92,6 @@ public:
   /// All chosen rows in their order.
   std::vector<int> ChosenRows() const;
 
-  /// The next cell that takes a text, in this row or another; false when there is none.
-  bool SelectBeside(int step);
   void Edit();
   void EndEdit(bool accept);
 
@@ -152,8 +150,6 @@ protected:
   void paintEvent(QPaintEvent *event) override;
   void mousePressEvent(QMouseEvent *event) override;
   void keyPressEvent(QKeyEvent *event) override;
-  void focusInEvent(QFocusEvent *event) override;
-  bool focusNextPrevChild(bool next) override;
   void inputMethodEvent(QInputMethodEvent *event) override;
   void mouseMoveEvent(QMouseEvent *event) override;
   void mouseReleaseEvent(QMouseEvent *event) override;
@@ -195,7 +191,6 @@ private:
   std::vector<TRowSpan> chosen_;
   int anchorRow_ = -1;
   bool byKeys_ = false;
-  bool byTab_ = false; // the keyboard came here with the Tab key, and leaves with it
   int updating_ = 0;
   bool choosing_ = false, told_ = false;
   bool toggling_ = false; // since a press with Ctrl: moving the mouse chooses nothing

@@ -189,19 +189,21 @@ void TIE4WebBrowser::AwaitKeys() {
   marks_ += isMarked;
   // The wait may be over long before the loop returns: a dialog that opened meanwhile holds it.
   QEventLoop loop;
-  AwaitMarks(QPointer(&loop), QDeadlineTimer(LongestWait), QDeadlineTimer(LastKeys));
+  const QDeadlineTimer longest(LongestWait), lastKeys(LastKeys);
+  const auto look = std::make_shared<std::function<void()>>();
+  // A page without the keyboard gets no marks, and no more keys than those that are on their way.
+  *look = [this, longest, lastKeys, loop = QPointer(&loop), again = std::weak_ptr(look)] {
+    RunScript("[__program.marks(), document.hasFocus()]", [=, this](const TPageValue &told) {
+      const int marks = told.Json().toArray().at(0).toInt();
+      const bool mayCome = told.Json().toArray().at(1).toBool() ? !longest.hasExpired() : !lastKeys.hasExpired();
+      const auto next = again.lock();
+      if (next && marks < marks_ && mayCome) return (*next)();
+      marks_ = marks;
+      if (loop) loop->quit();
+    });
+  };
+  (*look)();
   loop.exec(QEventLoop::ExcludeUserInputEvents);
-}
-
-/// A page without the keyboard gets no marks, and no more keys than those that are on their way.
-void TIE4WebBrowser::AwaitMarks(const QPointer<QEventLoop> &loop, QDeadlineTimer longest, QDeadlineTimer lastKeys) {
-  RunScript("[__program.marks(), document.hasFocus()]", [this, loop, longest, lastKeys](const TPageValue &told) {
-    const int marks = told.Json().toArray().at(0).toInt();
-    const bool mayCome = told.Json().toArray().at(1).toBool() ? !longest.hasExpired() : !lastKeys.hasExpired();
-    if (loop && marks < marks_ && mayCome) return AwaitMarks(loop, longest, lastKeys);
-    marks_ = marks;
-    if (loop) loop->quit();
-  });
 }
 
 void TIE4WebBrowser::CallEvent(const std::string &property, const std::vector<TPageValue> &arguments,

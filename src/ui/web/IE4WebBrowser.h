@@ -5,12 +5,9 @@
 #pragma once
 #include "ui/web/BrowserPage.h"
 #include "ui/web/PageServer.h"
-#include <QDeadlineTimer>
 #include <QImage>
-#include <QPointer>
 #include <QWebEngineView>
 
-class QEventLoop;
 class QMenu;
 class QTimer;
 class THtmlLabel;
@@ -72,7 +69,6 @@ protected:
   void resizeEvent(QResizeEvent *event) override;
 
 private:
-  void AwaitMarks(const QPointer<QEventLoop> &loop, QDeadlineTimer longest, QDeadlineTimer lastKeys);
   void WaitForHeight(int tries, std::function<void()> then);
   void TakePainted(const QImage &before, int tries, std::function<void(const QImage &)> then);
   enum TState { Empty, Loading, Loaded, Failed };

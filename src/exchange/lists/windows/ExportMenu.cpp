@@ -4,7 +4,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/DataView.h"
 #include <QToolButton>

@@ -20,6 +20,7 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
