@@ -3,6 +3,7 @@
 #pragma once
 #include "deliverability/Blacklists.h"
 #include "exchange/lists/windows/ExportMenu.h"
+#include "ui/EditText.h"
 #include "ui/grids/SeekBar.h"
 #include <QWidget>
 
