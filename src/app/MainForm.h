@@ -78,6 +78,7 @@ private:
   void NbMainPageChanged();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
+  void ShowNotice(const QString &notice);
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
 
@@ -103,7 +104,7 @@ private:
   TSideBar *sideBar_;
   QStackedWidget *pages_;
   QMenu *edit_;
-  QLabel *status_, *statusIcon_;
+  QLabel *notice_, *status_, *statusIcon_;
   TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
   int wantedPage_ = 0;                             // by the latest click in the side bar

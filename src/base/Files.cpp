@@ -1,8 +1,10 @@
 #include "base/Files.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/FolderLock.h"
 #include "base/LargePages.h"
 #include "base/Paths.h"
+#include "base/SharedRights.h"
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
@@ -77,6 +79,7 @@ void SyncFile(const std::string &path) {
 
 /// Makes the file beside `target`, with the target's permissions.
 int OpenBeside(const std::string &besidePath, const std::string &target) {
+  RefuseWithoutDisk(target);
   struct stat old;
   const bool replaces = stat(target.c_str(), &old) == 0;
   if (replaces && S_ISDIR(old.st_mode)) throw EFileError(target, EISDIR);
@@ -87,6 +90,8 @@ int OpenBeside(const std::string &besidePath, const std::string &target) {
     if (fchown(handle, old.st_uid, old.st_gid) != 0) errno = 0;
     if (fchmod(handle, old.st_mode & 07777) != 0) errno = 0;
   }
+  const THandle folder(FolderOrHere(besidePath), O_RDONLY | O_DIRECTORY);
+  if (!replaces || old.st_mode & S_IRGRP) ShareWithFolder(handle, folder); // else it is a private one
   return handle;
 }
 
@@ -303,7 +308,9 @@ void TFileSet::PutFile(const std::string &name, const std::string &writtenPath) 
     if (rename(writtenPath.c_str(), path.c_str()) != 0) Fail(writtenPath);
   }
   struct stat old;
-  if (stat(Target(name).c_str(), &old) == 0 && chmod(path.c_str(), old.st_mode & 07777) != 0) errno = 0;
+  const bool replaces = stat(Target(name).c_str(), &old) == 0;
+  if (replaces && chmod(path.c_str(), old.st_mode & 07777) != 0) errno = 0;
+  if (!replaces || old.st_mode & S_IRGRP) ShareWithFolder(path);
   SetEntry(name, FileNameOf(path));
 }
 
@@ -411,12 +418,18 @@ int64_t FileTime(const std::string &path) {
   return int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec;
 }
 
-void ForcePath(const std::string &folder) {
+static void MakeWithParents(const std::string &folder) {
   if (folder.empty() || DirectoryExists(folder)) return;
   const std::string plain = folder.substr(0, folder.find_last_not_of('/') + 1);
-  ForcePath(FolderOf(plain));
-  if (mkdir(plain.c_str(), 0777) != 0 && errno != EEXIST) Fail(plain);
+  MakeWithParents(FolderOf(plain));
+  if (mkdir(plain.c_str(), 0777) == 0) ShareWithFolder(plain);
+  else if (errno != EEXIST) Fail(plain);
   if (!DirectoryExists(plain)) throw EFileError(plain, ENOTDIR);
+}
+
+void ForcePath(const std::string &folder) {
+  RefuseWithoutDisk(folder); // also when the empty folder is there in which it was mounted
+  MakeWithParents(folder);
 }
 
 void DeleteFile(const std::string &path) {

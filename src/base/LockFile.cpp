@@ -1,4 +1,6 @@
 #include "base/LockFile.h"
+#include "base/Disks.h"
+#include "base/SharedRights.h"
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -10,12 +12,6 @@ namespace {
 
 constexpr std::string_view lockNames[] = {".locked", ".opened", ".sending", ".working"};
 
-/// Whoever may write into the folder may lock it, also when the file is another person's.
-void ShareWithFolder(int handle, int folder) {
-  struct stat info;
-  if (fstat(folder, &info) == 0 && fchmod(handle, info.st_mode & 0666) != 0) errno = 0; // another person's already
-}
-
 } // namespace
 
 bool IsLockFile(std::string_view name) {
@@ -26,7 +22,7 @@ bool IsLockFile(std::string_view name) {
 
 TLockFile::TLockFile(const std::string &folder, const std::string &name, Kind kind, std::chrono::milliseconds patience)
     : name_(name), folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-  if (folder_ >= 0) Take(kind == Kind::Alone ? LOCK_EX : LOCK_SH, patience);
+  if (folder_ >= 0 && !IsDiskAway(folder)) Take(kind == Kind::Alone ? LOCK_EX : LOCK_SH, patience);
 }
 
 void TLockFile::Take(int kind, std::chrono::milliseconds patience) {

@@ -319,7 +319,14 @@ std::string TCampaignDocument::FindLoss() const {
   TDataList recipients = Recipients;
   recipients.SetCodePage(codePage);
   const TRow row = recipients.FindLoss();
-  return row ? Replace(row.TabLine(), "\t", " ") : "";
+  std::string shown; // the key of a person says nothing to anybody
+  for (int i = 0; row && i < recipients.GetfieldCount(); ++i) {
+    const ContentKind content = recipients.Fields()[i].Content;
+    const std::string_view value = row.GetField(i);
+    if (content == ContentKind::Md5 || content == ContentKind::Sent || value.empty()) continue;
+    (shown += shown.empty() ? "" : " ") += value;
+  }
+  return shown;
 }
 
 std::vector<TMessageColumn> TCampaignDocument::MessageColumns() const {

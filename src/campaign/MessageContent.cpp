@@ -63,8 +63,13 @@ void CorrectCharset(THTMLITEM &meta, const std::string &charset) {
     meta.ChangeParam("content", AddressInHtml(content.substr(0, from) + charset + content.substr(end), true));
 }
 
+/// Stands for the digest when the HTML was emptied. The next one gives a text again.
+constexpr const char *MadeOfNothing = "made";
+
 /// Nobody has written in it since it was made from the HTML: `textOf` is the digest of that.
-bool IsMade(const std::string &text, const std::string &textOf) { return !text.empty() && StringToMD5(text) == textOf; }
+bool IsMade(const std::string &text, const std::string &textOf) {
+  return (text.empty() ? MadeOfNothing : StringToMD5(text)) == textOf;
+}
 
 bool HasPlaceholder(std::string_view text) {
   return PosFromNoCase("http://yourunsubscribelink", text) != std::string_view::npos;
@@ -130,7 +135,7 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
     const std::string made = EditorHtml2Text(source_, true);
     if (made != text_) changes |= TextChanged;
     text_ = made;
-    textOf_ = StringToMD5(made);
+    textOf_ = made.empty() ? MadeOfNothing : StringToMD5(made);
   }
   const TAddresses objects = objects_, embedded = embedded_;
   const TTrackedLinks links = Links;

@@ -1,4 +1,5 @@
 #include "campaign/OpenFolder.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -29,7 +30,9 @@ bool IsThrownAway(const std::string &path) {
 
 TOpenFolder::TOpenFolder(const std::string &campaignFolder)
     : path_(AddEndSlash(campaignFolder)), handle_(open(path_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
-      mark_(path_, markName, TLockFile::Kind::Shared) {}
+      mark_(path_, markName, TLockFile::Kind::Shared) {
+  RememberDisk(DiskOf(path_));
+}
 
 TOpenFolder::~TOpenFolder() {
   if (handle_ >= 0) close(handle_);

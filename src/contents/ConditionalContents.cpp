@@ -6,9 +6,9 @@
 #include "recipients/ColumnRules.h"
 #include "shared/Acts.h"
 #include "shared/Folders.h"
-#include "shared/JoinItems.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/WhoseVersion.h"
 #include <algorithm>
 #include <unordered_map>
 
@@ -34,40 +34,6 @@ std::string ShortNameOf(std::string_view text) {
   return name.substr(0, end);
 }
 
-/// Several programs share the texts: those that others have written stay. Rules aren't in the file.
-TReferences WithOthers(const TReferences &before, TReferences mine, const TReferences &theirs) {
-  const auto nameOf = [](const auto &item) { return LowerText(item.Name); };
-  const auto isSameText = [](const TContenu &one, const TContenu &other) {
-    return one.Text == other.Text && one.Inverted == other.Inverted;
-  };
-  const auto isSame = [&](const TReference &one, const TReference &other) {
-    return std::ranges::equal(one.Contents, other.Contents, [&](const TContenu &a, const TContenu &b) {
-      return a.Name == b.Name && isSameText(a, b);
-    });
-  };
-  mine.Items = JoinItems<TReference>(before.Items, mine.Items, theirs.Items, nameOf, isSame,
-                                     [&](const TReference *former, const TReference &own, const TReference &other) {
-                                       TReference joined = own;
-                                       const bool isOrderOurs = !former || isSame(other, *former);
-                                       if (!isOrderOurs)
-                                         joined.Contents = JoinItems(former->Contents, own.Contents, other.Contents,
-                                                                     nameOf, isSameText);
-                                       return joined;
-                                     });
-  return mine;
-}
-
-/// The texts as the open campaign shows them: its own, and those that others have changed with its names of columns.
-void TakeShownTexts(TReferences &references, const TReferences &own) {
-  for (TReference &reference : references.Items)
-    for (TContenu &content : reference.Contents) {
-      const TReference *shown = own.GetReferenceWithName(reference.Name);
-      const TContenu *same = shown ? shown->GetContentWithName(content.Name) : nullptr;
-      if (same && own.WithFormerNames(same->Text) == own.WithFormerNames(content.Text)) content.Text = same->Text;
-      else if (!content.Rules.empty()) content.Text = own.WithNewNames(content.Text);
-    }
-}
-
 } // namespace
 
 const TContenu *TConditionalContents::Content(const std::string &reference, const std::string &content) const {
@@ -76,18 +42,45 @@ const TContenu *TConditionalContents::Content(const std::string &reference, cons
 }
 
 void TConditionalContents::LoadReferences() {
+  const std::string file = session_.Folders.Sub + referencesFile;
+  TReferences read;
+  const TFileStamp stamp = TFileStamp::Of(file);
+  LoadReferenceContentFromFile(read, file);
+  stamp_ = stamp;
+  Take(std::move(read));
+  TakePictures();
+  TellChange();
+}
+
+/// The rules are those of the open campaign, and so are the names of columns in texts that it shows to some.
+void TConditionalContents::Take(TReferences read) {
   TReferences &references = session_.Campaign.References;
   const std::string rules = RulesFileContent(references);
-  TReferences read;
-  LoadReferenceContentFromFile(read, session_.Folders.Sub + referencesFile);
   stored_ = std::move(read);
   references.Items = stored_.Items;
   ReadRules(references, rules, session_.Campaign.RuleCaptions());
   for (TReference &reference : references.Items)
     for (TContenu &content : reference.Contents)
       if (!content.Rules.empty()) content.Text = references.WithNewNames(content.Text);
-  TakePictures();
-  TellChange();
+}
+
+bool TConditionalContents::TakeOthers() {
+  const bool isNew = ReadOthers();
+  if (isNew) TellChange();
+  return isNew;
+}
+
+/// A file that is missing, or of another version, tells nothing.
+bool TConditionalContents::ReadOthers() {
+  const std::string file = session_.Folders.Sub + referencesFile;
+  const TFileStamp stamp = TFileStamp::Of(file);
+  TReferences read;
+  if (!stamp || stamp == stamp_) return false;
+  const ReadState state = LoadReferenceContentFromFile(read, file);
+  stamp_ = stamp;
+  if (state != ReadState::Read || read.Items == stored_.Items) return false;
+  Take(std::move(read));
+  return true;
 }
 
 /// Contents of earlier versions show pictures of the campaign in which they were written.
@@ -160,22 +153,16 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
 
 void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
   const TFolderLock lock(session_.Folders.Sub);
+  ReadOthers(); // the file is written whole
   const std::string file = session_.Folders.Sub + referencesFile;
-  const TReferences before = ForEverybody(References());
-  TReferences own = References(), theirs;
-  edit(own);
-  TReferences changed = ForEverybody(own);
-  if (LoadReferenceContentFromFile(theirs, file) == ReadState::Read) {
-    const std::string rules = RulesFileContent(changed);
-    changed = WithOthers(before, std::move(changed), theirs);
-    changed.ForeignRules.clear(); // they stand among the rules
-    ReadRules(changed, rules, session_.Campaign.RuleCaptions());
-  }
+  TReferences changed = References();
+  edit(changed);
   TakeForeignRules(changed, session_.Campaign.RuleCaptions());
-  SaveReferenceContentIntoFile(changed, file);
-  stored_.Items = changed.Items;
-  stored_.ClearAllRules();
-  TakeShownTexts(changed, own);
+  TReferences stored = ForEverybody(changed);
+  SaveReferenceContentIntoFile(stored, file);
+  stamp_ = TFileStamp::Of(file);
+  stored.ClearAllRules();
+  stored_.Items = std::move(stored.Items);
   session_.Campaign.References = std::move(changed);
   TellChange();
 }
@@ -209,13 +196,14 @@ std::string TConditionalContents::FreeName(const std::string &wish) const {
 
 std::string TConditionalContents::AskName(const char *caption, const char *label, const std::string &name,
                                           const char *takenKey,
-                                          const std::function<bool(const std::string &)> &isTaken) const {
+                                          const std::function<bool(const std::string &)> &isTaken) {
   std::string typed = name;
   for (;;) {
     const TTextAnswer answer = session_.Ask.AskText({.text = Loc(label), .value = typed, .caption = Loc(caption)});
     typed = answer.value;
     const std::string wanted = NameOf(typed);
     if (!answer.confirmed || wanted.empty()) return "";
+    ReadOthers(); // their names are taken
     if (!IsStorableReferenceText(wanted)) session_.Ask.Tell(Loc("qsSUBRefusedCharacter"), Picture::Stopped);
     else if (isTaken(wanted)) session_.Ask.Tell(Loc(takenKey), Picture::Stopped);
     else return wanted;
@@ -231,6 +219,8 @@ bool TConditionalContents::MayDelete(const char *text, const char *caption) cons
 
 std::string TConditionalContents::AddForSome(const TTextForSome &text) {
   const std::string value = ShortNameOf(text.Rule.Value), field = ShortNameOf(text.Rule.Field);
+  const TFolderLock lock(session_.Folders.Sub); // nobody else takes the name meanwhile
+  ReadOthers();
   const std::string name = FreeName(value.empty() ? field : value), content = value.empty() ? field : value;
   const std::string others = NameOf(Loc("qsSUBEverybodyElse"));
   // Every list keeps its column of addresses.
@@ -293,11 +283,9 @@ bool TConditionalContents::DeleteReferences(const std::vector<std::string> &name
 // Contents
 
 std::string TConditionalContents::AddContent(const std::string &reference) {
-  const TReference *owner = References().GetReferenceWithName(reference);
-  if (!owner) return "";
-  const std::string name =
-      AskName("qsSUBNewContent", "qsSUBLabelContent", "", "qsSUBContentAlreadyPresents",
-              [&](const std::string &wanted) { return owner->GetContentWithName(wanted) != nullptr; });
+  if (!References().GetReferenceWithName(reference)) return "";
+  const std::string name = AskName("qsSUBNewContent", "qsSUBLabelContent", "", "qsSUBContentAlreadyPresents",
+                                   [&](const std::string &wanted) { return Content(reference, wanted) != nullptr; });
   if (name.empty()) return "";
   Change([&](TReferences &references) {
     references.AddContentReference(reference, name, "", false);
@@ -313,12 +301,11 @@ std::string TConditionalContents::AddContent(const std::string &reference) {
 }
 
 std::string TConditionalContents::RenameContent(const std::string &reference, const std::string &content) {
-  const TReference *owner = References().GetReferenceWithName(reference);
-  if (!owner || !owner->GetContentWithName(content)) return "";
-  const std::string name = AskName(
-      "qsUFSRenameContent", "qsUFSLabel", content, "qsSUBContentAlreadyPresents", [&](const std::string &wanted) {
-        return !EqualNoCase(wanted, content) && owner->GetContentWithName(wanted) != nullptr;
-      });
+  if (!Content(reference, content)) return "";
+  const std::string name = AskName("qsUFSRenameContent", "qsUFSLabel", content, "qsSUBContentAlreadyPresents",
+                                   [&](const std::string &wanted) {
+                                     return !EqualNoCase(wanted, content) && Content(reference, wanted) != nullptr;
+                                   });
   if (name.empty() || EqualNoCase(name, content)) return "";
   Change([&](TReferences &references) { references.UpdateContentName(reference, content, name); });
   session_.Campaign.SetDirty(true);
@@ -341,11 +328,20 @@ bool TConditionalContents::DeleteAllContent(const std::string &reference) {
   return true;
 }
 
-void TConditionalContents::SaveContentText(const std::string &reference, const std::string &content,
-                                           const std::string &text) {
+bool TConditionalContents::SaveContentText(const std::string &reference, const std::string &content,
+                                           const std::string &text, const std::string &former) {
+  TakeOthers();
   const TContenu *found = Content(reference, content);
-  if (!found || found->Text == text) return;
+  if (!found || found->Text == text) return true;
+  if (found->Text != former) {
+    try {
+      if (!DoesMineHold(&session_.Ask, content)) return true;
+    } catch (const EAbort &) {
+      return false;
+    }
+  }
   Change([&](TReferences &references) { references.SaveContentText(reference, content, WithOwnPictures(text)); });
+  return true;
 }
 
 void TConditionalContents::MoveContent(const std::string &reference, const std::string &content, bool up) {

@@ -9,6 +9,7 @@
 //
 // Commands ask what they need to know; they answer false or an empty name when nothing was done.
 #pragma once
+#include "base/FileStamp.h"
 #include "message/References.h"
 #include "message/RuleSentence.h"
 #include "session/Session.h"
@@ -32,6 +33,8 @@ public:
   const TContenu *Content(const std::string &reference, const std::string &content) const;
   /// Reads those of the work folder; the rules of the open campaign stay. To be called when that folder is another one.
   void LoadReferences();
+  /// What others have written since: when somebody begins to edit a text, now and then, and before each send. True for news.
+  bool TakeOthers();
   void AddExamples(const std::string &folder);
   /// With the campaign: where a column has got another name, texts such as "Our shop in {City}" follow it now for everybody.
   void StoreTexts();
@@ -55,7 +58,10 @@ public:
   std::string RenameContent(const std::string &reference, const std::string &content);
   bool DeleteContent(const std::string &reference, const std::string &content);
   bool DeleteAllContent(const std::string &reference);
-  void SaveContentText(const std::string &reference, const std::string &content, const std::string &text);
+  /// `former` is the text as its editing began: when somebody else has changed it since, the person says whose version
+  /// holds. False when he doesn't; then nothing is changed.
+  bool SaveContentText(const std::string &reference, const std::string &content, const std::string &text,
+                       const std::string &former);
   void MoveContent(const std::string &reference, const std::string &content, bool up);
   void InvertContent(const std::string &reference, const std::string &content);
 
@@ -80,6 +86,8 @@ signals:
   void Changed();
 
 private:
+  bool ReadOthers();
+  void Take(TReferences read);
   TReferences ForEverybody(TReferences references) const;
   void TellChange();
   void TakePictures();
@@ -88,7 +96,7 @@ private:
   std::string FreeName(const std::string &wish) const;
   /// `isTaken` tells whether another one bears it. Empty when the person gave up.
   std::string AskName(const char *caption, const char *label, const std::string &name, const char *takenKey,
-                      const std::function<bool(const std::string &)> &isTaken) const;
+                      const std::function<bool(const std::string &)> &isTaken);
   bool MayDelete(const char *text, const char *caption) const;
   /// Changes and stores all, or throws and leaves everything as it was.
   void Change(const std::function<void(TReferences &)> &edit);
@@ -96,4 +104,5 @@ private:
                    const std::function<void(TContenu &)> &edit);
   TSession &session_;
   TReferences stored_; // as the file was last seen
+  TFileStamp stamp_;   // of that file
 };

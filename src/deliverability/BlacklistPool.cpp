@@ -35,6 +35,18 @@ std::vector<std::string> BlacklistsIn(const std::string &folder) {
   return paths;
 }
 
+/// Copies that a sync tool has made count from now on; what the person is told of them, empty without any.
+std::string TakenCopies(const std::string &folder) {
+  std::string told;
+  try {
+    for (const TTakenCopy &copy : TakeCopies(folder))
+      told += (told.empty() ? "" : "\r\n\r\n") + LocFormat("qsListCopyTaken", NameOfList(copy.List), copy.Entries);
+  } catch (const ETovarelle &error) {
+    return error.what(); // who reads the lists for a send finds it too, and refuses
+  }
+  return told;
+}
+
 auto IsNamed(std::string_view name) {
   return [name](const std::string &other) { return EqualNoCase(other, name); };
 }
@@ -60,6 +72,9 @@ void TBlacklistPool::ReadFolder(bool tellMissing) {
   folder_ = session_.Folders.Blacklists;
   wereGone_ = AreListsGone();
   if (!wereGone_) MakeDefaults();
+  if (const std::string taken = TakenCopies(folder_); !taken.empty())
+    QMetaObject::invokeMethod( // the campaign may still be being opened
+        this, [this, taken] { Tell(taken); }, Qt::QueuedConnection);
   pool_.clear();
   for (const std::string &path : BlacklistsIn(folder_)) pool_.push_back({path, KindOfList(path)});
   RememberLists();
@@ -194,7 +209,8 @@ void TBlacklistPool::LoadPrefs(bool tellMissing) {
   std::string missing;
   for (const std::string &name : session_.Campaign.Preferences.Blacklists) {
     if (!IsBlacklistName(name)) continue;
-    const int index = IndexOf(folder_ + name);
+    const std::string original = FileExists(folder_ + name) ? "" : OriginalOfCopy(folder_ + name);
+    const int index = IndexOf(original.empty() ? folder_ + name : original);
     if (index < 0) {
       missing_.push_back(name);
       missing += "\r\n" + NameOfList(name);

@@ -7,6 +7,7 @@
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Acts.h"
@@ -389,6 +390,7 @@ TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::string unsettled = forSend ? SettleBeforeSend() : "";
   Load();
   const std::string notRenewed = unsettled.empty() ? UpdateSQLBlacklists() : unsettled;
+  if (HasCopies(Pool.Folder())) Pool.InitPool(); // takes them, and tells
   ReadChangedFiles();
   RemoveExpired();
   TRowlistsAnswer answer = ReadAllRowlists();

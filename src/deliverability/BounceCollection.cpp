@@ -7,6 +7,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/NetworkJobs.h"
+#include "online/Unencrypted.h"
 #include "routing/RoutingServer.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -176,7 +177,14 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMai
   for (const TBounceMailbox &account : request.Accounts) {
     const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
     if (request.Silent && !(results.Error = request.Silent->Why(server)).empty()) return;
-    TPopStore mailbox(account.Setup, job.Stop());
+    TPopSetup setup = account.Setup;
+    setup.MayBeUnencrypted = [&] {
+      if (MayBeUnencrypted(request.ApplicationData, server)) return true;
+      if (job.Ask(UnencryptedQuestion(setup.Host)).button != Modal::Yes) return false;
+      AllowUnencrypted(request.ApplicationData, server);
+      return true;
+    };
+    TPopStore mailbox(setup, job.Stop());
     mailbox.IsRecipient = request.IsRecipient;
     if (request.Silent) mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
     CollectMails(job, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);

@@ -30,6 +30,6 @@ void TPOPSite::Publish(TXmlProperties &properties) {
 
 bool TPOPSites::Load(const std::string &path) { return LoadFrom(path, "POPSites"); }
 
-void TPOPSites::Save(const std::string &path) { SaveTo(path, "POPSites"); }
+void TPOPSites::Save(const std::string &path, TAsk *ask) { SaveTo(path, "POPSites", ask); }
 
 TPOPSite &TPOPSites::AddSite() { return TSiteList::AddSite(Loc("qsNewPOPInManager")); }

@@ -31,8 +31,8 @@ public:
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
   bool Load(const std::string &path);
-  /// Throws EFileError.
-  void Save(const std::string &path);
+  /// Throws EFileError, and EAbort as TSharedItems does.
+  void Save(const std::string &path, TAsk *ask = nullptr);
   /// With a name that no other has.
   TPOPSite &AddSite();
   void Publish(TXmlProperties &properties) override { properties.Items("POPSite", Sites); }

@@ -5,6 +5,7 @@
 #include "exchange/ObjectNames.h"
 #include "message/Base64File.h"
 #include "message/HtmlReferences.h"
+#include "message/MessagePolicy.h"
 #include "message/MsgBuilder.h"
 #include "message/QuotedPrintable.h"
 #include "message/Template.h"
@@ -19,9 +20,8 @@
 namespace {
 
 /// No mail program runs scripts or fills frames, and neither may a page that is opened from disk.
-constexpr std::string_view Head =
-    "<meta charset=\"UTF-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"script-src 'none'; object-src "
-    "'none'; frame-src 'none'; connect-src 'none'; form-action 'none'; base-uri 'none'\">";
+const std::string Head = "<meta charset=\"UTF-8\"><meta http-equiv=\"Content-Security-Policy\" content=\"" +
+                         std::string(PolicyOfMessage) + "\">";
 
 std::string PageOfText(std::string_view text) {
   return "<!DOCTYPE html><html><body style=\"font-family:monospace;white-space:pre-wrap\">" + HtmlToText(text) +

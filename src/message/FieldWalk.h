@@ -8,7 +8,15 @@
 #include <string_view>
 
 enum class TextForm { Header, Plain, Html };
-enum class FieldPlace { Text, InAddress, WholeAddress };
+enum class FieldPlace {
+  Text,
+  InAddress, // behind its "?", where the charset of the message holds
+  WholeAddress,
+  InPath // which is UTF-8 in every message
+};
+
+/// Before the name of a field whose value the tracking service puts into the path of a link.
+constexpr char PathMark = '\x03';
 
 /// Outlook reads what stands in such a comment, others don't: "<!--[if mso]>...<![endif]-->".
 inline bool IsConditionalComment(std::string_view comment) { return comment.starts_with("<!--[if"); }
@@ -23,13 +31,17 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
                       [](char a, char b) { return a == std::tolower(static_cast<unsigned char>(b)); });
   };
   size_t from = 0, quoteAt = 0;
-  bool skip = false, inCall = false, inPlainAddress = false;
+  bool skip = false, inCall = false, inPlainAddress = false, inQuery = false;
   char quote = '\0'; // of the address that is open
   for (size_t at = 0; at < text.size(); ++at) {
     const char c = text[at];
     if (form == TextForm::Plain) {
       if (static_cast<unsigned char>(c) <= ' ' || c == '<' || c == '>' || c == '"') inPlainAddress = false;
-      for (std::string_view scheme : {"http://", "https://", "ftp://", "mailto:"}) inPlainAddress |= begins(at, scheme);
+      for (std::string_view scheme : {"http://", "https://", "ftp://", "mailto:"})
+        if (!inPlainAddress && begins(at, scheme)) {
+          inPlainAddress = true;
+          inQuery = false;
+        }
     }
     switch (c) {
     case '{': {
@@ -38,9 +50,11 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       if (end == std::string_view::npos || text[end] == '{') break;
       if (at > from) literal(text.substr(from, at - from));
       const bool isWhole = quote != '\0' && at == quoteAt + 1 && end + 1 < text.size() && text[end + 1] == quote;
-      field(text.substr(at + 1, end - at - 1), isWhole                                     ? FieldPlace::WholeAddress
-                                               : quote != '\0' || inCall || inPlainAddress ? FieldPlace::InAddress
-                                                                                           : FieldPlace::Text);
+      const bool inAddress = quote != '\0' || inPlainAddress;
+      field(text.substr(at + 1, end - at - 1), isWhole                 ? FieldPlace::WholeAddress
+                                               : inAddress && !inQuery ? FieldPlace::InPath
+                                               : inAddress || inCall   ? FieldPlace::InAddress
+                                                                       : FieldPlace::Text);
       at = end;
       from = end + 1;
       break;
@@ -53,6 +67,7 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       break;
     case '?':
       if (begins(at, "?>")) skip = false;
+      inQuery = true;
       break;
     case '>': quote = '\0'; break;
     case '(':
@@ -70,6 +85,7 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
               (text[at + name.size()] == '"' || text[at + name.size()] == '\'')) {
             quoteAt = at + name.size();
             quote = text[quoteAt];
+            inQuery = false;
           }
     }
   }

@@ -17,7 +17,7 @@ std::string TObjectCache::NameOf(std::string_view address) {
   if (name.size() <= longestName) return name;
   size_t cut = longestName - 33;
   while ((static_cast<unsigned char>(name[cut]) & 0xC0) == 0x80) --cut; // no half character
-  return name.substr(0, cut) + "_" + StringToMD5(address);
+  return name.substr(0, cut) + "_" + Replace(StringToMD5(address), "/", "-");
 }
 
 std::string TObjectCache::FileOf(std::string_view address) const {

@@ -138,7 +138,8 @@ std::string TTemplateContext::InLink(std::string_view value, FieldPlace place, T
     return Encoded(form == TextForm::Html ? AddressInHtml(value, Campaign.CorrectLinkSeparator) : value, EndsAttribute);
   if (isRaw || !Campaign.EncodeLinkValues) return Encoded(value, EndsAttribute);
   if (isAddress) return Encoded(value, BeginsParameter);
-  std::string bytes = CodePage == Utf8CodePage ? std::string(value) : EncodeText(value, CodePage);
+  const bool isUtf8 = CodePage == Utf8CodePage || place == FieldPlace::InPath;
+  const std::string bytes = isUtf8 ? std::string(value) : EncodeText(value, CodePage);
   return BehindSeparator(HTTPEncode(bytes, false, true, form != TextForm::Plain), Campaign);
 }
 
@@ -216,25 +217,33 @@ struct TTemplate::TCompiler {
     Add(TPart::Variable, written, static_cast<int>(variable));
   }
 
-  void Reference(int reference, std::string_view name, std::string_view written, bool isValue, FieldPlace place) {
+  void Reference(int reference, std::string_view name, std::string_view written, FieldPlace valuePlace,
+                 FieldPlace place) {
     if (!context.BeginReference(reference)) return;
     context.Usage.UsedRefs.emplace(name);
     context.Usage.UsedFields.emplace(name);
-    auto &part = Add(TPart::Reference, written, reference, isValue ? FieldPlace::InAddress : FieldPlace::Text);
+    auto &part = Add(TPart::Reference, written, reference, valuePlace);
     for (const auto &content : context.References.Reference(reference).Contents) {
       TTemplate text;
       text.context_ = &context;
       text.form_ = form;
       // One value is encoded as a whole, after its fields were filled in.
-      const bool inAddress = !isValue && place != FieldPlace::Text;
+      const FieldPlace textPlace = valuePlace != FieldPlace::Text || place == FieldPlace::Text ? FieldPlace::Text
+                                   : place == FieldPlace::InPath                               ? place
+                                                                                               : FieldPlace::InAddress;
       const std::string written = place == FieldPlace::Text ? context.ContentText(content, form) : content.Text;
-      TCompiler{text, context, form}.Text(written, inAddress ? FieldPlace::InAddress : FieldPlace::Text);
+      TCompiler{text, context, form}.Text(written, textPlace);
       part.Contents.push_back(std::move(text));
     }
     context.EndReference();
   }
 
   void Field(std::string_view source, FieldPlace place) {
+    const bool isInPath = source.starts_with(PathMark);
+    if (isInPath) {
+      source.remove_prefix(1);
+      place = FieldPlace::InPath;
+    }
     const bool inLink = place != FieldPlace::Text;
     const std::string written = "{" + std::string(source) + "}";
     if (written == LinkMd5) return void(Add(TPart::LinkMd5));
@@ -242,10 +251,14 @@ struct TTemplate::TCompiler {
     if (written == LinkLanguage) return void(Add(TPart::LinkLanguage));
     const bool isValue = source.starts_with(ValueMark);
     const std::string name = DecodeEntities(source.substr(isValue ? 1 : 0));
+    const FieldPlace valuePlace = isInPath  ? FieldPlace::InPath
+                                  : isValue ? FieldPlace::InAddress
+                                            : FieldPlace::Text; // of what travels as one value
     if (name.size() >= 2 && name[0] == '$') return Variable(TrimView(std::string_view(name).substr(1)), written, place);
-    if (name.size() >= 2 && name[0] == '*') return GlobalVariable(TrimView(std::string_view(name).substr(1)), isValue);
+    if (name.size() >= 2 && name[0] == '*')
+      return GlobalVariable(TrimView(std::string_view(name).substr(1)), valuePlace);
     if (const int reference = context.References.IsRef(name); reference >= 0)
-      return Reference(reference, name, "{" + name + "}", isValue, place);
+      return Reference(reference, name, "{" + name + "}", valuePlace, place);
     const int column = ColumnNamed(context.Campaign, name);
     if (column < 0) return Literal(written);
     const std::string lower = LowerText(name);
@@ -256,10 +269,10 @@ struct TTemplate::TCompiler {
     Add(TPart::Column, written, column, place).IsMd5 = lower == "md5";
   }
 
-  void GlobalVariable(std::string_view name, bool encoded) {
+  void GlobalVariable(std::string_view name, FieldPlace place) {
     context.Usage.GlobalVariables.emplace(name);
     for (const auto &[known, value] : context.Campaign.GlobalVariables)
-      if (SameText(known, name)) return Literal(encoded ? context.InLink(value, FieldPlace::InAddress, form) : value);
+      if (SameText(known, name)) return Literal(place == FieldPlace::Text ? value : context.InLink(value, place, form));
   }
 
   /// `place`: where the text itself stands.
@@ -343,7 +356,7 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
     } else if (part.Kind == TPart::Reference && part.Place != FieldPlace::Text) {
       TTextSink value;
       RenderReference(part, recipient, value);
-      sink.Value(context_->InLink(value.text, FieldPlace::InAddress, form_));
+      sink.Value(context_->InLink(value.text, part.Place, form_));
     } else if (part.Kind == TPart::Reference) {
       RenderReference(part, recipient, sink);
     } else if (!recipient) {

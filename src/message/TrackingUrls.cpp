@@ -1,4 +1,5 @@
 #include "message/TrackingUrls.h"
+#include "message/FieldWalk.h"
 #include "message/MergeFields.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -78,7 +79,9 @@ std::string GetTRKURL(const TMessageSnapshot &campaign, std::string_view url, in
       marked = Join({UnsubscribeMark(campaign), MarkEnd, marked});
     } else if (const auto fields = MergeFieldsOf(url, campaign); !fields.empty()) {
       marked += Params;
-      for (const auto &field : fields) marked += Join({separator, "{", field, "}"});
+      const char *query = url.data() + std::min(url.find('?'), url.size());
+      for (const auto &field : fields)
+        marked += Join({separator, "{", {&PathMark, field.data() < query ? 1u : 0u}, field, "}"});
     }
   }
   return withMarkers ? Join({MarkedLinkStart, marked, MarkedLinkEnd}) : marked;

@@ -1,4 +1,5 @@
 #include "message/WebCopyCode.h"
+#include "message/MessagePolicy.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -182,10 +183,12 @@ std::string TWebCopyCode::GetWriteInit(int lastGrid, const std::vector<std::stri
   std::string charset = frame.Charset;
   std::erase_if(charset, [](char c) { return !std::isalnum(static_cast<unsigned char>(c)) && c != '-' && c != '_'; });
   if (isPhp_)
-    return "<?php\r\nheader('Content-Type: text/html; charset=" + charset + "');\r\n$sources = array(" + sources +
-           ");\r\n$gone = " + GetQuotedField(frame.Gone) + ";\r\n" + WithCrLf(PhpLookUp) + "?>\r\n";
-  std::string code = "<%\r\nResponse.Charset = \"" + charset + "\"\r\nsources=array(" + sources + ")\r\n" +
-                     WithCrLf(AspFunctions) + "select case n\r\n";
+    return "<?php\r\nheader('Content-Type: text/html; charset=" + charset +
+           "');\r\nheader(\"Content-Security-Policy: " + std::string(PolicyOfMessage) + "\");\r\n$sources = array(" +
+           sources + ");\r\n$gone = " + GetQuotedField(frame.Gone) + ";\r\n" + WithCrLf(PhpLookUp) + "?>\r\n";
+  std::string code = "<%\r\nResponse.Charset = \"" + charset +
+                     "\"\r\nResponse.AddHeader \"Content-Security-Policy\", \"" + std::string(PolicyOfMessage) +
+                     "\"\r\nsources=array(" + sources + ")\r\n" + WithCrLf(AspFunctions) + "select case n\r\n";
   for (int grid = 0; grid <= lastGrid; ++grid)
     code += " case " + std::to_string(grid) + "\r\n   %><!-- #include FILE=\"" + GetGridFileName(grid) + "\" --><%\r\n";
   code += "End Select\r\n\r\n" + WithCrLf(AspLookUp);

@@ -5,7 +5,9 @@
 #include "online/DesktopProxy.h"
 #include "online/HttpClient.h"
 #include "online/Transfer.h"
+#include "online/Unencrypted.h"
 #include "shared/Machine.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "shared/WorkFolder.h"
@@ -17,6 +19,8 @@
 #include <unistd.h>
 
 namespace {
+
+constexpr std::string_view AnonymousUser = "anonymous";
 
 /// The answer to one request on the control connection.
 struct TFtpReply {
@@ -43,7 +47,11 @@ std::string NameOnTheWay(const std::string &name) {
 } // namespace
 
 struct TFtpConnection::TParts {
+  TParts() { curl_share_setopt(Sessions.get(), CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION); }
+  // Many servers take files only from who goes on with the encryption of the login.
+  const std::unique_ptr<CURLSH, decltype(&curl_share_cleanup)> Sessions{curl_share_init(), curl_share_cleanup};
   TOpenConnections Open;
+  Encryption Protection = Encryption::Checked; // as its server needs it
 };
 
 TFtpConnection::TFtpConnection() : parts_(std::make_unique<TParts>()) {}
@@ -240,6 +248,9 @@ private:
     }
     transfer.SetUrl(url, desktopProxy_);
     transfer.Set(CURLOPT_PROTOCOLS_STR, "ftp");
+    transfer.Set(CURLOPT_SHARE, connection_.Sessions.get());
+    // Its successor gives out each ticket once, and the second file would come without one.
+    transfer.Set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_MAX_TLSv1_2));
     transfer.Set(CURLOPT_USERNAME, viaProxy ? upload_.UserName + "@" + upload_.HostName : upload_.UserName);
     transfer.Set(CURLOPT_PASSWORD, upload_.Password);
     transfer.Set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(Patience().count()));
@@ -264,8 +275,23 @@ private:
       if (!line.starts_with("221")) reply.text = Trim(line); // a farewell says nothing
     };
     transfer.LongestPause = Patience();
-    reply.result = transfer.Run(Stop(), {Patience(), Patience()}, &connection_.Open);
+    const auto run = [&] {
+      SetEncryption(transfer, connection_.Protection);
+      reply.result = transfer.Run(Stop(), {Patience(), Patience()}, &connection_.Open);
+    };
+    run();
+    if (const Encryption next = EncryptionAfter(reply.result); next != Encryption::Checked) {
+      result_.IsUnencrypted = !MayBeUnencrypted(transfer);
+      if (result_.IsUnencrypted) return {.result = reply.result};
+      connection_.Protection = next;
+      run();
+    }
     return reply;
+  }
+
+  bool MayBeUnencrypted(const TTransfer &transfer) const {
+    return upload_.MayBeUnencrypted || upload_.UserName == AnonymousUser ||
+           IsInOwnNetwork(upload_.HostName, transfer.TextInfo(CURLINFO_PRIMARY_IP));
   }
 
   FtpState CheckWeb() {
@@ -312,7 +338,7 @@ private:
 };
 
 void TFtpUpload::LogInAnonymously() {
-  UserName = "anonymous";
+  UserName = AnonymousUser;
   Password = "Kwidon@" + GetHostName(); // an address, as such logins expect
 }
 

@@ -36,6 +36,7 @@ struct TFtpUpload {
   std::string HostName;
   int Port = 21;
   std::string UserName, Password;
+  bool MayBeUnencrypted = false; // else the password only goes behind encryption, or into the own network
   bool Passive = true, Binary = true;
   std::string localFile;
   std::string ftpFile;           // remote path; with TestOnly a folder, or a file that must be there
@@ -59,7 +60,8 @@ struct TFtpUpload {
 struct TFtpResult {
   FtpState State = FtpState::Done; // Done, Cancelled, Error, WebCancelled or WebError
   ::WebAccess WebAccess = ::WebAccess::NotChecked;
-  std::string LastFtpError; // the last reply of the server, or why there is none
+  std::string LastFtpError;   // the last reply of the server, or why there is none
+  bool IsUnencrypted = false; // it failed for want of encryption
 };
 
 struct TFtpCallbacks {

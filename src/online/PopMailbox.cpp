@@ -1,6 +1,8 @@
 #include "online/PopMailbox.h"
 #include "online/Transfer.h"
+#include "online/Unencrypted.h"
 #include "shared/Loc.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <chrono>
@@ -9,12 +11,15 @@
 struct TPopMailbox::TSession {
   static constexpr std::string_view Refusal = "-ERR";
 
-  TSession(const TPopSetup &setup, std::stop_token stopped) : stop(std::move(stopped)), silence(setup.TimeOut) {
+  TSession(const TPopSetup &setup, std::stop_token stopped)
+      : stop(std::move(stopped)), silence(setup.TimeOut), host(setup.Host), mayBeUnencrypted(setup.MayBeUnencrypted),
+        isChecked(setup.Port != 995 && !setup.Apop) {
     const bool secure = setup.Port == 995;
     transfer.SetUrl((secure ? "pop3s://" : "pop3://") + setup.Host + ":" + std::to_string(setup.Port) + "/");
     transfer.Set(CURLOPT_PROTOCOLS_STR, "pop3,pop3s");
     transfer.Set(CURLOPT_PROXY, "");
     transfer.Set(CURLOPT_USE_SSL, static_cast<long>(CURLUSESSL_TRY));
+    if (isChecked) SetEncryption(transfer, Encryption::Checked);
     if (setup.Apop) {
       transfer.Set(CURLOPT_LOGIN_OPTIONS, "AUTH=+APOP");
       GiveLogin(setup);
@@ -57,7 +62,15 @@ struct TPopMailbox::TSession {
     transfer.Set(CURLOPT_CUSTOMREQUEST, command);
     transfer.Set(CURLOPT_NOBODY, answer ? 0L : 1L);
     transfer.OnData = std::move(answer);
-    const CURLcode result = transfer.Run(stop, {silence, silence}, &connections);
+    CURLcode result = transfer.Run(stop, {silence, silence}, &connections);
+    // Then the server has heard nothing of the login yet.
+    if (const Encryption next = EncryptionAfter(result); next != Encryption::Checked && isChecked) {
+      reply.clear();
+      if (!IsInOwnNetwork(host, transfer.TextInfo(CURLINFO_PRIMARY_IP)) && !(mayBeUnencrypted && mayBeUnencrypted()))
+        throw ETovarelle(LocFormat("qsLoginNotEncrypted", host));
+      SetEncryption(transfer, next);
+      result = transfer.Run(stop, {silence, silence}, &connections);
+    }
     if (stop.stop_requested() && result != CURLE_OK) throw EAbort();
     if (!reply.starts_with(Refusal) &&
         (result == CURLE_OPERATION_TIMEDOUT || result == CURLE_COULDNT_CONNECT || result == CURLE_COULDNT_RESOLVE_HOST))
@@ -85,6 +98,9 @@ struct TPopMailbox::TSession {
 
   std::stop_token stop;
   std::chrono::milliseconds silence;
+  const std::string host;
+  const std::function<bool()> mayBeUnencrypted;
+  const bool isChecked; // the login needs the encryption that a server offers
   std::function<void()> onConnected;
   bool connected = false;
   std::string reply; // the server's last line

@@ -8,6 +8,7 @@
 #include "message/ObjectCache.h"
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
+#include "session/WebCopyLink.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -38,7 +39,7 @@ std::string NameOnSite(const std::string &name, const std::string &content, bool
   const std::string safe = SafeRemoteName(name, content);
   if (!wasSent) return safe;
   const std::string stem = ExtractFilenameNoExt(safe);
-  return stem + "_" + StringToMD5(content).substr(0, 8) + safe.substr(stem.size());
+  return stem + "_" + Replace(StringToMD5(content), "/", "-").substr(0, 8) + safe.substr(stem.size());
 }
 
 struct TPublishing {
@@ -60,7 +61,7 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
   const TMessageContent &content = session.Campaign.Content;
   // A campaign from elsewhere may bear any id: it must lead to no other folder of the site.
   const std::string subFolder = AsFolderName(session.Campaign.Preferences.CampaignId);
-  const std::string target = site.HostWebFolder + (subFolder.empty() ? "" : AddEndSlash(subFolder));
+  const std::string target = WebAddressOf(site) + (subFolder.empty() ? "" : AddEndSlash(subFolder));
   TRemoteNames taken = TakenIn(content, target);
   const bool wasSent = session.Campaign.Preferences.SendCount > 0 || session.Campaign.SentCount() > 0;
   TPublishedObjects result;

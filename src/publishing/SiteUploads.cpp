@@ -3,7 +3,9 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "online/ProxyAuthenticate.h"
+#include "online/Unencrypted.h"
 #include "publishing/RemoteNames.h"
+#include "session/WebCopyLink.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -20,6 +22,8 @@ bool Run(const TFtpUpload &upload, TProgress &progress, TFtpResult &result, TFtp
   }
   return result.State != FtpState::Cancelled && result.State != FtpState::WebCancelled;
 }
+
+std::string ServerOf(const TFtpUpload &upload) { return upload.HostName + ":" + std::to_string(upload.Port); }
 
 } // namespace
 
@@ -43,18 +47,27 @@ std::optional<TFtpUpload> LogInto(TSession &session, const TUploadFtpSite &site)
   TCredentials login{.server = site.NickName};
   if (site.NeedsLogin() && !session.Ask.AskCredentials(login)) return {};
   TFtpUpload upload = ConnectionTo(site, login);
+  upload.MayBeUnencrypted = MayBeUnencrypted(session.Folders.ApplicationData(), ServerOf(upload));
   upload.ProxyHttp = TProxyAuthenticate::InitProxyAuthenticate(session.Folders.ApplicationData()).Authenticate();
   return upload;
 }
 
+bool AgreesToUnencrypted(TSession &session, TFtpUpload &login) {
+  if (session.Ask.Ask(UnencryptedQuestion(login.HostName)).button != Modal::Yes) return false;
+  login.MayBeUnencrypted = true;
+  AllowUnencrypted(session.Folders.ApplicationData(), ServerOf(login));
+  return true;
+}
+
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
                       std::vector<TSiteFile> &files) {
-  const auto login = LogInto(session, site);
+  auto login = LogInto(session, site);
   if (!login) return false;
   const std::string folder = subFolder.empty() ? "" : AddEndSlash(subFolder);
-  bool isWhole = true;
-  session.Ask.RunWithProgress(site.NickName, true, [&](TProgress &progress) {
+  bool isWhole = true, isUnencrypted = false;
+  const auto upload = [&](TProgress &progress) {
     TFtpConnection connection;
+    isUnencrypted = false;
     for (TSiteFile &file : files) {
       progress.Say(LocFormat("qsSendFileToSite", file.RemoteName, site.NickName));
       TFtpUpload upload = *login;
@@ -62,12 +75,16 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
       upload.ftpFile = site.HostFolder + folder + file.RemoteName;
       TFtpResult result;
       isWhole = Run(upload, progress, result, &connection);
-      if (!isWhole) return;
+      if (!isWhole || (isUnencrypted = result.IsUnencrypted)) return;
       if (result.State == FtpState::Done)
-        file.WebAddress = site.HostWebFolder + folder + EncodeRemoteName(file.RemoteName);
+        file.WebAddress = WebAddressOf(site) + folder + EncodeRemoteName(file.RemoteName);
       else file.Error = result.LastFtpError;
     }
-  });
+  };
+  session.Ask.RunWithProgress(site.NickName, true, upload);
+  if (!isUnencrypted) return isWhole;
+  if (!AgreesToUnencrypted(session, *login)) return false;
+  session.Ask.RunWithProgress(site.NickName, true, upload);
   return isWhole;
 }
 
@@ -78,11 +95,19 @@ TSiteTest TestSite(TSession &session, const TUploadFtpSite &site) {
   upload.localFile = session.Folders.ApplicationData() + "logo.gif";
   upload.ftpFile = site.HostFolder + "logo_" + FormatDateTime("yyyymmddhhnn", TDateTime::Now()) + "_.gif";
   upload.TestWebAccess = true;
-  upload.WebAccessPath = site.HostWebFolder;
+  upload.WebAccessPath = WebAddressOf(site);
   TFtpResult result;
   bool isWhole = true;
-  session.Ask.RunWithProgress(LocFormat("qsTestingsite", site.NickName), true,
-                              [&](TProgress &progress) { isWhole = Run(upload, progress, result); });
+  const auto test = [&](TProgress &progress) {
+    TFtpConnection connection;
+    isWhole = Run(upload, progress, result, &connection);
+    if (result.State != FtpState::Error) FtpDelete(upload, progress, &connection);
+  };
+  session.Ask.RunWithProgress(LocFormat("qsTestingsite", site.NickName), true, test);
+  if (result.IsUnencrypted) {
+    if (!AgreesToUnencrypted(session, upload)) return {.GaveUp = true};
+    session.Ask.RunWithProgress(LocFormat("qsTestingsite", site.NickName), true, test);
+  }
   if (!isWhole) return {.GaveUp = true};
   if (result.State == FtpState::Error) return {.Error = result.LastFtpError};
   if (result.State == FtpState::Done && result.WebAccess == WebAccess::Same) return {.IsOk = true};

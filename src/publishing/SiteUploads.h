@@ -12,6 +12,10 @@ TFtpUpload ConnectionTo(const TUploadFtpSite &site, const TCredentials &login = 
 /// The same, with logins that the person is asked for; none when he gave up.
 std::optional<TFtpUpload> LogInto(TSession &session, const TUploadFtpSite &site);
 
+/// When the server doesn't encrypt, the person is asked once whether it gets the password all the same. True when it does
+/// now: then it is worth another try.
+bool AgreesToUnencrypted(TSession &session, TFtpUpload &login);
+
 struct TSiteFile {
   std::string LocalFile, RemoteName; // a plain name
   std::string WebAddress = {};       // where people find it afterwards; empty while it isn't there

@@ -44,6 +44,7 @@ TWebCopyTrial TryWebCopy(const TFtpUpload &site, const std::string &folder, cons
   upload.ftpFile = folder + name;
   const TFtpResult sent = FtpUpload(upload, progress, &connection);
   if (sent.State == FtpState::Cancelled) return {};
+  if (sent.IsUnencrypted) return {TrialResult::Unencrypted};
   if (sent.State != FtpState::Done) return {TrialResult::NotUploaded, sent.LastFtpError};
   const TWebCopyTrial trial = Fetch(webFolder + name, sign, proof, site, progress);
   FtpDelete(upload, progress, &connection);

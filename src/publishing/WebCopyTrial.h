@@ -8,7 +8,8 @@
 enum class TrialResult {
   Runs,
   ShowsText,
-  Unknown, // something else came, or nothing
+  Unknown,     // something else came, or nothing
+  Unencrypted, // its server wants the password without encryption
   NotUploaded,
   Stopped
 };

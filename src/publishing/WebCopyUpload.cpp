@@ -6,6 +6,7 @@
 #include "publishing/RemoteNames.h"
 #include "publishing/SiteUploads.h"
 #include "publishing/WebCopyTrial.h"
+#include "session/WebCopyLink.h"
 #include "shared/Acts.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
@@ -91,23 +92,14 @@ private:
   std::set<int> written_;
 };
 
-/// A send is published for the whole list, also for those whom an earlier session has reached.
-void WriteRows(const TDataList &list, const TRowlists *lists, TGrids &grids, TProgress &progress) {
-  const int email = list.GetFieldByContent(ContentKind::Email), count = list.GetCount();
-  std::vector<std::string_view> fields;
-  for (int i = 0; i < count; ++i) {
-    if (i % 256 == 0 && !progress.Step(i, count)) throw EAbort();
-    const TRow row = list.Get(i);
-    const std::string_view address = TrimView(row.GetField(email));
-    if (address.empty() || (lists && lists->IsInBlackList(address))) continue;
-    row.GetFields(fields);
-    grids.Add({fields, i + 1});
+/// Those whom the send is going to reach.
+void WriteRows(const TSendOrder &order, TGrids &grids, TProgress &progress) {
+  TRecipientWalk walk(order.People, order.Tests, order.IsTest(), order.Lists);
+  int count = 0;
+  for (TNextDest next; walk.GetNextDest(next); ++count) {
+    if (count % 256 == 0 && !progress.Step(count, order.Numbers.TotalDest)) throw EAbort();
+    if (!next.Address.empty()) grids.Add(next.Recipient);
   }
-}
-
-void WriteTests(const TDataList &list, const TTestAddresses &tests, TGrids &grids) {
-  TRecipientWalk walk(list, tests, true, nullptr);
-  for (TNextDest next; walk.GetNextDest(next);) grids.Add(next.Recipient);
 }
 
 /// Says which file travels.
@@ -123,97 +115,74 @@ private:
   const std::string &site_;
 };
 
-class TPublication {
-public:
-  TPublication(TSession &session, const TWebCopyInfos &copy, const TUploadFtpSite &site, const TFtpUpload &login)
-      : session_(session), copy_(copy), site_(site), login_(login),
-        folder_(WebCopyFolder(session.Campaign.Preferences.CampaignId) + "/") {}
-
-  std::string Publish(const TWebCopyRequest &request) {
-    if (const std::string refusal = WhyNotHere(); !refusal.empty()) return refusal;
-    const TCampaign &campaign = session_.Campaign;
-    const TWorkFolder folder;
-    std::vector<TSiteFile> files;
-    const TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
-    const TWebCopyPage page(message, copy_.PageType, TakeObjects(message, TWebCopyCode(copy_.PageType), files));
-    const std::string gone = TPageTexts(AssetsFolder() + "Loc/").HtmlForAll("qsWebCopyGone");
-    TFtpResult result;
-    session_.Ask.RunWithProgress(Loc("qsHistoWebCopyPrepare"), true, [&](TProgress &progress) {
-      TGrids grids(page, folder);
-      if (request.IsTest) WriteTests(campaign.Recipients, request.Tests, grids);
-      else WriteRows(campaign.Recipients, request.Lists.get(), grids, progress);
-      const int last = grids.End(files);
-      // The page comes last: whoever opens it meanwhile finds the old one whole.
-      WriteQuickly(folder / page.Code().GetPageName(), page.Page(last, gone));
-      files.push_back({folder / page.Code().GetPageName(), page.Code().GetPageName()});
-      result = Upload(files, progress);
-      if (result.State == FtpState::Done) DropGridsAfter(last, progress);
-    });
-    return result.State == FtpState::Done ? "" : result.LastFtpError;
-  }
-
-private:
-  TFtpResult Upload(const std::vector<TSiteFile> &files, TProgress &progress) {
-    std::vector<TFtpFile> remote;
-    for (const TSiteFile &file : files)
-      remote.push_back({file.LocalFile, site_.HostFolder + folder_ + file.RemoteName});
-    TFileProgress named(progress, site_.NickName);
-    TFtpResult result = FtpUploadTogether(login_, remote, named, &connection_);
-    if (result.State == FtpState::Cancelled) result.LastFtpError = Loc("qsNetErrorStopped");
-    return result;
-  }
-
-  /// Those of a longer list hold people whom somebody may have deleted since.
-  void DropGridsAfter(int last, TProgress &progress) {
-    constexpr int most = 10'000; // should a server say yes to everything
-    TFtpUpload grid = login_;
-    for (int number = last + 1; number < last + most && !progress.Stop().stop_requested(); ++number) {
-      grid.ftpFile = site_.HostFolder + folder_ + TWebCopyCode(copy_.PageType).GetGridFileName(number);
-      if (!FtpDelete(grid, progress, &connection_)) return;
-    }
-  }
-
-  /// Empty when no stranger will read the addresses there.
-  std::string WhyNotHere() {
-    const char *language = copy_.PageType == TWebCopyPageType::wcptPHP ? "PHP" : "ASP";
-    TWebCopyTrial trial;
-    session_.Ask.RunWithProgress(LocFormat("qsTestingsite", site_.NickName), true, [&](TProgress &progress) {
-      trial = TryWebCopy(login_, site_.HostFolder + folder_, site_.HostWebFolder + folder_, copy_.PageType, progress,
-                         connection_);
-    });
-    switch (trial.Result) {
-    case TrialResult::Runs: return "";
-    case TrialResult::ShowsText: return LocFormat("qsWebCopyShowsText", site_.HostWebFolder, language);
-    case TrialResult::NotUploaded: return trial.Error;
-    case TrialResult::Stopped: return Loc("qsNetErrorStopped");
-    case TrialResult::Unknown: break;
-    }
-    const TActQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
-                                .caption = Loc("qsDialogCaptionAttention"),
-                                .acts = {"qsPublishCopy"},
-                                .destroys = true};
-    return AskAct(session_.Ask, question) ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
-  }
-
-  TSession &session_;
-  const TWebCopyInfos &copy_;
-  const TUploadFtpSite &site_;
-  const TFtpUpload &login_;
-  const std::string folder_;
-  TFtpConnection connection_;
-};
-
 } // namespace
 
-std::string PublishWebCopy(TSession &session, const TWebCopyRequest &request) {
-  const TWebCopyInfos *copy = session.WebCopy();
-  const TUploadFtpSite *site = session.WebCopySite();
+std::string TWebCopyUpload::Try(const TSendOrder &order) {
+  const TUploadFtpSite *site = session_.WebCopySite();
   if (!site) return Loc("qsWebCopyMustSelectFTP");
-  const auto login = LogInto(session, *site);
+  site_ = *site;
+  type_ = session_.WebCopy()->PageType;
+  const auto login = LogInto(session_, site_);
   if (!login) return Loc("qsNetErrorStopped");
+  login_ = *login;
   try {
-    return TPublication(session, *copy, *site, *login).Publish(request);
+    return WhyNotHere(order.WebCopyFolder + "/");
+  } catch (const ETovarelle &error) {
+    return error.what();
+  }
+}
+
+std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
+  const char *language = type_ == TWebCopyPageType::wcptPHP ? "PHP" : "ASP";
+  TWebCopyTrial trial;
+  session_.Ask.RunWithProgress(LocFormat("qsTestingsite", site_.NickName), true, [&](TProgress &progress) {
+    TFtpConnection connection;
+    trial = TryWebCopy(login_, site_.HostFolder + folder, WebAddressOf(site_) + folder, type_, progress, connection);
+  });
+  switch (trial.Result) {
+  case TrialResult::Runs: return "";
+  case TrialResult::ShowsText: return LocFormat("qsWebCopyShowsText", site_.HostWebFolder, language);
+  case TrialResult::NotUploaded: return trial.Error;
+  case TrialResult::Stopped: return Loc("qsNetErrorStopped");
+  case TrialResult::Unencrypted:
+    return AgreesToUnencrypted(session_, login_) ? WhyNotHere(folder)
+                                                 : LocFormat("qsLoginNotEncrypted", login_.HostName);
+  case TrialResult::Unknown: break;
+  }
+  const TActQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsPublishCopy"},
+                              .destroys = true};
+  return AskAct(session_.Ask, question) ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
+}
+
+std::string TWebCopyUpload::Publish(const TSendOrder &order) {
+  try {
+    const TFtpResult result = Upload(order);
+    return result.State == FtpState::Done ? "" : result.LastFtpError;
   } catch (const EAbort &) {
     return Loc("qsNetErrorStopped");
   }
+}
+
+TFtpResult TWebCopyUpload::Upload(const TSendOrder &order) {
+  const TWorkFolder work;
+  std::vector<TSiteFile> files;
+  const TWebCopyPage page(order.Message, type_, TakeObjects(order.Message, TWebCopyCode(type_), files));
+  const std::string gone = TPageTexts(AssetsFolder() + "Loc/").HtmlForAll("qsWebCopyGone");
+  TFtpResult result;
+  session_.Ask.RunWithProgress(Loc("qsHistoWebCopyPrepare"), true, [&](TProgress &progress) {
+    TGrids grids(page, work);
+    WriteRows(order, grids, progress);
+    const int last = grids.End(files);
+    WriteQuickly(work / page.Code().GetPageName(), page.Page(last, gone));
+    files.push_back({work / page.Code().GetPageName(), page.Code().GetPageName()});
+    std::vector<TFtpFile> remote;
+    for (const TSiteFile &file : files)
+      remote.push_back({file.LocalFile, site_.HostFolder + order.WebCopyFolder + "/" + file.RemoteName});
+    TFileProgress named(progress, site_.NickName);
+    result = FtpUploadTogether(login_, remote, named);
+  });
+  if (result.State == FtpState::Cancelled) result.LastFtpError = Loc("qsNetErrorStopped");
+  return result;
 }

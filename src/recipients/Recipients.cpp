@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FolderState.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "recipients/ColumnRules.h"
@@ -108,7 +109,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
 bool TRecipients::DeleteMarked(const TRowView &view) {
   const std::vector<TRow> rows = view.MarkedRows();
   if (rows.empty()) return false;
-  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) + "|" : "";
+  const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
   if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
   Delete(rows);
   return true;
@@ -136,8 +137,9 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
   const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
+  const char *const between = which.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
   const std::vector<size_t> people = PeopleOf(rows);
-  const bool isWanted = AskAct(ask_, {.text = which + "|" + Loc(question),
+  const bool isWanted = AskAct(ask_, {.text = which + between + Loc(question),
                                       .caption = Loc("qsDialogCaptionAttention"),
                                       .acts = {"qsdestroy"},
                                       .destroys = true})
@@ -271,7 +273,7 @@ bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {
 /// every program counts for itself. False when it couldn't be written.
 bool TRecipients::SaveList(TEdited before) {
   if (!campaign_.IsOpen() || !List().IsDirty()) return true;
-  if (before.List || (campaign_.Place() && campaign_.Place()->IsGone())) return true; // with the next save
+  if (before.List || StateOfFolder(campaign_) != FolderState::There) return true; // with the next save
   bool isSaved = false, isSeen = false;
   TCampaignDocument document = campaign_.Copy();
   RunLong("qsSavingCampaign", List().GetCount(), [&](TProgress *) { // a long list on another thread, which locks itself

@@ -48,6 +48,19 @@ void DropOutdated(TUnsettledPeople &unsettled, const TUnsubscribed &people, cons
   });
 }
 
+/// Who is blocked already, whatever the message by which it was said.
+std::set<std::string> BlockedKeys(const TUnsettledPeople &unsettled, const std::string &path) {
+  std::set<std::string> keys;
+  for (const TUnsettledPerson &person : unsettled)
+    if (person.Claim == TClaim::Certain && person.List == FileNameOf(path)) keys.insert(KeyOf(person.Who));
+  TDataList list;
+  LoadList(list, path);
+  const int column = LookUpColumn(list, ListKind::Emails);
+  for (const TRow row : list.Rows())
+    if (column >= 0) keys.insert(KeyOf(std::string(row.GetField(column))));
+  return keys;
+}
+
 /// Into each of these lists, unless it stands there already. Who was asked about isn't doubtful any more.
 void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &people, TClaim claim,
                   const std::vector<std::string> &paths, const std::string &message) {
@@ -55,10 +68,14 @@ void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &p
   for (const TUnsettledPerson &person : unsettled)
     if (person.Claim == claim || (person.Claim == TClaim::Dismissed && claim == TClaim::Doubtful))
       known.emplace(KeyOf(person.Who), person.List, person.Message);
-  for (const std::string &who : people)
-    for (const std::string &path : paths)
-      if (known.emplace(KeyOf(who), FileNameOf(path), message).second)
+  if (people.empty()) return;
+  for (const std::string &path : paths) {
+    const std::set<std::string> blocked =
+        claim == TClaim::Doubtful ? BlockedKeys(unsettled, path) : std::set<std::string>();
+    for (const std::string &who : people)
+      if (!blocked.contains(KeyOf(who)) && known.emplace(KeyOf(who), FileNameOf(path), message).second)
         unsettled.push_back({.Who = who, .List = FileNameOf(path), .Claim = claim, .Message = message});
+  }
 }
 
 /// `message`: by which they have said so.

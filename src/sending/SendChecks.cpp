@@ -13,9 +13,11 @@
 #include "sending/UnsubscribeLine.h"
 #include "sending/smtp/SPAM.h"
 #include "session/SharedFiles.h"
+#include "session/WebCopyLink.h"
 #include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -446,10 +448,7 @@ bool TSendChecks::CountPeople() {
 
 bool TSendChecks::MayPublishWebCopy() {
   constexpr int many = 20'000;
-  const TCampaign &campaign = session_.Campaign;
-  const size_t people = IsTest() ? order_.Tests.Items().size() : static_cast<size_t>(campaign.Recipients.GetCount());
-  const bool isPublished = session_.WebCopySite() && (IsTest() || campaign.ReachedCount() == 0);
-  return !isPublished || people <= many ||
+  return !session_.WebCopySite() || order_.Numbers.TotalDest <= many ||
          ConfirmAct(session_.Ask, LocFormat("qsWebCopyWarning", many), "qsPublishCopy");
 }
 
@@ -463,5 +462,9 @@ bool TSendChecks::SaveCampaign() {
   if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
+  if (order_.Message.WebCopy) {
+    order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);
+    order_.Message.WebCopy = WebCopyLine(session_, order_.WebCopyFolder);
+  }
   return true;
 }

@@ -8,6 +8,7 @@
 
 class TTestAddresses;
 struct TSendNumbers;
+struct TSendOrder;
 
 /// Where a person mends what stops a send.
 enum class SendPlace {
@@ -98,10 +99,11 @@ public:
   virtual std::function<TLatest()> AskForLatest() { return {}; }
   /// Renews recipients that come from a database. False when that failed.
   virtual bool UpdateRecipientsBeforeSend() { return true; }
-  /// Puts the campaign's web copy on the person's site. Empty when it is there, else why not.
-  virtual std::string PublishWebCopy(const TTestAddresses &tests, bool isTest, std::shared_ptr<const TRowlists> lists) {
-    return (void)tests, (void)isTest, (void)lists, "";
-  }
+  /// Whether the copies of a message can be put on the person's site; called while somebody is there to answer. Empty when
+  /// they can, else why not.
+  virtual std::string TryWebCopy(const TSendOrder &order) { return (void)order, ""; }
+  /// Puts those of the order's people there. Empty when they are there, else why not.
+  virtual std::string PublishWebCopy(const TSendOrder &order) { return (void)order, ""; }
   /// The campaign has a new session at the routing platform.
   virtual void KeepRoutingIds() {}
   /// Takes the results of these addresses out of the campaign's, and the addresses out of bounces and blacklists.

@@ -20,7 +20,8 @@ struct TSendNumbers {
 };
 
 struct TSendOrder {
-  TMessageSnapshot Message; // the registration puts in what the online service tells
+  TMessageSnapshot Message;  // the registration puts in what the online service tells
+  std::string WebCopyFolder; // where the message's link leads to; empty without a copy
   TDataList People;
   TTestAddresses Tests;
   std::shared_ptr<const TRowlists> Lists; // whom nobody may write to

@@ -1,4 +1,5 @@
 #include "sending/SendReport.h"
+#include "campaign/FolderState.h"
 #include "campaign/SaveSending.h"
 #include "data/SentState.h"
 #include "routing/SessionTexts.h"
@@ -109,7 +110,7 @@ void TSendReport::KeepStatisticsId(const std::string &id) {
   TCampaign &campaign = session_.Campaign;
   const bool wasDirty = campaign.IsDirty();
   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.StatId = id; });
-  if (wasDirty || !campaign.IsDirty() || !campaign.Place() || campaign.Place()->IsGone()) return;
+  if (wasDirty || !campaign.IsDirty() || !campaign.Place() || StateOfFolder(campaign) != FolderState::There) return;
   if (SaveSending(campaign, session_.Ask)) campaign.SetDirty(false);
 }
 

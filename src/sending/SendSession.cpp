@@ -1,6 +1,7 @@
 #include "sending/SendSession.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "data/SentState.h"
 #include "message/MsgBuilder.h"
@@ -183,9 +184,10 @@ void TSendSession::Begin() {
   emit HistoryChanged();
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
-  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
+  if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
+  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return EndRun(refusal);
   StartRun();
 }
 
@@ -238,8 +240,13 @@ void TSendSession::WaitForTime() {
       emit ProgressChanged();
       return;
     }
-    clock_.stop();
     view_.TimeLeft.clear();
+    if (StateOfFolder(session_.Campaign) == FolderState::Away) { // the send leaves when its disk or share is back
+      view_.Mail.Action = LocFormat("qsFolderAway", session_.Campaign.Name());
+      emit ProgressChanged();
+      return;
+    }
+    clock_.stop();
     if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
     FindServer();
   });
@@ -301,8 +308,9 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
 /// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
 void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
+  if (StateOfFolder(campaign) == FolderState::Away) return clock_.start(ClockInterval);
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
-  if (!isDecided || (campaign.Place() && campaign.Place()->IsGone())) return EndRun(Loc("qsSendScheduledAborted"));
+  if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
       campaign.Preferences.Smtp != plannedSender_) {
     const bool leaves = MayLeaveChanged();
@@ -319,6 +327,7 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
       report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
   }
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
+  if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);
   History(Loc("qsSendScheduledEnd"));
   StartRun();
 }
@@ -450,28 +459,52 @@ std::string TSendSession::WhyNotRelay() {
   return !hasServicePage || goesOn("qsDrovantaWithUSBLngMSG") ? "" : Loc("qsDrovantaWithUSBLng");
 }
 
+/// While somebody is there: a planned send publishes at night.
+std::string TSendSession::TryWebCopy() {
+  if (order_.WebCopyFolder.empty()) return "";
+  view_.Mail.Action = Loc("qsHistoWebCopyPrepare");
+  emit ProgressChanged();
+  const std::string error = rooms_.TryWebCopy(order_);
+  view_.Mail.Action.clear();
+  return error.empty() ? "" : Loc("qsHistoWebCopyFailed") + "|" + error;
+}
+
 /// Before the first message, which leads to it.
 std::string TSendSession::PublishWebCopy() {
-  if (!session_.WebCopySite()) return "";
-  if (session_.Campaign.ReachedCount() > 0) { // not those who were only left out
-    // A test takes the copies from those who have their link already.
-    TActQuestion question{.text = Loc(order_.IsTest() ? "qsWebCopyTestWarning" : "qsWebCopySendWarning"),
-                          .acts = {"qsPublishAgain", "qsKeepOnline"}};
-    if (order_.IsTest()) question.acts = {"qsReplaceCopy"}, question.destroys = true;
-    const TAct act = AskAct(session_.Ask, question);
-    if (!act) return Loc("qsHistoWebCopyCanceled");
-    if (act == "qsKeepOnline") return "";
-  }
-  History(Loc("qsHistoWebCopyPrepare"));
+  if (order_.WebCopyFolder.empty()) return "";
+  view_.Mail.Action = Loc("qsHistoWebCopyPrepare");
+  emit ProgressChanged();
   std::string error;
   try {
-    error = rooms_.PublishWebCopy(order_.Tests, order_.IsTest(), order_.Lists);
+    error = rooms_.PublishWebCopy(order_);
   } catch (const std::exception &failure) {
     error = failure.what();
   }
   if (!error.empty()) return Loc("qsHistoWebCopyFailed") + "|" + error;
   History(Loc("qsHistoWebCopySuccess"));
   return "";
+}
+
+/// A planned send waits for its site as it does for its server.
+void TSendSession::PublishLater(const std::string &refusal) {
+  if (SecondsBetween(Scheduled(), TDateTime::Now()) > ServerPatience.count()) {
+    const TQuestion question{.text = refusal,
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .buttons = Buttons::YesNo,
+                             .picture = Picture::Question,
+                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
+    const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
+    if (stage_ != SendStage::Waiting) return; // stopped meanwhile
+    if (!goesOn) return EndRun(refusal, false);
+  }
+  view_.Mail.Action = Loc("qsHistoWebCopyFailed");
+  emit ProgressChanged();
+  clock_.disconnect();
+  connect(&clock_, &QTimer::timeout, this, [this] {
+    clock_.stop();
+    FindServer();
+  });
+  clock_.start(10 * RetryPause);
 }
 
 void TSendSession::ShowRun() {

@@ -94,8 +94,10 @@ private:
     std::string Status;
   };
   void Checked(std::optional<TSendOrder> order);
-  /// Empty when the send goes on, else why not.
+  // Empty when the send goes on, else why not.
+  std::string TryWebCopy();
   std::string PublishWebCopy();
+  void PublishLater(const std::string &refusal);
   void Refuse(const std::string &text);
   bool MayStart(bool test);
   void Register();

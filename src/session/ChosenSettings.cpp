@@ -26,9 +26,13 @@ void TakeChosenSettings(TProgramSettings &program, const TCampaignDocument &befo
   program.SentCount = std::max(program.SentCount, now.SentCount);
   // Whoever changes the port of a stranger's server, or the name before his address, chose neither of them.
   if (now.Smtp.Server != was.Smtp.Server || now.Smtp.Server == program.Smtp.Server) take(&TAll::Smtp);
-  for (const auto mailbox : {&TAll::Sender, &TAll::ReplyTo}) {
+  const auto isChosen = [&](auto mailbox) {
     const std::string address = AddressOf(now.*mailbox);
-    if (!address.empty() && (address != AddressOf(was.*mailbox) || address == AddressOf(program.*mailbox)))
-      take(mailbox);
-  }
+    return address != AddressOf(was.*mailbox) || address == AddressOf(program.*mailbox);
+  };
+  // One customer's answers must not go to another: both addresses are of the same campaign.
+  const bool hasChanged = now.Sender != was.Sender || now.ReplyTo != was.ReplyTo;
+  if (now.Sender.empty() || !hasChanged || !isChosen(&TAll::Sender)) return;
+  program.ReplyTo = isChosen(&TAll::ReplyTo) ? now.ReplyTo : "";
+  program.Sender = now.Sender;
 }

@@ -239,6 +239,7 @@ void TProgramSettings::GiveTo(TCampaignPreferences &campaign) const {
 }
 
 void TProgramSettings::GiveTo(THeaderInfos &header) const {
+  if (Sender.empty()) return; // then the other one was another sender's
   std::tie(header.FromName, header.FromMail) = MailboxParts(Sender);
   std::tie(header.ReplyToName, header.ReplyToMail) = MailboxParts(ReplyTo);
 }

@@ -1,18 +1,12 @@
 #include "session/SharedFiles.h"
-#include "base/Errors.h"
-#include "base/Files.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
+#include <algorithm>
 
-void ReadSharedFiles(TSession &session) {
-  const std::string &data = session.Folders.ApplicationData();
-  try {
-    if (TSignatures signatures; signatures.LoadSignatures(data), !signatures.Items().empty())
-      session.Signatures = signatures;
-  } catch (const EFileError &) {
-  }
-  if (TUploadSites sites; FileExists(data + TUploadSites::FileName) && sites.Load(data)) session.UploadSites = sites;
-  if (TWebCopies copies; FileExists(data + TWebCopies::FileName) && copies.Load(data)) session.WebCopies = copies;
+bool ReadSharedFiles(TSession &session) {
+  const bool isNew[] = {session.Signatures.TakeOthers(), session.UploadSites.TakeOthers(),
+                        session.WebCopies.TakeOthers()};
+  return std::ranges::find(isNew, true) != std::end(isNew);
 }
 
 std::vector<std::string> MissingHere(const TSession &session) {

@@ -6,9 +6,8 @@
 
 class TSession;
 
-/// Others may have added some since the start. What can't be read stays as it
-/// is known.
-void ReadSharedFiles(TSession &session);
+/// What others have added or changed since. What can't be read stays as it is known. True for news.
+bool ReadSharedFiles(TSession &session);
 /// What the open campaign uses and this computer doesn't have, in words:
 /// another computer has made it.
 std::vector<std::string> MissingHere(const TSession &session);

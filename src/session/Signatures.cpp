@@ -1,10 +1,7 @@
 #include "session/Signatures.h"
-#include "base/Files.h"
-#include "base/FolderLock.h"
 #include "session/CampaignIds.h"
 #include "shared/Dates.h"
 #include "shared/Ini.h"
-#include "shared/JoinItems.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -26,49 +23,44 @@ std::string FromLine(std::string_view line) {
   return text;
 }
 
-std::vector<TSignature> ReadSignatures(const std::string &path) {
-  const TIni ini = TIni::FromFile(path);
-  std::vector<TSignature> signatures;
-  for (const std::string &id : ini.Sections())
-    signatures.push_back({id, FromLine(ini.ReadString(id, "Name")), FromLine(ini.ReadString(id, "Html")),
-                          FromLine(ini.ReadString(id, "Text"))});
-  return signatures;
+std::string FreeId(const std::vector<TSignature> &taken) {
+  return NextFreeId(TDateTime::Now(), [&](const std::string &id) {
+    return std::ranges::find(taken, id, &TSignature::Id) != taken.end();
+  });
 }
 
 } // namespace
 
-void TSignatures::LoadSignatures(const std::string &applicationData) {
-  file_ = applicationData + signaturesFile;
-  items_ = stored_ = ReadSignatures(file_);
+bool TSignatures::Read(const std::string &file, TItems &items) {
+  const TIni ini = TIni::FromFile(file);
+  for (const std::string &id : ini.Sections())
+    items.push_back({id, FromLine(ini.ReadString(id, "Name")), FromLine(ini.ReadString(id, "Html")),
+                     FromLine(ini.ReadString(id, "Text"))});
+  return true;
 }
 
-/// Throws for a file that can't be read: it may hold more than these.
-void TSignatures::TakeOthers() {
-  if (!FileExists(file_)) return;
-  const std::vector<TSignature> theirs = ReadSignatures(file_);
-  items_ = JoinItems(stored_, items_, theirs, [](const TSignature &signature) { return signature.Id; });
-  stored_ = theirs;
-}
-
-void TSignatures::SaveSignatures(const std::string &applicationData) {
-  const TFolderLock lock(applicationData);
-  file_ = applicationData + signaturesFile;
-  TakeOthers();
+void TSignatures::Write(const std::string &file) {
   TIni ini;
   for (const TSignature &signature : items_) {
     ini.WriteString(signature.Id, "Name", ToLine(signature.Name));
     ini.WriteString(signature.Id, "Html", ToLine(signature.Html));
     ini.WriteString(signature.Id, "Text", ToLine(signature.Text));
   }
-  ini.SaveTo(file_);
-  stored_ = items_;
+  ini.SaveTo(file);
+}
+
+void TSignatures::SetFreeKey(TSignature &signature, const TItems &taken) const { signature.Id = FreeId(taken); }
+
+void TSignatures::LoadSignatures(const std::string &applicationData) { Open(applicationData + signaturesFile); }
+
+void TSignatures::SaveSignatures(const std::string &applicationData, TAsk *ask) {
+  Store(applicationData + signaturesFile, ask);
 }
 
 std::string TSignatures::AddSignature(std::string_view name, std::string_view html, std::string_view text) {
   TakeOthers(); // their ids and names are taken
   if (!GetSignatureIDByName(name).empty()) return "";
-  const std::string id =
-      NextFreeId(TDateTime::Now(), [this](const std::string &taken) { return SignatureExists(taken); });
+  const std::string id = FreeId(items_);
   items_.push_back({id, std::string(name), std::string(html), std::string(text)});
   return id;
 }

@@ -3,6 +3,7 @@
 // "Signatures.ini", UTF-8: a section for each id with Name, Html and Text, where "\n" stands for a line end and
 // "\\" for "\".
 #pragma once
+#include "shared/SharedItems.h"
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,15 +13,15 @@ struct TSignature {
   bool operator==(const TSignature &) const = default;
 };
 
-class TSignatures {
+class TSignatures : public TSharedItems<TSignature> {
 public:
   /// Their pictures lie below it, in "Html/Included/": all campaigns show them.
   static std::string PicturesFolder(const std::string &applicationData) { return applicationData + "Signatures/"; }
 
   /// Throws EFileError.
   void LoadSignatures(const std::string &applicationData);
-  /// With what other programs have changed in the file since.
-  void SaveSignatures(const std::string &applicationData);
+  /// Throws EFileError, and EAbort as TSharedItems does.
+  void SaveSignatures(const std::string &applicationData, TAsk *ask = nullptr);
 
   const std::vector<TSignature> &Items() const { return items_; }
   /// The new id; empty when a signature has that name already.
@@ -34,7 +35,12 @@ public:
   std::string GetSignatureIDByName(std::string_view name) const;
 
 private:
-  void TakeOthers();
-  std::vector<TSignature> items_, stored_; // stored: as the file was last seen
-  std::string file_;
+  TItems &Own() override { return items_; }
+  bool Read(const std::string &file, TItems &items) override;
+  void Write(const std::string &file) override;
+  std::string KeyOf(const TSignature &signature) const override { return signature.Id; }
+  std::string NameOf(const TSignature &signature) const override { return signature.Name; }
+  bool IsSame(const TSignature &one, const TSignature &other) const override { return one == other; }
+  void SetFreeKey(TSignature &signature, const TItems &taken) const override;
+  TItems items_;
 };

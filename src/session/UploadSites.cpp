@@ -56,7 +56,9 @@ bool TUploadSites::Load(const std::string &applicationData) {
   return LoadFrom(applicationData + FileName, "UploadSites");
 }
 
-void TUploadSites::Save(const std::string &applicationData) { SaveTo(applicationData + FileName, "UploadSites"); }
+void TUploadSites::Save(const std::string &applicationData, TAsk *ask) {
+  SaveTo(applicationData + FileName, "UploadSites", ask);
+}
 
 const TUploadFtpSite *TUploadSites::Find(std::string_view nickName) const {
   const int index = ExistsNickName(nickName);

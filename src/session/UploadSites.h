@@ -42,8 +42,8 @@ public:
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
   bool Load(const std::string &applicationData);
-  /// Throws EFileError.
-  void Save(const std::string &applicationData);
+  /// Throws EFileError, and EAbort as TSharedItems does.
+  void Save(const std::string &applicationData, TAsk *ask = nullptr);
   /// None when a site of that name is gone.
   const TUploadFtpSite *Find(std::string_view nickName) const;
   /// With a name that no other has.

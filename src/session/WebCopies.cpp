@@ -1,15 +1,13 @@
 #include "session/WebCopies.h"
-#include "base/Files.h"
-#include "base/FolderLock.h"
-#include "base/Paths.h"
 #include "campaign/CampaignPreferences.h"
 #include "session/CampaignIds.h"
+#include "session/WebCopyLink.h"
 #include "shared/Dates.h"
 #include "shared/Html.h"
-#include "shared/JoinItems.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -64,7 +62,7 @@ void TWebCopyInfos::Publish(TXmlProperties &properties) {
 
 std::string TWebCopyInfos::GetFTP2WebLink(const TUploadFtpSite &site, std::string_view campaignId,
                                           std::string_view separator) const {
-  return site.HostWebFolder + WebCopyFolder(campaignId) + "/" + TWebCopyCode(PageType).GetPageName() +
+  return WebAddressOf(site) + WebCopyFolder(campaignId) + "/" + TWebCopyCode(PageType).GetPageName() +
          "?n={$webcopydatanum}" + std::string(separator) + "md5={md5}";
 }
 
@@ -77,38 +75,32 @@ TSignatureText TWebCopyInfos::GetContent(const TUploadFtpSite &site, std::string
           before + Link.Text + " ( \"" + GetFTP2WebLink(site, campaignId, "&") + "\" )" + after + "\r\n\r\n"};
 }
 
-bool TWebCopies::Load(const std::string &applicationData) {
-  items_.clear();
-  file_ = applicationData + FileName;
-  const bool isWhole = TXmlClassManager::Load(file_, *this, "WebCopies");
+bool TWebCopies::Read(const std::string &file, TItems &items) {
+  TItems own = std::exchange(items_, {});
+  const bool isWhole = TXmlClassManager::Load(file, *this, "WebCopies");
   for (TWebCopyInfos &copy : items_)
-    if (copy.ID.empty()) copy.ID = NextFreeId(TDateTime::Now(), [this](const auto &id) { return ExistsID(id); });
+    if (copy.ID.empty()) SetFreeKey(copy, items_);
   if (!ExistsID(DefaultId)) {
     TWebCopyInfos &copy = items_.emplace_back();
     copy.ID = DefaultId;
     copy.Name = DefaultName;
     copy.Link.Text = DefaultText;
   }
-  stored_ = items_;
+  items = std::exchange(items_, std::move(own));
   return isWhole;
 }
 
-void TWebCopies::TakeOthers() {
-  if (!FileExists(file_)) return;
-  TWebCopies others;
-  others.Load(FolderOf(file_));
-  items_ = JoinItems(
-      stored_, items_, others.items_, [](const TWebCopyInfos &copy) { return copy.ID; }, IsSameXml<TWebCopyInfos>);
-  stored_ = others.items_;
+void TWebCopies::Write(const std::string &file) { TXmlClassManager::Save(file, *this, "WebCopies", "UTF-8"); }
+
+void TWebCopies::SetFreeKey(TWebCopyInfos &copy, const TItems &taken) const {
+  copy.ID = NextFreeId(TDateTime::Now(), [&](const std::string &id) {
+    return std::ranges::any_of(taken, [&](const TWebCopyInfos &other) { return EqualNoCase(other.ID, id); });
+  });
 }
 
-void TWebCopies::Save(const std::string &applicationData) {
-  const TFolderLock lock(applicationData);
-  file_ = applicationData + FileName;
-  TakeOthers();
-  TXmlClassManager::Save(file_, *this, "WebCopies", "UTF-8");
-  stored_ = items_;
-}
+bool TWebCopies::Load(const std::string &applicationData) { return Open(applicationData + FileName); }
+
+void TWebCopies::Save(const std::string &applicationData, TAsk *ask) { Store(applicationData + FileName, ask); }
 
 const TWebCopyInfos *TWebCopies::GetItemByID(std::string_view id) const {
   const auto found = std::ranges::find_if(items_, [&](const auto &copy) { return EqualNoCase(copy.ID, id); });
@@ -124,7 +116,7 @@ bool TWebCopies::ExistsID(std::string_view id) const { return id == TCampaignPre
 
 std::string TWebCopies::AddItem(TWebCopyInfos copy) {
   TakeOthers(); // their ids are taken
-  copy.ID = NextFreeId(TDateTime::Now(), [this](const std::string &id) { return ExistsID(id); });
+  SetFreeKey(copy, items_);
   return items_.emplace_back(std::move(copy)).ID;
 }
 

@@ -6,6 +6,7 @@
 #include "message/MessageSnapshot.h"
 #include "message/WebCopyCode.h"
 #include "session/UploadSites.h"
+#include "shared/SharedItems.h"
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,15 +38,15 @@ public:
   TSignatureText GetContent(const TUploadFtpSite &site, std::string_view campaignId, std::string_view separator) const;
 };
 
-class TWebCopies : public TXmlDomObject {
+class TWebCopies : public TXmlDomObject, public TSharedItems<TWebCopyInfos> {
 public:
   static constexpr const char *FileName = "WebCopy.xml";
   static constexpr std::string_view DefaultId = "-3"; // a model for new ones
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
   bool Load(const std::string &applicationData);
-  /// With what other programs have changed in the file since. Throws EFileError.
-  void Save(const std::string &applicationData);
+  /// Throws EFileError, and EAbort as TSharedItems does.
+  void Save(const std::string &applicationData, TAsk *ask = nullptr);
   void Publish(TXmlProperties &properties) override { properties.Items("WebCopyItem", items_); }
 
   const std::vector<TWebCopyInfos> &Items() const { return items_; }
@@ -61,9 +62,14 @@ public:
   bool DeleteItemByID(std::string_view id);
 
 private:
-  void TakeOthers();
-  std::vector<TWebCopyInfos> items_, stored_; // stored: as the file was last seen
-  std::string file_;
+  TItems &Own() override { return items_; }
+  bool Read(const std::string &file, TItems &items) override;
+  void Write(const std::string &file) override;
+  std::string KeyOf(const TWebCopyInfos &copy) const override { return copy.ID; }
+  std::string NameOf(const TWebCopyInfos &copy) const override { return copy.Name; }
+  bool IsSame(const TWebCopyInfos &one, const TWebCopyInfos &other) const override { return IsSameXml(one, other); }
+  void SetFreeKey(TWebCopyInfos &copy, const TItems &taken) const override;
+  TItems items_;
 };
 
 /// The folder of a campaign's copy below that of the site: "2012-5-31_14-5".

@@ -1,6 +1,9 @@
 #include "shared/Database.h"
 #include "base/Errors.h"
+#include "base/SharedRights.h"
+#include <fcntl.h>
 #include <sqlite3.h>
+#include <unistd.h>
 
 namespace {
 void Check(int result, sqlite3 *database) {
@@ -44,6 +47,8 @@ std::string_view TStatement::Text(int column) const {
 int64_t TStatement::Number(int column) const { return sqlite3_column_int64(statement_.get(), column); }
 
 TDatabase::TDatabase(const std::string &path, int patienceInMilliseconds) {
+  // Made here, so that it gets the rights of its folder; the files that come beside it get its own.
+  if (const int handle = path.starts_with('/') ? OpenOrMake(path, O_RDWR) : -1; handle >= 0) close(handle);
   sqlite3 *database = nullptr;
   const int result = sqlite3_open(path.c_str(), &database);
   database_.reset(database);

@@ -1,8 +1,10 @@
 #include "shared/FileTrees.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "base/SharedRights.h"
 #include "shared/Folders.h"
 #include "shared/OwnFiles.h"
 #include "shared/Strings.h"
@@ -82,6 +84,16 @@ struct TTreeCopy {
   }
 };
 
+/// What was made in a private folder on the way is shared where it arrives.
+void ShareTree(const std::string &path, bool isFolder) {
+  struct stat info;
+  if (stat(path.c_str(), &info) != 0 || (!isFolder && !(info.st_mode & S_IRGRP))) return; // a private file stays so
+  ShareWithFolder(path);
+  if (isFolder)
+    for (const TFolderEntry &entry : ReadFolder(path + "/"))
+      if (entry.type == DT_DIR || entry.type == DT_REG) ShareTree(path + "/" + entry.name, entry.IsFolder());
+}
+
 std::string WithoutEndSlash(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
 
 void CopyFolder(const std::string &sourceFolder, const std::string &destination, bool moves) {
@@ -142,7 +154,11 @@ void CopyTree(const std::string &sourceFolder, const std::string &destination) {
 void MovePath(const std::string &source, const std::string &target) {
   const std::string from = WithoutEndSlash(source), to = WithoutEndSlash(target);
   if (DirectoryExists(to)) throw EFileError(to, EEXIST);
-  if (rename(from.c_str(), to.c_str()) == 0) return;
+  RefuseWithoutDisk(to);
+  if (rename(from.c_str(), to.c_str()) == 0) {
+    if (FolderOf(from) != FolderOf(to)) ShareTree(to, DirectoryExists(to));
+    return;
+  }
   if (errno != EXDEV) throw EFileError(from, errno);
   if (DirectoryExists(from)) {
     CopyFolder(from, to, true);

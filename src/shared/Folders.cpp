@@ -1,4 +1,5 @@
 #include "shared/Folders.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -56,6 +57,16 @@ constexpr std::array workFolders = {TWorkFolder{&TFolders::Archives, "ArchivePat
                                     TWorkFolder{&TFolders::Blacklists, "BlacklistPath"},
                                     TWorkFolder{&TFolders::Crm, "CRMPath"}, TWorkFolder{&TFolders::Sub, "SUBPath"}};
 
+/// On which disk or share each folder lies, so that the next start makes nothing in its place while it is away.
+constexpr const char *disksSection = "\\Paths\\Disks";
+
+void StoreDisk(TSettings &settings, const char *key, const std::string &folder) {
+  const std::string disk = DiskOf(folder);
+  if (disk.empty() || IsDiskAway(folder)) return;
+  RememberDisk(disk);
+  settings.Write(disksSection, key, disk);
+}
+
 } // namespace
 
 std::string ProgramFolder() {
@@ -101,6 +112,8 @@ void _WriteAlreadyCopiedDemo(TSettings &settings, bool copied) { settings.Write(
 
 TFolders::TFolders(const TSettings &settings) : TFolders(Defaults()) {
   const std::string stored = settings.ReadString("\\Paths", "AppData");
+  RememberDisk(settings.ReadString(disksSection, "AppData"));
+  for (const TWorkFolder &folder : workFolders) RememberDisk(settings.ReadString(disksSection, folder.key));
   applicationData_ = stored.starts_with('/') ? InTodaysHome(AddEndSlash(stored)) : DefaultApplicationData();
   try {
     ForcePath(applicationData_);
@@ -132,6 +145,8 @@ void TFolders::MemAllFolders(TSettings &settings) const {
   TOptionsFile(applicationData_).Change([this](TIni &options) {
     for (const auto &[folder, key] : workFolders) options.WriteString("Options", key, this->*folder);
   });
+  StoreDisk(settings, "AppData", applicationData_);
+  for (const auto &[folder, key] : workFolders) StoreDisk(settings, key, this->*folder);
 }
 
 bool TFolders::IsInCampaignFolder(std::string_view folder) const { return IsInside(folder, Campaigns); }

@@ -103,7 +103,7 @@ void TellLanguageObservers() {
 
 /// What people read of a failed file or connection; empty leaves it to the system.
 std::string LocSystemError(int systemError) {
-  static constexpr std::array<std::pair<int, const char *>, 17> texts = {{{ENOENT, "qsSystemErrorMissing"},
+  static constexpr std::array<std::pair<int, const char *>, 18> texts = {{{ENOENT, "qsSystemErrorMissing"},
                                                                           {EACCES, "qsSystemErrorDenied"},
                                                                           {EPERM, "qsSystemErrorDenied"},
                                                                           {EROFS, "qsSystemErrorReadOnly"},
@@ -114,6 +114,7 @@ std::string LocSystemError(int systemError) {
                                                                           {ENOTDIR, "qsSystemErrorIsFile"},
                                                                           {ENAMETOOLONG, "qsSystemErrorLongName"},
                                                                           {EIO, "qsSystemErrorDevice"},
+                                                                          {ENODEV, "qsSystemErrorAway"},
                                                                           {ECONNREFUSED, "qsSystemErrorRefused"},
                                                                           {ETIMEDOUT, "qsSystemErrorTimeout"},
                                                                           {ENETUNREACH, "qsSystemErrorUnreachable"},

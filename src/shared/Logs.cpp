@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "base/SharedRights.h"
 #include "shared/Dates.h"
 #include <algorithm>
 #include <fcntl.h>
@@ -16,7 +17,7 @@ void AppendLine(const std::string &file, std::string line) {
   std::replace_if(
       line.begin(), line.end(), [](char c) { return c == '\r' || c == '\n'; }, ' ');
   line += "\r\n";
-  const int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666);
+  const int handle = OpenOrMake(file, O_WRONLY | O_APPEND);
   if (handle < 0) return;
   [[maybe_unused]] const ssize_t written = write(handle, line.data(), line.size());
   close(handle);

@@ -28,7 +28,7 @@ int CodePageOfPage(std::string_view html) {
     if (name == std::string_view::npos) continue;
     std::string_view value = tag.substr(name + std::string_view("charset=").size());
     value.remove_prefix(std::min(value.find_first_not_of("\"' "), value.size()));
-    return GetCodepageFromCharset(value.substr(0, value.find_first_of("\"'/; >")));
+    return CodePageOfMark(value.substr(0, value.find_first_of("\"'/; >")));
   }
   return -1;
 }
@@ -97,6 +97,11 @@ std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
 }
 
 } // namespace
+
+int CodePageOfMark(std::string_view charset) {
+  const int codePage = GetCodepageFromCharset(charset);
+  return codePage == GetCodepageFromCharset("iso-8859-1") ? WindowsCodePage : codePage;
+}
 
 std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes, bool html, TAsk &ask) {
   for (const auto &[mark, codePage] : ByteOrderMarks)

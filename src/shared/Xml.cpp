@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "shared/Charsets.h"
+#include "shared/TextImport.h"
 #include <algorithm>
 #include <charconv>
 #include <optional>
@@ -44,7 +45,7 @@ std::string_view DeclaredXmlEncoding(std::string_view bytes) {
 }
 
 std::string DecodeXml(std::string_view bytes) {
-  const int codePage = GetCodepageFromCharset(DeclaredXmlEncoding(bytes));
+  const int codePage = CodePageOfMark(DeclaredXmlEncoding(bytes));
   return codePage < 0 || codePage == Utf8CodePage ? DecodeMixed(bytes) : DecodeText(bytes, codePage);
 }
 

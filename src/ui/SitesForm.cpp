@@ -1,6 +1,8 @@
 #include "ui/SitesForm.h"
+#include "base/Errors.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
@@ -40,6 +42,8 @@ void TSitesForm::Build(QWidget *fields, const char *addName, const char *deleteN
             [this, run] { PostOnce(this, "command", [this, run] { (this->*run)(); }); });
     return made;
   };
+  if (const auto line = qobject_cast<QLineEdit *>(NameField))
+    connect(line, &QLineEdit::editingFinished, this, &TSitesForm::NumberName);
   const auto row = new QHBoxLayout;
   row->addWidget(button(addName, "plus", &TSitesForm::Add));
   row->addWidget(remove_ = button(deleteName, "trash", &TSitesForm::Delete));
@@ -64,6 +68,7 @@ void TSitesForm::Build(QWidget *fields, const char *addName, const char *deleteN
 int TSitesForm::Index() const { return list_->currentRow(); }
 
 void TSitesForm::FillList(int selected) {
+  if (!former_ || former_->size() != Names().size()) former_ = Names(); // other programs may have added some
   list_->clear();
   for (const std::string &name : Names())
     list_->addItem(new QListWidgetItem(Icon(icon_), QString::fromStdString(name)));
@@ -78,14 +83,54 @@ void TSitesForm::Show() {
   isShowing_ = false;
 }
 
+void TSitesForm::ShowUntilStored(const std::function<void()> &store) {
+  for (;;) {
+    ShowModal();
+    NumberName();
+    try {
+      return store();
+    } catch (const EAbort &) {
+    } catch (const ETovarelle &error) {
+      return ask_.Tell(error.what(), Picture::Error);
+    }
+  }
+}
+
 void TSitesForm::FieldChanged() {
   if (Index() < 0 || isShowing_) return;
   TakeSite();
   list_->currentItem()->setText(QString::fromStdString(Names()[static_cast<size_t>(Index())]));
 }
 
+void TSitesForm::NumberName() {
+  const int index = Index();
+  if (index < 0 || isShowing_) return;
+  const std::vector<std::string> names = Names();
+  const auto isTaken = [&](const std::string &name) {
+    for (int i = 0; i < static_cast<int>(names.size()); ++i)
+      if (i != index && EqualNoCase(names[static_cast<size_t>(i)], name)) return true;
+    return false;
+  };
+  const std::string typed = names[static_cast<size_t>(index)];
+  std::string name = typed;
+  for (int number = 1; isTaken(name); ++number) name = typed + " (" + std::to_string(number) + ")";
+  if (name == typed) return;
+  Rename(index, name);
+  list_->currentItem()->setText(QString::fromStdString(name));
+  if (const auto line = qobject_cast<QLineEdit *>(NameField)) line->setText(QString::fromStdString(name));
+}
+
+std::vector<std::pair<std::string, std::string>> TSitesForm::Renamed() const {
+  std::vector<std::pair<std::string, std::string>> renamed;
+  const std::vector<std::string> names = Names();
+  for (size_t i = 0; former_ && i < former_->size(); ++i)
+    if (!(*former_)[i].empty() && (*former_)[i] != names[i]) renamed.emplace_back((*former_)[i], names[i]);
+  return renamed;
+}
+
 void TSitesForm::Add() {
   AddSite();
+  if (former_) former_->emplace_back();
   FillList(static_cast<int>(Names().size()) - 1);
   NameField->setFocus();
   if (const auto line = qobject_cast<QLineEdit *>(NameField)) line->selectAll();
@@ -101,5 +146,6 @@ void TSitesForm::Delete() {
                               .destroys = true};
   if (!AskAct(ask_, question)) return;
   DeleteSite(index);
+  if (former_) former_->erase(former_->begin() + index);
   FillList(index);
 }

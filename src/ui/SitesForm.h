@@ -5,6 +5,10 @@
 #pragma once
 #include "shared/Ask.h"
 #include "ui/TradForm.h"
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
 class QAbstractButton;
 class QFormLayout;
@@ -38,8 +42,16 @@ protected:
   virtual void ShowSite() = 0;
   /// Puts the fields into the chosen site.
   virtual void TakeSite() = 0;
+  virtual void Rename(int index, const std::string &name) = 0;
+  /// Gives the chosen site a name of its own when it was named as another one. To be called when the form closes.
+  void NumberName();
+  /// Which sites have another name than when the list was filled first: the former names and the new ones.
+  std::vector<std::pair<std::string, std::string>> Renamed() const;
   /// To be connected to every field.
   void FieldChanged();
+  /// Shows the form until its list is stored: somebody else may have changed one of the sites too, and whoever doesn't say
+  /// whose version holds goes on here.
+  void ShowUntilStored(const std::function<void()> &store);
   /// The field of the name gets the focus after a new site was added.
   QWidget *NameField = nullptr;
 
@@ -54,4 +66,5 @@ private:
   QHBoxLayout *buttons_;
   QPushButton *remove_ = nullptr;
   bool isShowing_ = false;
+  std::optional<std::vector<std::string>> former_; // names, empty for new sites
 };

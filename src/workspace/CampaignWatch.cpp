@@ -12,8 +12,11 @@
 #include "sending/SendSession.h"
 #include "shared/Loc.h"
 #include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
+#include "workspace/SharedEntries.h"
 #include "workspace/Workspace.h"
 #include <QScopedValueRollback>
+#include <utility>
 
 namespace {
 
@@ -52,6 +55,8 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace) {
     written_.reset();
     putOff_.reset();
     isGonePutOff_ = false;
+    whenBack_ = nullptr;
+    SetAway(false);
   });
 }
 
@@ -66,13 +71,31 @@ bool TCampaignWatch::IsBusy() const {
   return isFree_ && !isFree_();
 }
 
+void TCampaignWatch::SetAway(bool isAway) {
+  if (isAway == isAway_) return;
+  isAway_ = isAway;
+  emit NoticeChanged(isAway ? QString::fromStdString(LocFormat("qsFolderAway", w_.Campaign.Name())) : "");
+}
+
+FolderState TCampaignWatch::LookAtFolder() {
+  const FolderState state = StateOfFolder(w_.Campaign);
+  const bool wasAway = isAway_;
+  SetAway(state == FolderState::Away);
+  if (state != FolderState::There) return state;
+  isGonePutOff_ = false;           // it was put back
+  if (wasAway) w_.Campaign.Hold(); // others have to see there again that it is open
+  if (whenBack_) std::exchange(whenBack_, nullptr)();
+  return state;
+}
+
 void TCampaignWatch::LookByItself() {
   const TCampaign &campaign = w_.Campaign;
   if (isLooking_ || !campaign.Place() || IsBusy()) return;
-  if (campaign.Place()->IsGone()) {
-    if (!isGonePutOff_) Look();
+  if (const FolderState state = LookAtFolder(); state != FolderState::There) {
+    if (state != FolderState::Away && !isGonePutOff_) Look();
     return;
   }
+  TakeSharedEntries(w_);
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return;
   if (written_ && !written_->AreTouched(campaign.Folder)) Look();
   else written_ = TSeenFiles::In(campaign.Folder);
@@ -84,7 +107,10 @@ TCampaignWatch::Found TCampaignWatch::Look() {
   if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
-  if (campaign.Place()->IsGone()) return FolderIsGone();
+  if (const FolderState state = LookAtFolder(); state == FolderState::Away) {
+    w_.Ask.Tell(LocFormat("qsFolderAwayWait", campaign.Name()), Picture::Stopped);
+    return Found::Undecided;
+  } else if (state != FolderState::There) return FolderIsGone();
   return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
 }
 
@@ -191,7 +217,7 @@ void TCampaignWatch::TakeMessage(const TOthers &others, unsigned parts) {
 TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
   TCampaign &campaign = w_.Campaign;
   emit campaign.FlushEdits();
-  const std::string name = campaign.Name(), moved = campaign.Place()->MovedTo();
+  const std::string name = campaign.Name(), moved = PlaceNow(campaign, w_.Folders.Campaigns);
   const bool isMoved = !moved.empty();
   const TAnswer answer =
       w_.Ask.Ask({.text = isMoved ? LocFormat("qsCampaignMoved", name, moved) : LocFormat("qsCampaignGone", name),

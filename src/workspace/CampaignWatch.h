@@ -9,8 +9,10 @@
 //   what this person hasn't changed    taken over, without a question
 //   what both have changed otherwise   asked about once, by the names of people and parts
 //
-// Nobody makes the folder of a campaign anew: when it is gone the person decides where to go on.
+// Nobody makes the folder of a campaign anew: when it is gone the person decides where to go on. While its disk or share
+// is missing nobody has to decide anything: the window says so, and all goes on when it is back.
 #pragma once
+#include "campaign/FolderState.h"
 #include "campaign/SeenFiles.h"
 #include <QObject>
 #include <QTimer>
@@ -35,12 +37,16 @@ public:
     Asked,    // the person has decided something: another version, or another campaign, may be open now
     Undecided // the person hasn't, or the files can't be read: nothing may be written there, nor sent
   };
-  /// Also asks again about what the person has put off.
+  /// Also asks again about what the person has put off, and says when the disk or share is missing.
   Found Look();
+  /// What can't be done before the folder's disk or share is back is done then, unless another campaign is open by then.
+  void WhenBack(std::function<void()> work) { whenBack_ = std::move(work); }
 
 signals:
   /// Another program has merged results.
   void ResultsChanged();
+  /// What everybody should know of the open campaign as long as it holds; empty when there is nothing.
+  void NoticeChanged(const QString &notice);
 
 private:
   struct TOthers;
@@ -48,6 +54,8 @@ private:
 
   bool IsBusy() const;
   void LookByItself();
+  FolderState LookAtFolder();
+  void SetAway(bool isAway);
   Found LookForChanges();
   std::unique_ptr<TOthers> Read();
   Version AskAbout(const TOthers &others);
@@ -61,7 +69,8 @@ private:
   bool isLooking_ = false;
   std::optional<TSeenFiles> written_; // since the last look: whoever writes there may not be done
   std::optional<TSeenFiles> putOff_;  // the person hasn't decided about this state
-  bool isGonePutOff_ = false;
+  bool isGonePutOff_ = false, isAway_ = false;
+  std::function<void()> whenBack_;
 };
 
 /// What another program has sent meanwhile is shown with the rest.

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
+#include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
@@ -18,7 +19,6 @@
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
 #include "session/ChosenSettings.h"
-#include "session/SharedFiles.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -36,6 +36,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SharedEntries.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
 #include <algorithm>
@@ -196,8 +197,7 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
 
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
-  ReadSharedFiles(w_);
-  NoteBeside(w_, [&] { w_.Contents.LoadReferences(); });
+  TakeSharedEntries(w_);
   TCampaignDocument document = NewDocument();
   bool changed = false;
   std::string mergeProblem;
@@ -313,7 +313,9 @@ bool TCampaigns::SaveCampaign() {
     if (!saved && !campaign.Seen.AreTouched(campaign.Folder)) break;
   }
   if (!saved) {
-    w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
+    const bool isAway = StateOfFolder(campaign) == FolderState::Away; // the watch has said so
+    if (!isAway)
+      w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);

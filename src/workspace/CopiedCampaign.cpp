@@ -51,6 +51,11 @@ std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &
   return "";
 }
 
+std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder) {
+  const std::string moved = campaign.Place()->MovedTo();
+  return moved.empty() ? CampaignWithIds(campaign.Preferences, campaignsFolder, campaign.Folder) : moved;
+}
+
 void SeparateFromOriginal(TCampaignDocument &document) {
   TCampaignPreferences &preferences = document.Preferences;
   preferences.ForgetTracking();

@@ -1,7 +1,7 @@
 // A campaign's folder that was copied in the file manager is a campaign of its own that still bears the ids of the
 // original: at the online services one would take the other's results, and stop its sessions.
 #pragma once
-#include "campaign/CampaignDocument.h"
+#include "campaign/Campaign.h"
 #include <string>
 
 class TCampaignIds;
@@ -15,6 +15,9 @@ std::string OtherWithItsIds(const std::string &folder, const std::string &campai
 /// Another campaign of the folder with these ids, say after it was renamed; empty without one.
 std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &campaignsFolder,
                             const std::string &excluded);
+/// Where an open campaign is whose folder isn't in its place: this computer follows a renaming of its own, another one's
+/// shows by the ids. Empty when it is nowhere.
+std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder);
 /// The copy becomes a campaign that the services don't know. Whoever was reached stays known: the copy may be there to
 /// go on with it. The caller gives it an id.
 void SeparateFromOriginal(TCampaignDocument &document);

@@ -2,7 +2,9 @@
 #include "base/Errors.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FolderState.h"
 #include "campaign/SaveSending.h"
+#include "recipients/Recipients.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "workspace/CampaignNames.h"
@@ -12,13 +14,6 @@
 #include "workspace/Workspace.h"
 
 namespace {
-
-/// Empty when it is nowhere.
-std::string PlaceNow(const TWorkspace &workspace) {
-  const TCampaign &campaign = workspace.Campaign;
-  const std::string moved = campaign.Place()->MovedTo();
-  return moved.empty() ? CampaignWithIds(campaign.Preferences, workspace.Folders.Campaigns, campaign.Folder) : moved;
-}
 
 /// The run has heard from the platform that it delivers, and has counted that; its note lay in the folder that is gone.
 void ConfirmSession(const TCampaign &campaign, const std::string &place) {
@@ -40,12 +35,20 @@ bool SaveAnew(TWorkspace &workspace, const std::string &folder) {
 
 std::string StoreSending(TWorkspace &workspace, bool hasReachedPeople) {
   TCampaign &campaign = workspace.Campaign;
-  if (!campaign.Place() || !campaign.Place()->IsGone()) {
+  const FolderState state = StateOfFolder(campaign);
+  if (state == FolderState::Away) {
+    campaign.SetDirty(true); // nobody leaves it before all is stored
+    workspace.Watch.WhenBack([&workspace, hasReachedPeople] {
+      if (workspace.Recipients.EmailsDbMerge()) StoreSending(workspace, hasReachedPeople);
+    });
+    return LocFormat("qsSentFolderAway", campaign.Name());
+  }
+  if (state == FolderState::There) {
     const bool isListSaved = !campaign.Recipients.IsDirty();
     if (SaveSending(campaign, workspace.Ask) && isListSaved) campaign.SetDirty(false);
     return "";
   }
-  const std::string name = campaign.Name(), place = PlaceNow(workspace);
+  const std::string name = campaign.Name(), place = PlaceNow(campaign, workspace.Folders.Campaigns);
   if (place.empty() && !hasReachedPeople) return LocFormat("qsSendFolderGone", name);
   const std::string folder =
       !place.empty()

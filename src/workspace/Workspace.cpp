@@ -1,4 +1,5 @@
 #include "workspace/Workspace.h"
+#include "base/Disks.h"
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
@@ -23,6 +24,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SharedEntries.h"
 #include "workspace/StoredSending.h"
 #include "workspace/WhoSaysNo.h"
 
@@ -50,6 +52,7 @@ struct TWorkspace::TRooms {
     bool SaveCampaign() override { return w_.Campaigns.SaveCampaign(); }
 
     Others LookAtOthers() override {
+      TakeSharedEntries(w_);
       using Found = TCampaignWatch::Found;
       const Found found = w_.Watch.Look();
       return found == Found::Undecided ? Others::Undecided : found == Found::Asked ? Others::Decided : Others::Settled;
@@ -81,10 +84,9 @@ struct TWorkspace::TRooms {
 
     std::function<TRowlistsAnswer()> ListReader() override { return ReaderOfLists(w_); }
 
-    std::string PublishWebCopy(const TTestAddresses &tests, bool isTest,
-                               std::shared_ptr<const TRowlists> lists) override {
-      return ::PublishWebCopy(w_, {.Tests = tests, .IsTest = isTest, .Lists = std::move(lists)});
-    }
+    std::string TryWebCopy(const TSendOrder &order) override { return webCopy_.Try(order); }
+
+    std::string PublishWebCopy(const TSendOrder &order) override { return webCopy_.Publish(order); }
 
     void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
@@ -95,6 +97,7 @@ struct TWorkspace::TRooms {
 
   private:
     TWorkspace &w_;
+    TWebCopyUpload webCopy_{w_};
   };
 
   TWorkspace &w;
@@ -145,6 +148,9 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
+    if (IsDiskAway(folder) &&
+        Ask.Confirm(LocFormat("qsFolderDiskAway", Loc(label), folder), "YesBut=qsRetry\r\nNoBut=qsChooseFolder"))
+      continue;
     const std::string chosen =
         Dialogs.SelectFolder(LocFormat("qsSelectFolderTitle", Loc(label)), Loc("qsFolderNotFoundPleaseSelect"), folder);
     if (chosen.empty()) {
@@ -155,6 +161,7 @@ bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
       return false;
     }
     folder = AddEndSlash(chosen);
+    ForgetDiskOf(folder);
   }
   return true;
 }

@@ -55,7 +55,7 @@ TEST_F(EditCommands, GoToTheFieldWithTheCursor) {
     QLineEdit *const field = Search();
     ASSERT_NE(field, nullptr);
     const auto run = [&](const char *command) {
-      emit program->Window.findChild<QMenu *>("EditItem")->aboutToShow();
+      for (QMenu *menu : program->Window.menuBar()->findChildren<QMenu *>()) emit menu->aboutToShow();
       for (QAction *action : program->Window.findChild<QMenu *>("EditItem")->actions())
         if (action->objectName() == command) action->trigger();
       TRunningProgram::Settle();

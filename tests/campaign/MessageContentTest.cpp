@@ -134,6 +134,10 @@ TEST(MessageContent, ATextVersionThatNobodyHasWrittenFollowsTheHtml) {
   EXPECT_EQ(TrimView(content.GetText()), "Own words of {City}");
   content.SetBoth("<p>Own words <a href=\"http://e.org/\">Bye</a></p>", "never taken");
   EXPECT_THAT(content.GetText(), testing::HasSubstr("http://e.org/"));
+  content.SetSource(""); // all deleted, and taken back
+  EXPECT_EQ(content.GetText(), "");
+  content.SetSource("<p>Words</p>");
+  EXPECT_EQ(TrimView(content.GetText()), "Words");
   content.SetText("written");
   content.SetSource("<p>Other words</p>");
   EXPECT_EQ(content.GetText(), "written");

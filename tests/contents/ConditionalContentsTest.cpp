@@ -23,6 +23,9 @@ protected:
   TConditionalContents &contents() { return workspace->Contents; }
   TCampaign &campaign() { return workspace->Campaign; }
   std::string Stored() const { return ReadFileIfExists(disk / "SUBPath/References.dat").value_or(""); }
+  void Write(const char *reference, const std::string &text) {
+    EXPECT_TRUE(contents().SaveContentText(reference, reference, text, Content(reference, reference).Text));
+  }
   const TContenu &Content(const char *reference, const char *content) {
     const TContenu *found = contents().Content(reference, content);
     EXPECT_NE(found, nullptr) << reference << " " << content;
@@ -103,7 +106,7 @@ TEST_F(ConditionalContents, ARenamedColumnLeavesNoTraceWithoutItsCampaign) {
   TFieldDef &column = campaign().Recipients.Fields()[campaign().Recipients.Fields().FindByCaption("City")];
   column.FName = "Town";
   ReplaceEverywhereNewNames(campaign(), {{"City", "Town"}});
-  contents().SaveContentText("Salem", "Salem", "Hello {Town}"); // stored at once, with all others
+  Write("Salem", "Hello {Town}"); // stored at once, with all others
   contents().AddForSome({{true, "Town", SeekKind::Equal, "Bend"}, "In {Town}", ""});
   EXPECT_THAT(Stored(), Not(HasSubstr("{Town}")));
 
@@ -193,7 +196,7 @@ TEST_F(ConditionalContents, WhatCannotBeStoredIsNotChanged) {
   TIni other;
   other.WriteInteger("General", "Version", 2000);
   other.SaveTo(disk / "SUBPath/References.dat");
-  EXPECT_THROW(contents().SaveContentText("Portland", "Portland", "x"), EOtherVersion);
+  EXPECT_THROW(Write("Portland", "x"), EOtherVersion);
   EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop");
   EXPECT_THAT(Stored(), HasSubstr("Version=2000"));
 }
@@ -202,7 +205,7 @@ TEST_F(ConditionalContents, AnotherWorkFolderBringsItsTextsAndKeepsTheRules) {
   contents().AddForSome({inPortland, "Our shop", ""});
   ForcePath(disk / "other/");
   CopyFile(disk / "SUBPath/References.dat", disk / "other/References.dat");
-  contents().SaveContentText("Portland", "Portland", "Changed");
+  Write("Portland", "Changed");
   workspace->Folders.Sub = disk / "other/";
   contents().LoadReferences();
   EXPECT_EQ(Content("Portland", "Portland").Text, "Our shop");
@@ -215,7 +218,7 @@ TEST_F(ConditionalContents, PicturesBelongToNoCampaign) {
   const std::string picture = disk / "CampaignPath/Spring/Html/Included/shop.gif";
   ForcePath(FolderOf(picture));
   WriteFile(picture, "GIF89a\x01\x00\x01\x00");
-  contents().SaveContentText("Portland", "Portland", "<img src=\"" + FileUrl(picture) + "\">");
+  Write("Portland", "<img src=\"" + FileUrl(picture) + "\">");
   const std::string own = disk / "SUBPath/Html/Included/shop.gif";
   EXPECT_EQ(Content("Portland", "Portland").Text, "<img src=\"" + FileUrl(own) + "\">");
   DeleteFile(picture);
@@ -227,6 +230,40 @@ TEST_F(ConditionalContents, ValuesOfAColumnAreOffered) {
   EXPECT_EQ(contents().LikelyField(), "City");
   EXPECT_THAT(contents().KnownValues("city"), ElementsAre("Portland", "Salem"));
   EXPECT_THAT(contents().GetListOfRecipientField(), ElementsAre("Email", "Name", "City"));
+}
+
+/// Two programs have different campaigns open; their texts lie in one file.
+TEST_F(ConditionalContents, OthersTextsAreSeenAndNeverLost) {
+  TWorkspace colleague{settings, ask, dialogs};
+  ASSERT_TRUE(colleague.CheckWorkFolders());
+  ASSERT_TRUE(colleague.Campaigns.NewCampaign(disk / "CampaignPath/Autumn/"));
+  TConditionalContents &theirs = colleague.Contents;
+  EXPECT_EQ(contents().AddForSome({inPortland, "Ours", ""}), "Portland");
+  EXPECT_EQ(theirs.AddForSome({inPortland, "Theirs", ""}), "Portland_2") << "free on the disk, not in memory";
+  EXPECT_TRUE(contents().TakeOthers());
+  EXPECT_FALSE(contents().TakeOthers());
+  EXPECT_EQ(Content("Portland_2", "Portland").Text, "Theirs");
+  EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland}) << "rules are the campaign's own";
+
+  ask.Asked.clear();
+  const std::string former = Content("Portland", "Portland").Text;
+  EXPECT_TRUE(theirs.SaveContentText("Portland", "Portland", "Corrected", former));
+  const auto save = [&](const char *text) { return contents().SaveContentText("Portland", "Portland", text, former); };
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_FALSE(save("Mine")) << "who doesn't decide goes on editing";
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Corrected");
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(save("Mine"));
+  EXPECT_EQ(Content("Portland", "Portland").Text, "Corrected");
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(save("Mine"));
+  EXPECT_TRUE(theirs.TakeOthers());
+  EXPECT_EQ(theirs.Content("Portland", "Portland")->Text, "Mine");
+  EXPECT_EQ(ask.Asked.size(), 3u);
+
+  DeleteFile(disk / "SUBPath/References.dat");
+  EXPECT_FALSE(contents().TakeOthers()) << "a missing file isn't empty";
+  EXPECT_EQ(Content("Portland_2", "Portland").Text, "Theirs");
 }
 
 } // namespace

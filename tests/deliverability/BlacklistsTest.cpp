@@ -117,6 +117,20 @@ TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {
   EXPECT_THAT(ask.Asked[0], Not(HasSubstr("secret")));
 }
 
+/// Its name may stand in a campaign that was saved while it was there.
+TEST_F(Blacklists, ACopyOfASyncToolIsTakenAndTold) {
+  Open();
+  const char *copy = "DefaultEmails (conflicted copy).dbe";
+  WriteFile(folder + copy, "Email\r\na@x.example\r\nb@x.example\r\n");
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("a@x.example"));
+  EXPECT_FALSE(FileExists(folder + copy));
+  QCoreApplication::processEvents();
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("Blocked addresses"), HasSubstr("2 entries"))));
+  AddToBlacklist(folder + "Mine.dbe", {"a@x"});
+  Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=Mine (conflicted copy).dbe\r\n");
+  EXPECT_THAT(Names(), ElementsAre("-Blocked addresses", "+Blocked domains", "+Mine"));
+}
+
 TEST_F(Blacklists, WhoSaidNoHereGetsNoCampaignMadeElsewhere) {
   AddToBlacklist(folder + ListName::DefaultEmails, {"no@x.example"});
   Open("[Others]\r\nVersion=3\r\n[Blacklists]\r\n0=Theirs.dbe\r\n1=DefaultDomains.dbd\r\n");

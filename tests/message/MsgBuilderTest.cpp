@@ -98,6 +98,29 @@ TEST(MsgBuilder, OneTemplateInThreeModes) {
   EXPECT_THAT(TMsgBuilder(campaign).Text(), testing::EndsWith("\r\n[Pr_C3_A9nom] [Nom_0] [[=C3=A9]"));
 }
 
+/// Web sites look for files by their UTF-8 names, and read queries in the charset of the page.
+TEST(MsgBuilder, ValuesInPathsAreUtf8InEveryCharset) {
+  auto campaign = Campaign();
+  campaign.Charset = "iso-8859-1";
+  campaign.HasHtml = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.EightBitBodies = true;
+  const std::string address = "http://a.fr/{Prénom}.png?n={Prénom}", sent = "http://a.fr/Zo%C3%A9.png?n=Zo%E9";
+  campaign.Text = "What? " + address;
+  campaign.Html = "<a href=\"" + address + "\">x</a><img src='" + address + "'>";
+  const std::string message = Build(campaign, Zoe);
+  EXPECT_THAT(message, HasSubstr("What? " + sent));
+  EXPECT_THAT(message, HasSubstr("<a href=\"" + sent + "\">x</a><img src='" + sent + "'>"));
+
+  // The tracking service puts the values where they stand.
+  campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbUrl = "http://usb/?"};
+  campaign.Links.AddTrackedLink(address, false);
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("&amp;Zo%C3%A9&amp;Zo%E9\">x</a>"));
+  campaign.Mode = SendMode::Routing;
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("http://a.fr/[lnk_Pr_E9nom].png?n=3D[lnk_Pr_E9nom.2]"))
+      << "the platform gets a value for each";
+}
+
 TEST(MsgBuilder, LinksPixelAndSignatureStandWhereTheyBelong) {
   auto campaign = Campaign();
   campaign.HasHtml = true;

@@ -9,6 +9,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "support/TestSession.h"
+#include <cstdlib>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -159,11 +160,38 @@ TEST_F(Publishing, TheLoginIsAskedForOnceAndMayBeRefused) {
   EXPECT_EQ(Publish().Published, 2);
 }
 
+TEST_F(Publishing, TheEncryptionThatAServerOffersIsUsed) {
+  const TTemporaryFolder keys;
+  const std::string certificate = keys / "certificate", command = "openssl req -x509 -newkey rsa:2048 -nodes -subj "
+                                                                  "/CN=x -keyout " +
+                                                                  certificate + " -out " + certificate + ".pem 2>&1";
+  ASSERT_EQ(std::system((command + " >/dev/null").c_str()), 0);
+  const TFtpPeer secure("LoadModule mod_tls.c\nTLSEngine on\nTLSRequired on\nTLSRSACertificateFile " + certificate +
+                        ".pem\nTLSRSACertificateKeyFile " + certificate);
+  site.HostPort = static_cast<uint16_t>(secure.Port());
+  session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>");
+  const TPublishedObjects result = Publish();
+  EXPECT_THAT(result.Failed, IsEmpty());
+  EXPECT_EQ(ReadFile(secure.Folder() + "www/07E8/b.gif"), OtherGif);
+}
+
+TEST_F(Publishing, NamesOnTheSiteNeedNoFolder) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 1; });
+  std::string html;
+  for (int i = 0; i < 40; ++i)
+    html += "<img src='" + Add("a" + std::to_string(i) + ".gif", Gif + std::to_string(i)) + "'>";
+  session.Campaign.Content.SetSource(html);
+  EXPECT_EQ(Publish().Published, 40);
+  for (const auto &item : std::filesystem::directory_iterator(ftp.Folder() + "www/07E8"))
+    EXPECT_TRUE(item.is_regular_file()) << item.path();
+}
+
 TEST_F(Publishing, ASiteIsTestedWithTheWebBehindIt) {
   WriteFile(session.Folders.ApplicationData() + "logo.gif", Gif);
   const TWebPeer server;
   site.HostWebFolder = server.Url();
   EXPECT_EQ(TestSite(session, site).Error, LocFormat("qsSiteWebAddressWrong", server.Url()));
+  EXPECT_TRUE(std::filesystem::is_empty(ftp.Folder() + "www")) << "nothing of the test stays there";
   site.SetClearPassword("wrong");
   EXPECT_THAT(TestSite(session, site).Error, StartsWith("530"));
 }

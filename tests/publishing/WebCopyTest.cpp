@@ -9,6 +9,7 @@
 #include "peers/Peers.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Recipients.h"
+#include "session/WebCopyLink.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -65,22 +66,30 @@ protected:
   }
   void Write(const std::string &html) { session.Campaign.Content.SetSource(html); }
   std::string Publish(bool isTest = false) {
-    return PublishWebCopy(session, {.Tests = TTestAddresses("p251@a.example"), .IsTest = isTest});
+    order = {.Message = session.Snapshot(BuildPurpose::Send),
+             .WebCopyFolder = NewWebCopyFolder(session.Campaign.Preferences.CampaignId),
+             .People = List(),
+             .Tests = TTestAddresses("p251@a.example")};
+    order.Numbers.IsTest = isTest;
+    order.Message.WebCopy = WebCopyLine(session, order.WebCopyFolder);
+    TWebCopyUpload copies(session);
+    const std::string refusal = copies.Try(order);
+    return refusal.empty() ? copies.Publish(order) : refusal;
   }
 
-  /// The HTML of the message as this recipient gets it.
+  /// The HTML of the last published message as this recipient gets it.
   std::string MailOf(int row) {
-    const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+    const TMessageSnapshot &message = order.Message;
     TTemplateContext context(message);
     std::vector<std::string_view> fields;
-    const TRow recipient = List().Get(row);
+    const TRow recipient = order.People.Get(row);
     recipient.GetFields(fields);
     const TRecipient person{fields, row + 1};
     return TTemplate(HtmlForSending(message, {}), context, TextForm::Html).Render(&person);
   }
   std::string LinkOf(int row) {
     const std::string mail = MailOf(row);
-    const size_t at = mail.find(Site().HostWebFolder);
+    const size_t at = mail.find(WebAddressOf(Site()));
     if (at == std::string::npos) return "";
     return Replace(mail.substr(at, mail.find('"', at) - at), "&amp;", "&");
   }
@@ -103,6 +112,7 @@ protected:
   }
 
   TTestSession session;
+  TSendOrder order;
   const TFtpPeer ftp;
   const std::string web = [this] {
     ForcePath(ftp.Folder() + "www/");
@@ -117,13 +127,16 @@ TEST_F(WebCopy, EachRecipientOpensHisOwn) {
   Write("<body>Dear {Email}<img src=\"" + picture + "\"></body>");
   ASSERT_EQ(Publish(), "");
   EXPECT_THAT(Files(), UnorderedElementsAre("a.png", "grille0.php", "grille1.php", "newsletter.php"));
-  EXPECT_EQ(ReadFile(web + WebCopyFolder("07E80C190A1E") + "/a.png"), Dot);
+  EXPECT_EQ(ReadFile(web + order.WebCopyFolder + "/a.png"), Dot);
   EXPECT_THAT(Open(LinkOf(0)).Text, AllOf(HasSubstr("Dear p1@a.example<img src=\"a.png\">"), Not(HasSubstr("line"))));
   EXPECT_THAT(Open(LinkOf(250)).Text, HasSubstr("Dear p251@a.example<img"));
 
-  // A test replaces the copies; its people find theirs at the same place.
+  // A test has a place of its own.
+  const std::string sent = LinkOf(0);
+  Write("<body>Hello {Email}</body>");
   ASSERT_EQ(Publish(true), "");
-  EXPECT_THAT(Open(LinkOf(250)).Text, HasSubstr("Dear p251@a.example"));
+  EXPECT_THAT(Open(LinkOf(250)).Text, HasSubstr("Hello p251@a.example"));
+  EXPECT_THAT(Open(sent).Text, HasSubstr("Dear p1@a.example"));
   const TPage gone = Open(LinkOf(0));
   EXPECT_EQ(gone.Status, 400);
   EXPECT_THAT(gone.Text, AllOf(HasSubstr("<p lang=\"fr\">Ce message n&#39;est plus disponible"), HasSubstr("no longer"),
@@ -140,22 +153,31 @@ TEST_F(WebCopy, LinksThatWereMailedSurviveASortedList) {
   const int email = List().GetFieldByContent(ContentKind::Email);
   for (int row = 0; row < 300; ++row) links[std::string(List().Get(row).GetField(email))] = LinkOf(row);
 
+  // The rest of them get another letter.
   List().Rows().Sort(1, CompareType::Plain);
-  for (int row = 0; row < 600; row += 6) {
-    links.erase(std::string(List().Get(row).GetField(email)));
-    List().Get(row).SetFlag(RowFlag::ToDelete, true);
-  }
+  for (const TRow row : List().Rows())
+    if (links.contains(std::string(row.GetField(email)))) row.SetFlag(RowFlag::ToDelete, true);
   List().Rows().PackToDelete();
-  ASSERT_EQ(List().GetCount(), 500);
-  ASSERT_GT(links.size(), 200u);
-  for (const bool isNew : {false, true}) {
-    ASSERT_EQ(isNew ? Publish() : "", "");
-    int opened = 0;
-    for (const auto &[address, link] : links) opened += Open(link).Text.find("Dear " + address) != std::string::npos;
-    EXPECT_EQ(opened, static_cast<int>(links.size())) << isNew;
-    for (const int row : {0, 499}) EXPECT_EQ(Open(LinkOf(row)).Status, 200) << "who is mailed now";
-  }
-  EXPECT_THAT(Files(), Not(Contains("grille2.php"))) << "with people who were deleted";
+  ASSERT_EQ(List().GetCount(), 300);
+  Write("<body>Hello {Email}</body>");
+  ASSERT_EQ(Publish(), "");
+  for (const auto &[address, link] : links) EXPECT_THAT(Open(link).Text, HasSubstr("Dear " + address));
+  for (const int row : {0, 299})
+    EXPECT_THAT(Open(LinkOf(row)).Text, HasSubstr("Hello " + std::string(List().Get(row).GetField(email))));
+}
+
+TEST_F(WebCopy, ItsAddressIsCompleteAndItsSiteRunsNoScriptsOfTheMessage) {
+  MakeList(1);
+  Write("<body>{Email}<script>alert(1)</script></body>");
+  const std::string folder = "L'été en ligne/";
+  Site().SetFolder("www/" + folder);
+  Site().SetWebFolder(php.Url() + folder);
+  ASSERT_EQ(Publish(), "");
+  const std::string link = LinkOf(0);
+  EXPECT_THAT(link, StartsWith(php.Url() + "L%27%C3%A9t%C3%A9%20en%20ligne/"));
+  const TPage page = Open(link);
+  EXPECT_THAT(page.Text, HasSubstr("p1@a.example"));
+  EXPECT_THAT(page.Headers, HasSubstr("Content-Security-Policy: script-src 'none'"));
 }
 
 TEST_F(WebCopy, OnlyASiteThatRunsThePageGetsAddresses) {

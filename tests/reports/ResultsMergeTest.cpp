@@ -184,6 +184,8 @@ TEST_F(ResultsMerge, AProgramThatOpensAllLinksBlocksNobodyUnasked) {
   EXPECT_TRUE(isBlocked("anne@x.example")) << "now she has done it herself";
   SettleDoubts(lists, true);
   EXPECT_TRUE(isBlocked("gone@x.example"));
+  Merge(clicks(stranger, "30", {1, 2, 3, 4}));
+  EXPECT_THAT(DoubtfulPeople(lists), testing::IsEmpty()) << "somebody has answered";
 }
 
 TEST(UnsubscribeClicks, AreDoubtfulWhenAllLinksWereClickedAtOnce) {

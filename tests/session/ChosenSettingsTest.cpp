@@ -25,3 +25,23 @@ TEST(ChosenSettings, NothingOfACampaignThatWasOnlyOpenedBecomesADefault) {
   campaign.Preferences.Tracking.UnsubscribeAdmin = "out@own.example";
   EXPECT_EQ(defaults(), "new.own.example|we|Me <me@own.example>||out@own.example");
 }
+
+TEST(ChosenSettings, AReplyAddressStaysWithItsSender) {
+  TProgramSettings program;
+  const auto close = [&](const THeaderInfos &before, const THeaderInfos &now) {
+    TCampaignDocument opened, campaign;
+    opened.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = before; });
+    campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = now; });
+    TakeChosenSettings(program, opened, campaign);
+    THeaderInfos next;
+    program.GiveTo(next);
+    return next.FromMail + "|" + next.ReplyToMail;
+  };
+  EXPECT_EQ(close({}, {.ReplyToMail = "answers@a.example"}), "|") << "no sender was chosen yet";
+  EXPECT_EQ(close({}, {.FromMail = "a@a.example", .ReplyToMail = "answers@a.example"}),
+            "a@a.example|answers@a.example");
+  EXPECT_EQ(close({}, {.FromMail = "b@b.example"}), "b@b.example|");
+  EXPECT_EQ(
+      close({.ReplyToMail = "he@stranger.example"}, {.FromMail = "c@c.example", .ReplyToMail = "he@stranger.example"}),
+      "c@c.example|");
+}

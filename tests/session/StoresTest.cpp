@@ -2,7 +2,10 @@
 #include "base/Files.h"
 #include "session/CampaignIds.h"
 #include "session/Signatures.h"
+#include "session/UploadSites.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -26,6 +29,71 @@ TEST(Signatures, AreStoredWithTheirLineEnds) {
   EXPECT_EQ(read.GetSignatureIDByName("AUTRE"), second);
   EXPECT_TRUE(read.DeleteSignature(first));
   EXPECT_FALSE(read.DeleteSignature(first));
+}
+
+/// Each program writes the whole file.
+TEST(SharedItems, OneVersionHoldsWhereTwoPeopleChangeOneEntry) {
+  SetLanguage("us");
+  LoadLanguage();
+  const TTemporaryFolder data;
+  TScriptedAsk ask;
+  TSignatures mine;
+  const std::string boutique = mine.AddSignature("Boutique", "1", ""), office = mine.AddSignature("Office", "1", "");
+  mine.SaveSignatures(data.Path(), &ask);
+  TSignatures theirs;
+  theirs.LoadSignatures(data.Path());
+  const auto change = [&](TSignatures &signatures, const std::string &id, const char *html) {
+    signatures.ReplaceAndRenameSignature(id, html, "", signatures.GetSignatureInfos(id)->Name);
+    signatures.SaveSignatures(data.Path(), &ask);
+  };
+  const auto texts = [&] {
+    TSignatures stored;
+    stored.LoadSignatures(data.Path());
+    std::string all;
+    for (const TSignature &signature : stored.Items()) all += signature.Name + signature.Html + " ";
+    return all;
+  };
+  change(theirs, office, "2");
+  change(mine, boutique, "3");
+  EXPECT_EQ(texts(), "Boutique3 Office2 ") << "two entries";
+  EXPECT_EQ(mine.GetSignatureInfos(office)->Html, "2");
+  EXPECT_THAT(ask.Asked, testing::IsEmpty());
+
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_THROW(change(theirs, boutique, "4"), EAbort);
+  EXPECT_EQ(texts(), "Boutique3 Office2 ");
+  ask.Answer(Modal::No);
+  change(theirs, boutique, "4");
+  EXPECT_EQ(texts(), "Boutique3 Office2 ");
+  change(mine, boutique, "5");
+  ask.Answer(Modal::Yes);
+  change(theirs, boutique, "6");
+  EXPECT_EQ(texts(), "Boutique6 Office2 ");
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("Boutique"));
+
+  EXPECT_TRUE(mine.TakeOthers());
+  EXPECT_FALSE(mine.TakeOthers());
+  EXPECT_NE(mine.AddSignature("New", "", ""), "");
+  EXPECT_FALSE(mine.TakeOthers()) << "before it is stored";
+  mine.SaveSignatures(data.Path(), &ask);
+  EXPECT_EQ(theirs.AddSignature("new", "", ""), "") << "the name is taken on the disk";
+}
+
+TEST(SharedItems, NewServersOfTwoPeopleBothStay) {
+  const TTemporaryFolder data;
+  TUploadSites mine, theirs;
+  mine.Load(data.Path());
+  theirs.Load(data.Path());
+  for (auto [sites, host] : {std::pair(&mine, "a.example"), {&theirs, "b.example"}}) {
+    TUploadFtpSite &site = sites->Sites.emplace_back();
+    site.NickName = "Shop";
+    site.HostName = host;
+    sites->Save(data.Path());
+  }
+  ASSERT_TRUE(mine.TakeOthers());
+  ASSERT_EQ(mine.Sites.size(), 2u);
+  EXPECT_EQ(mine.Find("Shop")->HostName, "a.example");
+  EXPECT_EQ(mine.Find("Shop (1)")->HostName, "b.example");
 }
 
 TEST(CampaignIds, EachCampaignHasItsOwn) {

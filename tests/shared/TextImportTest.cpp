@@ -37,7 +37,8 @@ TEST(TextImportTest, TheTextTellsItsCharset) {
       {"<META http-equiv=x content=\"text/html; charset=windows-1251\">\xDF", true,
        "<META http-equiv=x content=\"text/html; charset=windows-1251\">Я"},
       {"<meta name=a><meta charset='Shift_JIS'>\x8A\xBF", true, "<meta name=a><meta charset='Shift_JIS'>漢"},
-      {"<meta charset=iso-8859-1>été", true, "<meta charset=iso-8859-1>été"}};
+      {"<meta charset=iso-8859-1>été", true, "<meta charset=iso-8859-1>été"},
+      {"<meta charset=iso-8859-1>L\x92\x9Cuvre \x96 5 \x80", true, "<meta charset=iso-8859-1>L’œuvre – 5 €"}};
   TScriptedAsk nobody;
   for (const auto &[bytes, html, text] : cases) EXPECT_EQ(StreamConvertCodePageToUnicode(bytes, html, nobody), text);
   EXPECT_TRUE(nobody.Asked.empty());

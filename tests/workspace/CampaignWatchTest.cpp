@@ -2,12 +2,15 @@
 #include "workspace/CampaignWatch.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "sending/SessionHistory.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
+#include "support/Share.h"
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
+#include "workspace/StoredSending.h"
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -178,4 +181,49 @@ TEST_F(CampaignWatch, WhatASendTellsGoesIntoTheCopyThatIsOpenByThen) {
   EXPECT_EQ(other.Watch.Look(), Found::Asked);
   session.HistoryWrite("ended");
   EXPECT_EQ(other.Campaign.History.Nodes.back().Text, "ended");
+}
+
+/// The campaigns lie on a share.
+class AbsentShare : public TWorkspaceOnDisk {
+protected:
+  void SetUp() override {
+    if (!TShare::IsPossible()) GTEST_SKIP() << "may not mount";
+    share.emplace(disk / "CampaignPath/");
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Winter")));
+    QObject::connect(&workspace->Watch, &TCampaignWatch::NoticeChanged,
+                     [this](const QString &notice) { notices.push_back(notice.toStdString()); });
+    Campaign().Content.SetText("Unsaved");
+    share->Leave();
+  }
+  std::optional<TShare> share;
+  std::vector<std::string> notices;
+};
+
+TEST_F(AbsentShare, ASaveWaitsAndLosesNothing) {
+  for (int i = 0; i < 2; ++i) EXPECT_FALSE(Campaigns().SaveCampaign());
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("can't be reached"), HasSubstr("can't be reached")));
+  EXPECT_THAT(notices, ElementsAre(HasSubstr("Winter"))) << "said once";
+  EXPECT_TRUE(Campaign().IsDirty());
+  ask.Answer(Modal::No); // the changes needn't be saved
+  EXPECT_FALSE(Campaigns().NewCampaign(Folder("Winter (1)")));
+  EXPECT_TRUE(std::filesystem::is_empty(disk / "CampaignPath"));
+  share->Return();
+  EXPECT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(notices.back(), "");
+  EXPECT_EQ(ReadFile(Folder("Winter") + CampaignFile::Text), "Unsaved");
+}
+
+TEST_F(AbsentShare, WhatASendHasDoneIsStoredWhenItIsBack) {
+  workspace->Recipients.ImportText("Email\r\na@x.example\r\nb@x.example\r\n");
+  Campaign().Reached.SetState(Campaign().Recipients.Get(0), SentState::Sent);
+  EXPECT_THAT(StoreSending(*workspace, true), HasSubstr("can't be reached"));
+  EXPECT_TRUE(Campaign().IsDirty());
+  EXPECT_TRUE(std::filesystem::is_empty(disk / "CampaignPath"));
+  share->Return();
+  workspace->Watch.Look();
+  EXPECT_TRUE(Campaigns().SaveCampaign());
+  TCampaignDocument stored;
+  stored.Load(Folder("Winter"));
+  PrepareRecipients(stored);
+  EXPECT_EQ(stored.Reached.Count(), 1);
 }

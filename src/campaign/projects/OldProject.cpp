@@ -4,6 +4,7 @@
 #include "campaign/projects/QDB.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include "shared/TextImport.h"
 #include <algorithm>
 #include <cerrno>
 
@@ -11,7 +12,7 @@ namespace {
 
 /// The texts of that time were in the machine's own charset, unless the project names another.
 int CodePageOf(const std::string &charset) {
-  const int codePage = charset.empty() ? WindowsCodePage : GetCodepageFromCharset(charset);
+  const int codePage = charset.empty() ? WindowsCodePage : CodePageOfMark(charset);
   return codePage < 0 ? WindowsCodePage : codePage;
 }
 

@@ -67,9 +67,8 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
     PostOnce(this, "content", [this] {
       const std::string chosen = list_->Selected();
       if (chosen == content_) return;
-      if (PrepareSaveContentText(true)) return Choose(chosen);
-      const QSignalBlocker quiet(list_);
-      list_->Select(content_);
+      if (PrepareSaveContentText(true)) Choose(chosen);
+      else list_->Select(content_);
     });
   });
   connect(list_, &TContentList::itemDoubleClicked, rename_, &QAction::trigger);
@@ -102,6 +101,7 @@ void TFEditRefTextSUB::Update() {
 }
 
 void TFEditRefTextSUB::Choose(const std::string &content) {
+  workspace_.Contents.TakeOthers();
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
   list_->Select(content);
   LoadPropertySelectedContent();
@@ -115,6 +115,7 @@ void TFEditRefTextSUB::LoadPropertySelectedContent() {
   tabs_->Show(loadedText_);
 }
 
+/// False: the person goes on with this text.
 bool TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
   if (content_.empty()) return true;
   const std::string text = tabs_->Html();
@@ -124,8 +125,10 @@ bool TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
                               .acts = {"qsSave", "qsDontSave"}};
   const TAct act = ask ? AskAct(workspace_.Ask, question) : "qsSave";
   if (act != "qsSave") return act.has_value();
-  workspace_.Contents.SaveContentText(reference_, content_, text);
+  if (!workspace_.Contents.SaveContentText(reference_, content_, text, loadedText_)) return false;
+  const TContenu *stored = workspace_.Contents.Content(reference_, content_);
   loadedText_ = text;
+  if (stored && stored->Text != text) tabs_->Show(loadedText_ = stored->Text); // somebody else's
   list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
   return true;
 }
@@ -157,7 +160,8 @@ void TFEditRefTextSUB::Delete() {
 }
 
 void TFEditRefTextSUB::DeleteAll() {
-  if (PrepareSaveContentText(true) && workspace_.Contents.DeleteAllContent(reference_)) Choose("");
+  if (!PrepareSaveContentText(true)) return;
+  if (workspace_.Contents.DeleteAllContent(reference_)) Choose("");
 }
 
 void TFEditRefTextSUB::accept() {

@@ -8,6 +8,7 @@
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
 #include <functional>
 
 namespace {
@@ -53,6 +54,39 @@ void AddList(const std::string &from, const std::string &to) {
 }
 
 } // namespace
+
+std::string OriginalOfCopy(const std::string &path) {
+  const std::string name = ExtractFilenameNoExt(path), extension = ExtensionOf(path);
+  std::string original;
+  for (const std::string &other : GetFiles(FolderOf(path), "*." + extension)) {
+    const std::string stem = ExtractFilenameNoExt(other);
+    if (stem.size() >= name.size() || !BeginsNoCase(name, stem)) continue;
+    const std::string rest = LowerText(name.substr(stem.size()));
+    const bool isAdded = std::string_view(" .-_(").find(rest[0]) != std::string_view::npos;
+    const bool isCopy = std::ranges::any_of(std::array{"conflict", "conflit", "konflikt"},
+                                            [&](const char *word) { return rest.find(word) != std::string::npos; });
+    if (isAdded && isCopy && (original.empty() || stem.size() < ExtractFilenameNoExt(original).size()))
+      original = other; // the shortest: there may be copies of copies
+  }
+  return original;
+}
+
+bool HasCopies(const std::string &folder) {
+  return std::ranges::any_of(ListsIn(folder), [](const std::string &path) { return !OriginalOfCopy(path).empty(); });
+}
+
+std::vector<TTakenCopy> TakeCopies(const std::string &folder) {
+  std::vector<TTakenCopy> taken;
+  for (const std::string &path : ListsIn(folder)) {
+    const std::string original = OriginalOfCopy(path);
+    if (original.empty()) continue;
+    const int entries = CountMissing({path}, {original});
+    AddList(path, original);
+    DeleteFile(path);
+    taken.push_back({original, entries});
+  }
+  return taken;
+}
 
 std::vector<std::string> ListsIn(const std::string &folder) {
   std::vector<std::string> lists;

@@ -6,6 +6,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
@@ -80,9 +81,15 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
       AddName(unreadable, path, error.what());
     }
   };
+  try {
+    TakeCopies(blacklistsFolder);
+  } catch (const ETovarelle &error) {
+    AddName(unreadable, blacklistsFolder, error.what());
+  }
   for (const std::string &path : blacklists) {
-    if (!FileExists(path)) AddName(missing, path);
-    add(path);
+    const std::string original = FileExists(path) ? "" : OriginalOfCopy(path); // a campaign may still name the copy
+    if (original.empty() && !FileExists(path)) AddName(missing, path);
+    add(original.empty() ? path : original);
   }
   try {
     AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful);

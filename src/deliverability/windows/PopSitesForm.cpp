@@ -89,7 +89,15 @@ void TPOPSitesForm::Collect(bool all) {
   for (size_t i = 0; i < sites_.Sites.size(); ++i)
     if (all || static_cast<int>(i) == Index()) request.Accounts.push_back(sites_.Sites[i].Account());
   if (request.Accounts.empty()) return;
-  Save(); // what was typed has been tried: it isn't to be typed again
+  const std::string name = sites_.Sites[static_cast<size_t>(std::max(0, Index()))].NickName;
+  try {
+    sites_.Save(path_, &session_.Ask); // what was typed has been tried: it isn't to be typed again
+  } catch (const EAbort &) {
+    return;
+  } catch (const ETovarelle &error) {
+    session_.Ask.Tell(error.what(), Picture::Error);
+  }
+  FillList(std::max(0, sites_.ExistsNickName(name))); // other programs may have added some
   TCollectionForm form(collections_, [](const TBouncesResults &results) { return BounceReport(results, false); });
   const bool wentWell = form.Run([&](TCollections::TCallbacks callbacks) {
     return collections_.UpdateBounces(std::move(request), std::move(callbacks));
@@ -97,17 +105,8 @@ void TPOPSitesForm::Collect(bool all) {
   keep_ |= wentWell; // one account after the other mustn't replace what the first has brought
 }
 
-void TPOPSitesForm::Save() {
-  try {
-    sites_.Save(path_);
-  } catch (const ETovarelle &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
-  }
-}
-
 void TPOPSitesForm::Run() {
   if (!sites_.Load(path_)) session_.Ask.Tell(LocFormat("qsPopSitesDamaged", path_ + ".damaged"), Picture::Error);
   FillList(0);
-  ShowModal();
-  Save();
+  ShowUntilStored([this] { sites_.Save(path_, &session_.Ask); });
 }

@@ -21,10 +21,10 @@ private:
   std::vector<std::string> Names() const override;
   void AddSite() override { sites_.AddSite(); }
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
+  void Rename(int index, const std::string &name) override { sites_.Sites[static_cast<size_t>(index)].NickName = name; }
   void ShowSite() override;
   void TakeSite() override;
   void Collect(bool all);
-  void Save();
 
   TSession &session_;
   TCollections &collections_;

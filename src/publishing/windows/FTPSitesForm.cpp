@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "publishing/SiteUploads.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "ui/Look.h"
 #include <QButtonGroup>
 #include <QCheckBox>
@@ -11,6 +12,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <algorithm>
 
 TFTPSitesForm::TFTPSitesForm(TSession &session)
     : TSitesForm("FTPSitesForm", session.Ask, "hard-drives"), session_(session) {
@@ -132,14 +134,26 @@ void TFTPSitesForm::Test() {
   tell(LocFormat("qsSiteIsErroneous", site.NickName) + (test.Error.empty() ? "" : "|" + test.Error), Picture::Error);
 }
 
-void TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
+std::string TFTPSitesForm::ShowFTPSites(const std::string &nickName) {
+  session_.UploadSites.TakeOthers();
   sites_ = session_.UploadSites;
   FillList(std::max(0, sites_.ExistsNickName(nickName)));
-  ShowModal();
+  std::vector<std::pair<std::string, std::string>> renamed;
+  const auto nameNow = [&](const std::string &name) {
+    const auto found = std::ranges::find_if(renamed, [&](const auto &both) { return EqualNoCase(both.first, name); });
+    return found == renamed.end() ? name : found->second;
+  };
+  ShowUntilStored([&] {
+    renamed = Renamed(); // before those of others join them
+    sites_.Save(session_.Folders.ApplicationData(), &session_.Ask);
+    if (renamed.empty()) return;
+    session_.WebCopies.TakeOthers();
+    for (TWebCopyInfos copy : std::vector(session_.WebCopies.Items())) { // they name their site
+      copy.FTPNickName = nameNow(copy.FTPNickName);
+      session_.WebCopies.Replace(copy);
+    }
+    session_.WebCopies.Save(session_.Folders.ApplicationData());
+  });
   session_.UploadSites = sites_;
-  try {
-    session_.UploadSites.Save(session_.Folders.ApplicationData()); // it knows then what the file holds
-  } catch (const ETovarelle &error) {
-    session_.Ask.Tell(error.what(), Picture::Error);
-  }
+  return nameNow(nickName);
 }

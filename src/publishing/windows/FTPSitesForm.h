@@ -13,7 +13,8 @@ class TFTPSitesForm : public TSitesForm {
 public:
   explicit TFTPSitesForm(TSession &session);
   /// Shows it with this site chosen, else with the first, and stores the sites when it is closed.
-  void ShowFTPSites(const std::string &nickName = "");
+  /// Gives the name that the site has afterwards.
+  std::string ShowFTPSites(const std::string &nickName = "");
 
 private:
   QWidget *MakeFields();
@@ -21,6 +22,7 @@ private:
   std::vector<std::string> Names() const override;
   void AddSite() override { sites_.AddSite(); }
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }
+  void Rename(int index, const std::string &name) override { sites_.Sites[static_cast<size_t>(index)].NickName = name; }
   void ShowSite() override;
   void TakeSite() override;
   void EnableLogin();

@@ -89,7 +89,7 @@ bool TLinksGrid::PaintCell(QPainter &painter, const TCol &col, int row, const QR
     if (!IsSelected(row)) painter.fillRect(area, Colors().panel);
   } else {
     const bool isOn = col.Tag == Tracked ? link->Tracked : link->Unsubscribe;
-    PaintIcon(painter, isOn ? PictureOf(col.Tag) : "square", isOn ? Tone::Accent : Tone::Muted, area);
+    PaintIcon(painter, isOn ? PictureOf(col.Tag) : "minus", isOn ? Tone::Accent : Tone::Muted, area);
   }
   return true;
 }

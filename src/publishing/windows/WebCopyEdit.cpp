@@ -76,17 +76,15 @@ TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
   connect(buttons, &QDialogButtonBox::rejected, this, &TWebCopyEdit::reject);
   connect(advanced_, &QCheckBox::toggled, this, &TWebCopyEdit::ShowAdvanced);
   connect(manage, &QPushButton::clicked, this, [this] {
-    PostOnce(this, "sites", [this] {
-      TFTPSitesForm(session_).ShowFTPSites(GetFromControls().FTPNickName);
-      UpdateFTPControls();
-    });
+    PostOnce(this, "sites",
+             [this] { UpdateFTPControls(TFTPSitesForm(session_).ShowFTPSites(GetFromControls().FTPNickName)); });
   });
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
   column->setSpacing(Space::Page);
   column->addLayout(form_);
   column->addWidget(buttons);
-  UpdateFTPControls();
+  UpdateFTPControls(copy.FTPNickName);
   ShowAdvanced();
   TradControls();
 }
@@ -135,8 +133,7 @@ void TWebCopyEdit::ShowAdvanced() {
   adjustSize();
 }
 
-void TWebCopyEdit::UpdateFTPControls() {
-  const std::string chosen = sites_->count() > 0 ? GetFromControls().FTPNickName : copy_.FTPNickName;
+void TWebCopyEdit::UpdateFTPControls(const std::string &chosen) {
   sites_->clear();
   for (const TUploadFtpSite &site : session_.UploadSites.Sites) sites_->addItem(QString::fromStdString(site.NickName));
   sites_->addItem(QString::fromStdString(Loc("qsNoFTPSelected")));

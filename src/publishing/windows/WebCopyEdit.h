@@ -32,7 +32,7 @@ private:
   void AddPiece(QFormLayout &form, TPiece &piece, const char *label, const char *field, const char *button);
   void ChooseFont(TWebCopyTextItem &item);
   void ShowAdvanced();
-  void UpdateFTPControls();
+  void UpdateFTPControls(const std::string &chosen);
   TWebCopyInfos GetFromControls() const;
 
   TSession &session_;

@@ -1,5 +1,6 @@
 #include "sending/smtp/LineSocket.h"
 #include "shared/Loc.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -59,15 +60,6 @@ struct TAddressSearch {
   const int done = eventfd(0, EFD_CLOEXEC);
   addrinfo *first = nullptr; // once `done` can be read
 };
-
-bool IsPrivate(uint32_t address) {
-  struct {
-    uint32_t network;
-    int bits;
-  } const networks[] = {{0x0a000000, 8}, {0xac100000, 12}, {0xc0a80000, 16}, {0xa9fe0000, 16}};
-  return std::any_of(std::begin(networks), std::end(networks),
-                     [&](const auto &each) { return (address ^ each.network) >> (32 - each.bits) == 0; });
-}
 
 } // namespace
 
@@ -206,20 +198,11 @@ bool TLineSocket::IsQuiet() {
 TLineSocket::TPeer TLineSocket::Peer() const {
   sockaddr_storage address{};
   socklen_t size = sizeof address;
-  if (getpeername(handle_, reinterpret_cast<sockaddr *>(&address), &size) != 0) return TPeer::Public;
-  uint32_t ip4 = 0;
-  if (address.ss_family == AF_INET) {
-    ip4 = ntohl(reinterpret_cast<sockaddr_in &>(address).sin_addr.s_addr);
-  } else {
-    const in6_addr &ip6 = reinterpret_cast<sockaddr_in6 &>(address).sin6_addr;
-    if (IN6_IS_ADDR_LOOPBACK(&ip6)) return TPeer::ThisMachine;
-    if (IN6_IS_ADDR_LINKLOCAL(&ip6) || (ip6.s6_addr[0] & 0xfe) == 0xfc) return TPeer::PrivateNetwork;
-    if (!IN6_IS_ADDR_V4MAPPED(&ip6)) return TPeer::Public;
-    std::memcpy(&ip4, ip6.s6_addr + 12, sizeof ip4);
-    ip4 = ntohl(ip4);
-  }
-  if (ip4 >> 24 == 127) return TPeer::ThisMachine;
-  return IsPrivate(ip4) ? TPeer::PrivateNetwork : TPeer::Public;
+  const bool isKnown = getpeername(handle_, reinterpret_cast<sockaddr *>(&address), &size) == 0;
+  const TNetwork network = isKnown ? NetworkOf(reinterpret_cast<const sockaddr &>(address)) : TNetwork::Public;
+  return network == TNetwork::ThisMachine ? TPeer::ThisMachine
+         : network == TNetwork::Private   ? TPeer::PrivateNetwork
+                                          : TPeer::Public;
 }
 
 std::string TLineSocket::AddressLiteral() const {

@@ -4,6 +4,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
@@ -72,16 +73,6 @@ std::string KindOf(std::string_view reply) {
 }
 
 } // namespace
-
-bool IsOwnNetworkName(std::string_view host) {
-  constexpr std::string_view endings[] = {".local",    ".lan",  ".home.arpa", ".internal", ".localdomain",
-                                          ".intranet", ".corp", ".home",      ".private"};
-  const bool isNumber =
-      host.find(':') != std::string_view::npos || host.find_first_not_of("0123456789.") == std::string_view::npos;
-  return isNumber || host.find('.') == std::string_view::npos ||
-         std::any_of(std::begin(endings), std::end(endings),
-                     [host = LowerText(host)](std::string_view ending) { return host.ends_with(ending); });
-}
 
 TSPAM::TSPAM(const TSmtpSetup &setup, std::string logFile)
     : setup_(setup), logFile_(std::move(logFile)), host_(setup.Server), port_(setup.Port > 0 ? setup.Port : 25) {

@@ -215,7 +215,8 @@ void TProgressView::ShowProgress() {
   if (view.Stage == SendStage::Idle) return;
   if (view.Stage == SendStage::Waiting)
     ShowAction(view.Mail.Action.empty() ? Loc("qsSendScheduledStart") : view.Mail.Action);
-  else if (view.Stage == SendStage::Registering) ShowAction(Loc("qsSuiviRegistering"));
+  else if (view.Stage == SendStage::Registering)
+    ShowAction(view.Mail.Action.empty() ? Loc("qsSuiviRegistering") : view.Mail.Action);
   else if (view.Stage == SendStage::Ending) ShowAction(Loc("qsHistoryUpdate"));
   else if (view.Stage == SendStage::Paused)
     ShowAction(view.TimeLeft.empty() ? Loc("qsSessionPaused") : LocFormat("qsTimerPause", view.TimeLeft));

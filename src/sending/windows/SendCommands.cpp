@@ -1,5 +1,6 @@
 #include "sending/windows/SendCommands.h"
 #include "base/Errors.h"
+#include "base/FolderLock.h"
 #include "online/InternetContext.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
@@ -24,6 +25,20 @@
 namespace {
 
 constexpr int ScheduledDays = 90; // today and 89 more
+
+/// Whoever doesn't say whose version holds goes on editing, and so does who can't store it now.
+bool EditUntilStored(TAsk &ask, const std::function<bool()> &edit, const std::function<void()> &store) {
+  while (edit()) {
+    try {
+      store();
+      return true;
+    } catch (const EAbort &) {
+    } catch (const ETovarelle &error) {
+      ask.Tell(error.what(), Picture::Error);
+    }
+  }
+  return false;
+}
 
 } // namespace
 
@@ -104,10 +119,24 @@ void TSendCommands::InitSentFlags() {
   }
 }
 
+/// Other campaigns lose what they use, too: which ones they are.
+std::string TSendCommands::UsedElsewhere(std::string TCampaignFolder::*used, const std::string &id) const {
+  constexpr int most = 10;
+  std::string names;
+  int count = 0;
+  for (const TCampaignFolder &campaign : CampaignFolders(w_.Folders.Campaigns))
+    if (campaign.*used == id && campaign.Name != w_.Campaign.Name() && ++count <= most) names += "|\t" + campaign.Name;
+  if (count > most) names += "|\t…";
+  return names.empty() ? "" : "||" + Loc("qsUsedByCampaigns") + names;
+}
+
 void TSendCommands::DeleteSignature() {
   const std::string id = w_.Campaign.Preferences.SignatureId;
   if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
-  if (!ConfirmAct(w_.Ask, Loc("qsConfirmDeleteSignature"), "qsdestroy", true)) return;
+  if (!ConfirmAct(w_.Ask, Loc("qsConfirmDeleteSignature") + UsedElsewhere(&TCampaignFolder::SignatureId, id),
+                  "qsdestroy", true))
+    return;
+  w_.Signatures.TakeOthers();
   w_.Signatures.DeleteSignature(id);
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
   settings_.SetValue("ComboIncludeSignature", TCampaignPreferences::NoId);
@@ -127,18 +156,26 @@ void TSendCommands::ChooseWebCopy(const std::string &id) {
     copy.ID.clear();
   }
   if (!EditWebCopy || !EditWebCopy(copy)) return;
+  const TFolderLock lock(w_.Folders.ApplicationData()); // nobody else takes its id meanwhile
   const std::string added = w_.WebCopies.AddItem(copy);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
   choose(added);
 }
 
 bool TSendCommands::EditOwnCopy() {
+  w_.WebCopies.TakeOthers();
   const TWebCopyInfos *stored = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!stored) return QApplication::beep(), false;
   TWebCopyInfos copy = *stored;
-  if (!EditWebCopy || !EditWebCopy(copy)) return false;
-  w_.WebCopies.Replace(copy);
-  w_.WebCopies.Save(w_.Folders.ApplicationData());
+  const auto store = [&] {
+    TWebCopies copies = w_.WebCopies;
+    copies.Replace(copy);
+    copies.Save(w_.Folders.ApplicationData(), &w_.Ask);
+    w_.WebCopies = std::move(copies);
+  };
+  if (!EditUntilStored(
+          w_.Ask, [&] { return EditWebCopy && EditWebCopy(copy); }, store))
+    return false;
   w_.Campaign.SetDirty(true);
   return true;
 }
@@ -146,19 +183,30 @@ bool TSendCommands::EditOwnCopy() {
 void TSendCommands::DeleteOwnCopy() {
   const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
-  if (!ConfirmAct(w_.Ask, LocFormat("qsConfirmDeleteWebCopy", copy->Name), "qsdestroy", true)) return;
+  if (!ConfirmAct(w_.Ask,
+                  LocFormat("qsConfirmDeleteWebCopy", copy->Name) +
+                      UsedElsewhere(&TCampaignFolder::WebCopyId, copy->ID),
+                  "qsdestroy", true))
+    return;
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());
   settings_.SetValue("ComboWebCopyInclude", TCampaignPreferences::NoId);
 }
 
 void TSendCommands::EditSignature() {
+  w_.Signatures.TakeOthers();
   const TSignature *stored = w_.Signatures.GetSignatureInfos(w_.Campaign.Preferences.SignatureId);
   if (!stored) return QApplication::beep();
   TSignature signature = *stored;
-  if (!EditContent || !EditContent(signature)) return;
-  w_.Signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
-  w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());
+  const auto store = [&] {
+    TSignatures signatures = w_.Signatures;
+    signatures.ReplaceAndRenameSignature(signature.Id, signature.Html, signature.Text, signature.Name);
+    signatures.SaveSignatures(w_.Folders.ApplicationData(), &w_.Ask);
+    w_.Signatures = std::move(signatures);
+  };
+  if (!EditUntilStored(
+          w_.Ask, [&] { return EditContent && EditContent(signature); }, store))
+    return;
   w_.Campaign.SetDirty(true);
   emit w_.Campaign.ContentChanged(0); // what is sent is another message now
   w_.Campaigns.FitCharset();
@@ -167,6 +215,7 @@ void TSendCommands::EditSignature() {
 void TSendCommands::NewSignature() {
   TSignature signature;
   if (!EditContent || !EditContent(signature)) return;
+  const TFolderLock lock(w_.Folders.ApplicationData()); // nobody else takes its id or name meanwhile
   const std::string id = w_.Signatures.AddSignature(signature.Name, signature.Html, signature.Text);
   if (id.empty()) return QApplication::beep();
   w_.Signatures.SaveSignatures(w_.Folders.ApplicationData());

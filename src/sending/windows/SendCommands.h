@@ -2,6 +2,7 @@
 #pragma once
 #include "jobs/Jobs.h"
 #include "sending/SendSettings.h"
+#include "session/CampaignFolders.h"
 #include <functional>
 
 struct TSignature;
@@ -45,6 +46,7 @@ public:
   bool PromoteKDWOnAction();
 
 private:
+  std::string UsedElsewhere(std::string TCampaignFolder::*used, const std::string &id) const;
   void SendScheduled();
   TWorkspace &w_;
   TSendSettings settings_;

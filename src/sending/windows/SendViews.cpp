@@ -84,10 +84,18 @@ void TSendViews::ShowChoices(TPageChanges &page) const {
   std::vector<TPageChanges::TOption> signatures;
   for (const TSignature &signature : workspace_.Signatures.Items())
     signatures.push_back({signature.Id, signature.Name});
+  // It stays chosen until the person takes another one, or none.
+  const auto addMissing = [this](std::vector<TPageChanges::TOption> &options, const char *name, bool exists) {
+    if (const std::string id = settings_.GetValue(name); !exists && !id.empty() && id != TCampaignPreferences::NoId)
+      options.push_back({id, Loc("qsMissingOnComputer")});
+  };
+  const TCampaignPreferences &chosen = workspace_.Campaign.Preferences;
+  addMissing(signatures, "ComboIncludeSignature", workspace_.Signatures.SignatureExists(chosen.SignatureId));
   page.Options("ComboIncludeSignature", signatures);
   std::vector<TPageChanges::TOption> copies;
   for (const TWebCopyInfos &copy : workspace_.WebCopies.Items())
     if (copy.ID != TWebCopies::DefaultId) copies.push_back({copy.ID, copy.Name});
+  addMissing(copies, "ComboWebCopyInclude", workspace_.WebCopies.ExistsID(chosen.WebCopyId));
   page.Options("ComboWebCopyInclude", copies);
   page.Options("ComboUnsubscribeKind", Numbered(TTrackingSettings::Kinds()));
   page.Options("ComboUnsubscribeTheme", Numbered(TTrackingSettings::Themes()));
@@ -95,10 +103,8 @@ void TSendViews::ShowChoices(TPageChanges &page) const {
 
 void TSendViews::ShowSettings(TPageChanges &page) const {
   for (const std::string &name : TSendSettings::Values()) page.Value(name, settings_.GetValue(name));
-  if (!workspace_.Signatures.SignatureExists(settings_.GetValue("ComboIncludeSignature")))
-    page.Value("ComboIncludeSignature", TCampaignPreferences::NoId);
-  if (!workspace_.WebCopies.ExistsID(settings_.GetValue("ComboWebCopyInclude")))
-    page.Value("ComboWebCopyInclude", TCampaignPreferences::NoId);
+  for (const char *name : {"ComboIncludeSignature", "ComboWebCopyInclude"})
+    if (settings_.GetValue(name).empty()) page.Value(name, TCampaignPreferences::NoId);
   for (const std::string &name : TSendSettings::Boxes())
     if (name != "CheckDelStatsForTestEmails") page.Checked(name, settings_.GetChecked(name));
   for (const std::string &name : TSendSettings::Controls()) {

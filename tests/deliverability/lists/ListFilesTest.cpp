@@ -1,6 +1,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Charsets.h"
@@ -47,6 +48,26 @@ TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
                {"ru", false},
                {"", false}};
   for (const auto &[address, blocked] : cases) EXPECT_EQ(answer.Lists->IsInBlackList(address), blocked) << address;
+}
+
+TEST_F(Lists, ACopyOfASyncToolCountsAsItsList) {
+  const auto emails = Put("DefaultEmails.dbe", "Email\r\nann@x.example\r\n");
+  Put("BlacklistBounces.dbb", "Email\tCID\tBounceCause\tBounceDate\r\n");
+  const char *names[] = {"DefaultEmails (conflicted copy).dbe",
+                         "DefaultEmails (Anna's conflicted copy 2026-12-28).dbe",
+                         "DefaultEmails.sync-conflict-20261228-203000-ABCDEFG.dbe",
+                         "DefaultEmails (Copie en conflit de Anna).dbe",
+                         "DefaultEmails (in Konflikt stehende Kopie von Anna).dbe",
+                         "BlacklistBounces (conflicted copy).dbb"};
+  int number = 0;
+  for (const char *name : names) Put(name, "Email\r\ncopy" + std::to_string(number++) + "@x.example\r\n");
+  const auto own = Put("DefaultEmailsOfConflicts.dbe", "Email\r\nown@x.example\r\n");
+  const TRowlistsAnswer answer = ReadRowlists(folder.Path(), {emails, folder / names[0]});
+  EXPECT_EQ(answer.Error + answer.Missing, "");
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(answer.Lists->IsInBlackList("copy" + std::to_string(i) + "@x.example")) << i;
+  EXPECT_TRUE(answer.Lists->IsInBounceList("copy5@x.example"));
+  EXPECT_FALSE(answer.Lists->IsInBlackList("own@x.example"));
+  EXPECT_THAT(ListsIn(folder.Path()), testing::UnorderedElementsAre(emails, own, folder / "BlacklistBounces.dbb"));
 }
 
 TEST_F(Lists, ABlacklistOfAnyFormBlocksAndWhatCantBeReadIsTold) {

@@ -115,6 +115,26 @@ TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
   EXPECT_TRUE(sites.Sites.empty());
 }
 
+TEST_F(PublishingWindows, ASiteKeepsANameOfItsOwnAndItsWebCopies) {
+  for (const char *name : {"Shop", "Club"}) {
+    TUploadFtpSite &site = workspace.UploadSites.AddSite();
+    site.NickName = site.HostName = name;
+  }
+  TWebCopyInfos copy;
+  copy.FTPNickName = "Club";
+  const std::string id = workspace.WebCopies.AddItem(copy);
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "EdNickName", "shop");
+    Click(form, "BtnClose");
+  });
+  EXPECT_EQ(TFTPSitesForm(workspace).ShowFTPSites("Club"), "shop (1)");
+  TUploadSites sites;
+  ASSERT_TRUE(sites.Load(workspace.Folders.ApplicationData()));
+  ASSERT_EQ(sites.Sites.size(), 2u);
+  EXPECT_EQ(sites.Find("Shop")->HostName, "Shop");
+  EXPECT_EQ(sites.Find(workspace.WebCopies.GetItemByID(id)->FTPNickName)->HostName, "Club");
+}
+
 TEST_F(PublishingWindows, AWebCopyNeedsASiteAndANameOfItsOwn) {
   for (const char *name : {"Shop", "Workshop"}) workspace.UploadSites.AddSite().NickName = name; // one would be chosen
   TWebCopyInfos first;

@@ -7,6 +7,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
+#include "online/HttpClient.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/Recipients.h"
@@ -15,6 +16,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/UnsubscribeLine.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -48,6 +50,16 @@ void Track(TCampaign &campaign, int links, bool unsubscribe) {
     message.TrackingActive = true;
     if (unsubscribe) message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
   });
+}
+
+/// What the web site says to whoever follows the link to it.
+int OpensLink(std::string mail, const std::string &site) {
+  mail = Replace(Replace(mail, "=\r\n", ""), "=3D", "=");
+  const size_t at = mail.find(site);
+  if (at == std::string::npos) return 0;
+  TRequestHttpParams params;
+  params.SetAddress(ParseURL(mail.substr(at, mail.find_first_of("\" \r", at) - at)));
+  return RequestHttp(params);
 }
 
 /// Everything that is to leave, as people would write it down.
@@ -465,24 +477,26 @@ TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
 
   site.SetClearPassword("secret");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  const std::string page = WebCopyFolder(campaign().Preferences.CampaignId) + "/newsletter.php";
-  EXPECT_TRUE(FileExists(ftp.Folder() + page));
   EXPECT_THAT(server.Mails().at(1).Text, HasSubstr("Online"));
 
-  // Who has it already would lose it by a test.
-  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = Address(0); });
-  ask.Answer(Modal::Ok); // whose values the test addresses get
-  ask.Answer(Modal::No);
-  EXPECT_EQ(Send(true), Loc("qsHistoWebCopyCanceled"));
+  // Whoever comes into the list while the send waits finds his copy too.
+  const auto late = QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
+    if (stage == SendStage::Waiting) list().AddLine("late@x.example\tLate");
+  });
+  list().AddLine("third@x.example\tThird");
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK");
+  QObject::disconnect(late);
+  ASSERT_THAT(server.Mails(), SizeIs(4));
+  for (const TMailServer::TMail &mail : server.Mails()) EXPECT_EQ(OpensLink(mail.Text, web.Url()), 200) << mail.Text;
 
   // Its site is gone: the person goes on without a copy, or not at all.
-  list().AddLine("late@x.example\tLate");
+  list().AddLine("last@x.example\tLast");
   workspace->UploadSites.Sites.clear();
   ask.Answer(Modal::No);
   EXPECT_EQ(Send(), "");
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "OK");
-  EXPECT_THAT(server.Mails().at(2).Text, Not(HasSubstr("Online")));
+  EXPECT_THAT(server.Mails().at(4).Text, Not(HasSubstr("Online")));
 }
 
 TEST_F(SendSession, AScheduledSendWaitsAndCanBeStopped) {

@@ -442,16 +442,16 @@
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
   for (const type of ['copy', 'cut', 'dragstart']) document.addEventListener(type, rememberSection, true);
-  let beforeDrop;
+  // So does what is joined to another section, or split off a button.
+  let beforeInput = null;
   document.addEventListener('beforeinput', event => {
-    if (event.inputType === 'insertFromDrop') beforeDrop = new Set(unreadable());
+    const mayMix = /^insert(FromDrop|Paragraph)/.test(event.inputType) || (selection().rangeCount && !selection().isCollapsed);
+    beforeInput = mayMix && !event.inputType.startsWith('format') ? new Set(unreadable()) : null;
   }, true);
   document.addEventListener('input', event => {
     if (event.inputType !== 'insertFromDrop' || !selection().rangeCount) return;
     const range = selection().getRangeAt(0);
-    keepReadable(() => {
-      for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
-    }, beforeDrop);
+    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
   }, true);
   // Elsewhere there was room for it.
   const fitted = e => {
@@ -466,6 +466,10 @@
     style.width = localName === 'table' ? '100%' : '';
     style.maxWidth = width;
   };
+  document.addEventListener('input', () => {
+    if (beforeInput) keepReadable(() => {}, beforeInput);
+    beforeInput = null;
+  }, true);
   // Outlook heeds the room around a button's text on its cell only, by a rule that the engine doesn't know and doesn't copy.
   const withRoomInOutlook = cell => {
     const {style, localName} = cell.children.length === 1 ? cell.firstElementChild : cell;

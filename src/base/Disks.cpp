@@ -1,0 +1,75 @@
+#include "base/Disks.h"
+#include "base/Errors.h"
+#include "base/Paths.h"
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <fcntl.h>
+#include <memory>
+#include <mutex>
+#include <sys/stat.h>
+#include <vector>
+
+namespace {
+
+std::mutex disksMutex;
+std::vector<std::string> disks;
+std::atomic<bool> hasDisks = false; // most people keep all on the disk of the system
+
+/// A bind mount too, which has the device number of another folder.
+bool IsMounted(const std::string &folder) {
+  struct statx info;
+  return statx(AT_FDCWD, folder.c_str(), 0, STATX_TYPE, &info) == 0 && info.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+}
+
+/// Without symbolic links. Of a path that doesn't exist: that of the nearest folder above it that does.
+std::string RealPath(std::string path) {
+  for (; !path.empty(); path = FolderOf(path.substr(0, path.find_last_not_of('/') + 1))) {
+    const std::unique_ptr<char, decltype(&std::free)> real(realpath(path.c_str(), nullptr), std::free);
+    if (real) return AddEndSlash(real.get());
+    if (errno != ENOENT && errno != ENOTDIR) return path; // a disk that answers with errors
+    if (path == "/") break;
+  }
+  return path;
+}
+
+auto IsOnDisk(const std::string &path) {
+  return [plain = AddEndSlash(path), real = RealPath(path)](const std::string &disk) {
+    return real.starts_with(disk) || plain.starts_with(disk);
+  };
+}
+
+} // namespace
+
+std::string DiskOf(const std::string &folder) {
+  const std::unique_ptr<char, decltype(&std::free)> real(realpath(folder.c_str(), nullptr), std::free);
+  if (!real) return "";
+  std::string path = AddEndSlash(real.get());
+  while (path != "/" && !IsMounted(path)) path = FolderOf(path.substr(0, path.size() - 1));
+  return path;
+}
+
+void RememberDisk(const std::string &disk) {
+  if (disk.size() < 2) return;
+  const std::lock_guard lock(disksMutex);
+  if (std::ranges::find(disks, disk) == disks.end()) disks.push_back(disk);
+  hasDisks = true;
+}
+
+bool IsDiskAway(const std::string &path) {
+  if (!hasDisks) return false;
+  const auto isOn = IsOnDisk(path);
+  const std::lock_guard lock(disksMutex);
+  return std::ranges::any_of(disks, [&](const std::string &disk) { return isOn(disk) && !IsMounted(disk); });
+}
+
+void ForgetDiskOf(const std::string &path) {
+  const auto isOn = IsOnDisk(path);
+  const std::lock_guard lock(disksMutex);
+  std::erase_if(disks, isOn);
+}
+
+void RefuseWithoutDisk(const std::string &path) {
+  if (IsDiskAway(path)) throw EFileError(path, ENODEV);
+}

@@ -1,0 +1,37 @@
+#include "base/SharedRights.h"
+#include "base/Disks.h"
+#include "base/Paths.h"
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+void ShareWithFolder(int made, int folder) {
+  struct stat own, above;
+  if (fstat(folder, &above) != 0 || fstat(made, &own) != 0) return;
+  // In a folder for everybody's temporary files each keeps his own.
+  if (above.st_mode & S_ISVTX || !(above.st_mode & (S_IWGRP | S_IWOTH))) return;
+  // What can't be changed belongs to somebody else, who has done this.
+  if (own.st_gid != above.st_gid && fchown(made, static_cast<uid_t>(-1), above.st_gid) != 0) errno = 0;
+  const mode_t shared = S_ISDIR(own.st_mode) ? 02077 : 0066, mode = (own.st_mode | (above.st_mode & shared)) & 07777;
+  if (mode != (own.st_mode & 07777) && fchmod(made, mode) != 0) errno = 0;
+}
+
+void ShareWithFolder(const std::string &made) {
+  const std::string plain = made.substr(0, made.find_last_not_of('/') + 1), above = FolderOf(plain);
+  const int handle = open(plain.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+  const int folder = open(above.empty() ? "./" : above.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (handle >= 0 && folder >= 0) ShareWithFolder(handle, folder);
+  for (const int open : {handle, folder})
+    if (open >= 0) close(open);
+}
+
+int OpenOrMake(const std::string &path, int flags) {
+  int handle = open(path.c_str(), flags | O_CLOEXEC);
+  while (handle < 0 && errno == ENOENT && !IsDiskAway(path)) {
+    handle = open(path.c_str(), flags | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (handle >= 0) ShareWithFolder(path);
+    else if (errno != EEXIST || (handle = open(path.c_str(), flags | O_CLOEXEC)) >= 0) break; // somebody else made it
+  }
+  return handle;
+}

@@ -1,0 +1,11 @@
+// Two people of one computer may work in one folder, which its group, or everybody, may write to. Whoever makes something
+// there leaves it to the others with the rights of the folder: the usual mask would let them read it and no more.
+#pragma once
+#include <string>
+
+/// Both are open handles, of what was just made and of the folder that it lies in. Never takes a right away.
+void ShareWithFolder(int made, int folder);
+/// The same for a file or folder by its path.
+void ShareWithFolder(const std::string &made);
+/// As open() with these flags, for a file that is made when it is missing. -1 and "errno" after a failure.
+int OpenOrMake(const std::string &path, int flags);
