@@ -2,7 +2,7 @@
 #include "base/Paths.h"
 #include "deliverability/Blacklists.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/CampaignImport.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
@@ -52,7 +52,7 @@ TCampaignMenu::TCampaignMenu(TWorkspace &workspace) : workspace_(workspace) {
 QAction *TCampaignMenu::Add(const char *name, const char *icon, const std::function<void()> &run, QMenu *menu) {
   const auto action = (menu ? menu : this)->addAction(Icon(icon), "");
   action->setObjectName(name);
-  connect(action, &QAction::triggered, this, [this, run] { PostOnce(this, "command", run); });
+  connect(action, &QAction::triggered, this, [this, run] { PostCommand(this, "command", run); });
   return action;
 }
 

@@ -9,10 +9,12 @@
 #include "routing/SessionTexts.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "ui/Icons.h"
 #include "ui/Messages.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/dialogs/AboutForm.h"
 #include "workspace/Workspace.h"
@@ -22,15 +24,11 @@
 /// The hidden clicks of the support team: everybody counts as reached, or nobody, which may mail a whole list again.
 static void RazSent(TWorkspace &workspace, bool sent) {
   if (!workspace.Campaign.IsOpen() || workspace.Sending.Stage() != SendStage::Idle) return;
-  const TQuestion question{.text = sent ? Loc("qsConfirmAllSent") : QuestionBeforeClear(workspace.Campaign),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = sent ? "YesBut=qsMarkThem\r\nNoBut=qsCancel"
-                                                  : "YesBut=qsIncludeEverybody\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No,
-                           .destroys = true};
-  if (workspace.Ask.Ask(question).button != Modal::Yes || !workspace.Recipients.EmailsDbMerge()) return;
+  const TActQuestion question{.text = sent ? Loc("qsConfirmAllSent") : QuestionBeforeClear(workspace.Campaign),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {sent ? "qsMarkThem" : "qsIncludeEverybody"},
+                              .destroys = true};
+  if (!AskAct(workspace.Ask, question) || !workspace.Recipients.EmailsDbMerge()) return;
   workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
 }
 
@@ -95,7 +93,7 @@ void THelpMenu::AddAccount(TWorkspace &workspace) {
 QAction *THelpMenu::AddCommand(const char *name, const char *icon, std::function<void()> run) {
   const auto action = addAction(Icon(icon), "");
   action->setObjectName(name);
-  connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
+  connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostCommand(this, name, run); });
   return action;
 }
 

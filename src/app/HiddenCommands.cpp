@@ -5,7 +5,7 @@
 #include "sending/windows/ShowTracking.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 #include <QMouseEvent>
 #include <QShortcut>
@@ -29,7 +29,7 @@ THiddenCommands::THiddenCommands(TWorkspace &workspace, QWidget &window, QWidget
   const auto add = [&](Qt::Key key, void (TExpertCommands::*run)()) {
     const auto shortcut = new QShortcut(QKeySequence(Qt::CTRL | Qt::SHIFT | Qt::ALT | key), &window);
     connect(shortcut, &QShortcut::activated, this, [this, run] {
-      PostOnce(this, "expert", [this, run] {
+      PostCommand(this, "expert", [this, run] {
         if (!workspace_.Flags.ArePagesEnabled() || !workspace_.Campaign.IsOpen()) return;
         TExpertCommands commands(workspace_.Campaign, workspace_.Recipients, workspace_.Ask);
         if (run) (commands.*run)();
@@ -61,9 +61,9 @@ bool THiddenCommands::eventFilter(QObject *, QEvent *event) {
   const auto click = static_cast<QMouseEvent *>(event);
   const bool isCtrl = click->modifiers() & Qt::ControlModifier;
   if (isCtrl && click->modifiers() & Qt::ShiftModifier && click->button() == Qt::LeftButton)
-    PostOnce(this, "expert", [this] { ShowPageOfAddress(); });
+    PostCommand(this, "expert", [this] { ShowPageOfAddress(); });
   else if (isCtrl && IsBeingDebugged())
-    PostOnce(this, "expert", [this] {
+    PostCommand(this, "expert", [this] {
       TExpertCommands(workspace_.Campaign, workspace_.Recipients, workspace_.Ask).GenTestEmails(testDomain, testPeople);
     });
   return false;

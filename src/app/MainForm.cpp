@@ -30,6 +30,7 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/NetProgress.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CampaignWatch.h"
@@ -125,8 +126,10 @@ TMainForm::TMainForm(TWorkspace &workspace)
     ShowPage("nbpMessage", "tsHeader");
     ShowFirstPage();
   });
-  connect(sideBar_, &TSideBar::PageWanted, this,
-          [this](int page) { PostOnce(this, "page", [this, page] { ShowPage(page); }); });
+  connect(sideBar_, &TSideBar::PageWanted, this, [this](int page) {
+    wantedPage_ = page;
+    PostCommand(this, "page", [this] { ShowWantedPage(); });
+  });
   FlagsChanged();
 
   workspace.Program.WriteDefaultRegistry(workspace.Settings);
@@ -326,6 +329,14 @@ bool TMainForm::ShowPage(int index) {
   return true;
 }
 
+/// Leaving a page takes a moment, and the person may have clicked again meanwhile: the last click counts.
+void TMainForm::ShowWantedPage() {
+  for (int shown = -1; shown != wantedPage_;) {
+    shown = wantedPage_;
+    if (!ShowPage(shown)) return;
+  }
+}
+
 /// Who works without a mouse goes on in the new page, not beside it.
 void TMainForm::FocusPage() {
   for (QWidget *next = Page()->nextInFocusChain(); next != Page(); next = next->nextInFocusChain())
@@ -477,7 +488,7 @@ bool TMainForm::MayClose() {
   if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
     const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
     ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"),
-                 Buttons::Ok, "", false, Picture::Information);
+                 Picture::Information);
     return false;
   }
   return Page()->MayClose() && workspace_.Campaigns.DirtyWork();

@@ -72,6 +72,7 @@ private:
   // Pages
   TMainPage *Page() const;
   bool ShowPage(int index);
+  void ShowWantedPage();
   void ShowFirstPage();
   void FocusPage();
   void NbMainPageChanged();
@@ -106,6 +107,7 @@ private:
   QLabel *notice_, *status_, *statusIcon_;
   TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
+  int wantedPage_ = 0;                             // by the latest click in the side bar
   bool hasAnswered_ = false;                       // to MayEnd, and did nothing since
   std::deque<std::vector<std::string>> handOvers_; // wait until no dialog is open
 };

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -26,12 +27,11 @@ bool AskToWriteAgain(TAsk &ask, const std::string &path, const ETovarelle &error
   const auto fileError = dynamic_cast<const EFileError *>(&error); // its path may be that of a file beside
   const std::string reason = fileError ? SystemErrorText(fileError->SystemError()) : error.what();
   const std::string file = FileNameOf(path.substr(0, path.find_last_not_of('/') + 1));
-  return ask.Ask({.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason),
-                  .caption = Loc("qsDialogCaptionAttention"),
-                  .buttons = Buttons::YesNo,
-                  .picture = Picture::Error,
-                  .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsCancel"})
-             .button == Modal::Yes;
+  return AskAct(ask, {.text = LocFormat("qsWriteToDiskError", "-> " + file + "|" + reason),
+                      .caption = Loc("qsDialogCaptionAttention"),
+                      .picture = Picture::Error,
+                      .acts = {"qsRetry"}})
+      .has_value();
 }
 
 bool SaveIt(const std::string &path, std::string_view content, TAsk &ask) {

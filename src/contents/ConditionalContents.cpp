@@ -4,7 +4,7 @@
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/ColumnRules.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -211,14 +211,8 @@ std::string TConditionalContents::AskName(const char *caption, const char *label
 }
 
 bool TConditionalContents::MayDelete(const char *text, const char *caption) const {
-  return session_.Ask
-             .Ask({.text = Loc(text),
-                   .caption = Loc(caption),
-                   .buttons = Buttons::YesNo,
-                   .picture = Picture::Question,
-                   .buttonCaptions = ButtonTexts::Delete,
-                   .destroys = true})
-             .button == Modal::Yes;
+  return AskAct(session_.Ask, {.text = Loc(text), .caption = Loc(caption), .acts = {"qsdestroy"}, .destroys = true})
+      .has_value();
 }
 
 // References

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "message/HtmlTokens.h"
 #include "session/Session.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -47,9 +48,7 @@ void ExportText(TSession &session, const TTextFileKind &kind, const std::string 
       return WriteFile(*file, kind.IsHtml ? "\xEF\xBB\xBF" + lines
                                           : "\xFF\xFE" + EncodeText(lines + "\r\n", Utf16CodePageOfTexts));
     } catch (const EFileError &) {
-      if (!session.Ask.Confirm(LocFormat("qsWriteToDiskError", "-> " + FileNameOf(*file)),
-                               "YesBut=qsRetry\r\nNoBut=qsCancel"))
-        return;
+      if (!ConfirmAct(session.Ask, LocFormat("qsWriteToDiskError", "-> " + FileNameOf(*file)), "qsRetry")) return;
     }
   }
 }

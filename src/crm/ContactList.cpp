@@ -3,8 +3,8 @@
 #include "crm/ContactMemory.h"
 #include "crm/GreetingCodes.h"
 #include "recipients/GreetingColumn.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
-#include "shared/EachAtOnce.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -144,40 +144,33 @@ bool TContactList::OfferToJoin(const TRow &row, std::string_view address) {
   const std::string email = CorrectEmail(address);
   const TRow other = RowOf(contacts_.EmailAlreadyPresents(email));
   return other &&
-         crm_.Ask().Confirm(LocFormat("qsCRMSamePerson", email, NameOf(other), NameOf(row)),
-                            "YesBut=qsCRMJoinContacts\r\nNoBut=qsCancel", true) &&
+         ConfirmAct(crm_.Ask(), LocFormat("qsCRMSamePerson", email, NameOf(other), NameOf(row)), "qsCRMJoinContacts") &&
          Join({{{IdOf(row), IdOf(other)}, email}});
 }
 
 /// Those whose address isn't written as it should be, and those who share one, by that address.
 std::map<std::string, std::vector<TRow>> TContactList::UnusualAddresses() const {
-  const TRowList &rows = Table.Rows();
-  const auto count = static_cast<size_t>(rows.GetCount());
-  const auto emailOf = [&](size_t row) {
-    return rows[static_cast<int>(row)].GetField(static_cast<int>(ContactField::Email));
+  struct TSeen {
+    size_t Hash;
+    TRow Row;
+    bool IsUnusual;
   };
-  std::vector<size_t> hashes(count); // 0 without an address
-  std::vector<uint8_t> isUnusual(count);
-  EachPart(count, [&](size_t, size_t first, size_t end) {
-    for (size_t i = first; i < end; ++i) {
-      if (emailOf(i).empty()) continue;
-      const std::string email = CorrectEmail(emailOf(i));
-      hashes[i] = std::hash<std::string>()(LowerText(email));
-      isUnusual[i] = email != emailOf(i);
-    }
-  });
-  std::vector<size_t> sorted = hashes, wanted;
-  std::ranges::sort(sorted);
-  for (size_t i = 1; i < count; ++i)
-    if (sorted[i] && sorted[i] == sorted[i - 1]) wanted.push_back(sorted[i]);
-  for (size_t i = 0; i < count; ++i)
-    if (isUnusual[i]) wanted.push_back(hashes[i]);
+  std::vector<TSeen> seen;
+  const auto emailOf = [](const TRow &row) { return row.GetField(static_cast<int>(ContactField::Email)); };
+  for (const TRow row : Table.Rows()) {
+    const std::string_view address = emailOf(row);
+    if (address.empty()) continue;
+    const std::string email = CorrectEmail(address);
+    seen.push_back({std::hash<std::string>()(LowerText(email)), row, email != address});
+  }
+  std::ranges::stable_sort(seen, {}, &TSeen::Hash);
   std::map<std::string, std::vector<TRow>> people;
-  if (wanted.empty()) return people;
-  std::ranges::sort(wanted);
-  for (size_t i = 0; i < count; ++i)
-    if (std::ranges::binary_search(wanted, hashes[i]))
-      people[LowerText(CorrectEmail(emailOf(i)))].push_back(rows[static_cast<int>(i)]);
+  for (size_t first = 0, end = 0; first < seen.size(); first = end) {
+    bool isUnusual = false;
+    for (end = first; end < seen.size() && seen[end].Hash == seen[first].Hash; ++end) isUnusual |= seen[end].IsUnusual;
+    for (size_t i = first; i < end && (isUnusual || end - first > 1); ++i)
+      people[LowerText(CorrectEmail(emailOf(seen[i].Row)))].push_back(seen[i].Row);
+  }
   return people;
 }
 
@@ -193,8 +186,8 @@ void TContactList::TidyAddresses() {
     for (size_t i = 1; i < rows.size() && several.size() <= shown; ++i) line += " = " + NameOf(rows[i]);
     names += "|" + line;
   }
-  if (!several.empty() && crm_.Ask().Confirm(LocFormat("qsCRMSamePeople", static_cast<int>(several.size()), names),
-                                             "YesBut=qsCRMJoinContacts\r\nNoBut=qsNotNow"))
+  if (!several.empty() && ConfirmAct(crm_.Ask(), LocFormat("qsCRMSamePeople", static_cast<int>(several.size()), names),
+                                     "qsCRMJoinContacts"))
     alone.insert(alone.end(), several.begin(), several.end());
   if (!alone.empty()) Join(alone);
 }

@@ -7,7 +7,7 @@
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/RenewedEntries.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -120,15 +120,12 @@ std::string TBlacklistPool::WhyNoLists() {
 }
 
 bool TBlacklistPool::MayBeginAnew() {
-  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsListsGone", session_.Folders.Blacklists,
-                                                             session_.Settings.ReadString(settingsKey, heldSetting)),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNo,
-                                           .picture = Picture::Question,
-                                           .buttonCaptions = "YesBut=qsListsGoneBeginAnew\r\nNoBut=qsCancel",
-                                           .defaultButton = Modal::No,
-                                           .destroys = true});
-  if (answer.button != Modal::Yes) return !AreListsGone(); // the disk may be there by now
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsListsGone", session_.Folders.Blacklists,
+                                                           session_.Settings.ReadString(settingsKey, heldSetting)),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsListsGoneBeginAnew"},
+                                         .destroys = true});
+  if (!act) return !AreListsGone(); // the disk may be there by now
   session_.Settings.Write(settingsKey, heldSetting, "");
   InitPool();
   return true;
@@ -140,27 +137,21 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
   const auto work = [this](const std::function<void()> &compare) {
     session_.Ask.RunWithProgress(Loc("qsListsComparing"), false, [&](TProgress &) { compare(); });
   };
-  const auto ask = [this](const std::string &text, const char *captions, int preselected) {
-    return session_.Ask.Ask({.text = text,
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = captions,
-                             .defaultButton = preselected});
+  const auto ask = [this](const std::string &text, const std::vector<std::string> &acts, bool enterLeaves) {
+    return AskAct(session_.Ask,
+                  {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = acts, .enterLeaves = enterLeaves});
   };
   try {
     if (!DirectoryExists(former)) { // moved, or on a disk that isn't there
-      const TAnswer answer = ask(LocFormat("qsListsFormerGone", former, folder),
-                                 "YesBut=qsListsFormerGoneYes\r\nNoBut=qsCancel", Modal::No);
-      if (answer.button != Modal::Yes) return false;
+      if (!ask(LocFormat("qsListsFormerGone", former, folder), {"qsListsFormerGoneYes"}, true)) return false;
     } else {
       int freed = 0;
       work([&] { freed = CountMissing(ListsIn(former), ListsIn(folder)); });
-      const TAnswer answer = freed == 0 ? TAnswer{.button = Modal::No}
-                                        : ask(LocFormat("qsListsElsewhere", folder, former, freed),
-                                              "YesBut=qsListsElsewhereTake\r\nNoBut=qsListsElsewhereLeave", Modal::Yes);
-      if (answer.closed || answer.button == Modal::Cancel) return false;
-      if (answer.button == Modal::Yes) work([&] { TakeListsAlong(former, folder); });
+      const TAct act = freed == 0 ? "qsListsElsewhereLeave"
+                                  : ask(LocFormat("qsListsElsewhere", folder, former, freed),
+                                        {"qsListsElsewhereTake", "qsListsElsewhereLeave"}, false);
+      if (!act) return false;
+      if (act == "qsListsElsewhereTake") work([&] { TakeListsAlong(former, folder); });
     }
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
@@ -344,13 +335,11 @@ bool TBlacklistPool::DeleteFile(const TDataItem &deleted, const std::function<vo
   const TDataItem item = deleted; // the pool is about to change
   if (item.IsDefault()) return Tell(Loc("qsDeleteDefaultBlacklistError")), false;
   if (IsLatestBlacklistType(item.Kind, true)) return Tell(Loc("qsDeleteLastBlacklistType")), false;
-  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsDeleteBlacklistWarning", item.DisplayName()),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNo,
-                                           .picture = Picture::Question,
-                                           .buttonCaptions = ButtonTexts::Delete,
-                                           .destroys = true});
-  if (answer.button != Modal::Yes) return false;
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsDeleteBlacklistWarning", item.DisplayName()),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsdestroy"},
+                                         .destroys = true});
+  if (!act) return false;
   close();
   try {
     ::DeleteFile(item.FileName);

@@ -10,7 +10,7 @@
 #include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -123,13 +123,11 @@ void TBlacklists::CloseBlacklist() {
 void TBlacklists::Reload(TList &list) { OpenList(list, std::string(list.Edited.Path())); }
 
 void TBlacklists::AskToReload(TList &list) {
-  const TAnswer answer = session_.Ask.Ask({.text = Loc("qsReloadConfirmation"),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNo,
-                                           .picture = Picture::Question,
-                                           .buttonCaptions = "YesBut=qsReadAgain\r\nNoBut=qsCancel",
-                                           .destroys = list.Edited.IsDirty()});
-  if (answer.button == Modal::Yes) Reload(list);
+  const TAct act = AskAct(session_.Ask, {.text = Loc("qsReloadConfirmation"),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsReadAgain"},
+                                         .destroys = list.Edited.IsDirty()});
+  if (act) Reload(list);
 }
 
 void TBlacklists::Refresh(TList &list) {
@@ -139,7 +137,7 @@ void TBlacklists::Refresh(TList &list) {
 
 bool TBlacklists::MayDelete(int entries) {
   constexpr int few = 20;
-  return entries <= few || session_.Ask.Confirm(LocFormat("qsDeleteEntries", entries), ButtonTexts::Delete, true);
+  return entries <= few || ConfirmAct(session_.Ask, LocFormat("qsDeleteEntries", entries), "qsdestroy", true);
 }
 
 // Changes
@@ -148,19 +146,17 @@ TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
   TEditedList &edited = list.Edited;
   if (!edited.IsDirty()) return Outcome::NothingToDo;
   if (list.Name == "Blacklist" && !FileExists(edited.Path())) return Outcome::NothingToDo; // deleted by another program
-  int answer = Modal::Yes;
   if (question != Question::None) {
-    const bool canAbandon = question != Question::SaveOrKeep, canCancel = question == Question::SaveAbandonOrCancel;
-    const TAnswer said =
-        session_.Ask.Ask({.text = Loc("qsSave" + list.Name + (canAbandon ? "ChangesOrRestore" : "Changes")),
-                          .caption = Loc("qsDialogCaptionAttention"),
-                          .buttons = canCancel ? Buttons::YesNoCancel : Buttons::YesNo,
-                          .picture = Picture::Question,
-                          .buttonCaptions = canAbandon ? "YesBut=qsSave\r\nNoBut=qsAbandon" : ButtonTexts::Save});
-    if (said.closed || said.button == Modal::Cancel || (said.button == Modal::No && !canAbandon)) return Outcome::Kept;
-    answer = said.button;
+    const bool canAbandon = question != Question::SaveOrKeep;
+    TActQuestion changes{.text = Loc("qsSave" + list.Name + (canAbandon ? "ChangesOrRestore" : "Changes")),
+                         .caption = Loc("qsDialogCaptionAttention"),
+                         .acts = {"qsSave"}};
+    if (canAbandon) changes.acts.emplace_back("qsAbandon");
+    else changes.leave = "qsDontSave";
+    const TAct act = AskAct(session_.Ask, changes);
+    if (!act) return Outcome::Kept;
+    if (act == "qsAbandon") return Reload(list), Outcome::Abandoned;
   }
-  if (answer == Modal::No) return Reload(list), Outcome::Abandoned;
   try {
     list.Shown.KeepGroups();
     edited.Save();
@@ -195,17 +191,16 @@ void TBlacklists::CheckFiles() {
 TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
   if (!list.Edited.IsOpen() || !list.Shown.HasRowsInPart()) return ImportMode::Complete;
   const bool areDomains = list.Edited.Kind() == ListKind::Domains;
-  const TAnswer answer = session_.Ask.Ask({.text = Loc("qsReplaceOrAdd" + (areDomains ? "Domain" : list.Name)),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNoCancel,
-                                           .picture = Picture::Question,
-                                           .buttonCaptions = "YesBut=qsComplete\r\nNoBut=qsReplace"});
-  if (answer.closed || answer.button == Modal::Cancel) return ImportMode::Cancel;
-  return answer.button == Modal::No ? ImportMode::Replace : ImportMode::Complete;
+  const TAct act = AskAct(session_.Ask, {.text = Loc("qsReplaceOrAdd" + (areDomains ? "Domain" : list.Name)),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsComplete", "qsReplace"},
+                                         .destroys = true});
+  if (!act) return ImportMode::Cancel;
+  return act == "qsReplace" ? ImportMode::Replace : ImportMode::Complete;
 }
 
 int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
-  if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return -1;
+  if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveOrAbandon) == Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
   if (mode == ImportMode::Cancel) return -1;
   std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_, .TakesHiddenRows = true});
@@ -242,7 +237,7 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
 }
 
 void TBlacklists::SqlUpdateNow(TList &list) {
-  if (!IsRenewed(list) || DirtyWork(list, Question::SaveAbandonOrCancel) == Outcome::Kept) return;
+  if (!IsRenewed(list) || DirtyWork(list, Question::SaveOrAbandon) == Outcome::Kept) return;
   const int count = SqlLists->SqlImportUpdate(list.Edited.Path(), session_.Ask);
   if (count < 0) return; // it was told why
   Reload(list);
@@ -252,13 +247,11 @@ void TBlacklists::SqlUpdateNow(TList &list) {
 void TBlacklists::SqlUpdateDelete(const TList &list) {
   if (!IsRenewed(list)) return;
   const std::string &path = list.Edited.Path();
-  const TQuestion question{.text =
-                               LocFormat("qsListStopRenewing", NameOfList(path), SqlLists->AutoUpdateOf(path)->Table),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"};
-  if (session_.Ask.Ask(question).button == Modal::Yes) SqlLists->SetAutoUpdate(path, {});
+  const TActQuestion question{
+      .text = LocFormat("qsListStopRenewing", NameOfList(path), SqlLists->AutoUpdateOf(path)->Table),
+      .caption = Loc("qsDialogCaptionAttention"),
+      .acts = {"qsStopRefreshing"}};
+  if (AskAct(session_.Ask, question)) SqlLists->SetAutoUpdate(path, {});
 }
 
 std::string TBlacklists::LineForExport(const TList &list, const TRow &row) const {
@@ -343,14 +336,12 @@ void TBlacklists::RemoveExpired() {
 bool TBlacklists::SettleDoubts() {
   const std::vector<std::string> names = DoubtfulPeople(Pool.Folder());
   if (names.empty()) return true;
-  const TAnswer answer =
-      session_.Ask.Ask({.text = LocFormat("qsUnsubscribeDoubts", static_cast<int>(names.size()), FirstOf(names)),
-                        .caption = Loc("qsDialogCaptionAttention"),
-                        .buttons = Buttons::YesNo,
-                        .picture = Picture::Question,
-                        .buttonCaptions = "YesBut=qsUnsubscribeDoubtsBlock\r\nNoBut=qsUnsubscribeDoubtsFree"});
-  if (answer.closed || (answer.button != Modal::Yes && answer.button != Modal::No)) return false;
-  ::SettleDoubts(Pool.Folder(), answer.button == Modal::Yes);
+  const TAct act =
+      AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribeDoubts", static_cast<int>(names.size()), FirstOf(names)),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
+  if (!act) return false;
+  ::SettleDoubts(Pool.Folder(), act == "qsUnsubscribeDoubtsBlock");
   ReadChangedFiles();
   return true;
 }

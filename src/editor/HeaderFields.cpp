@@ -1,6 +1,7 @@
 #include "editor/HeaderFields.h"
 #include "editor/TextVersion.h"
 #include "session/Session.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -174,12 +175,11 @@ bool THeaderFields::SelectCharset(const std::string &name) {
   if (!loss.empty()) {
     constexpr size_t shown = 200;
     const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
-    const TQuestion question{.text = LocFormat("qsSaveCharsetLoss", name, sample),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsSwitchToUtf8\r\nNoBut=qsDontSwitch"};
-    campaign.Content.SetProjectCharset(session_.Ask.Ask(question).button == Modal::Yes ? "UTF-8" : before);
+    const TActQuestion question{.text = LocFormat("qsSaveCharsetLoss", name, sample),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsSwitchToUtf8"},
+                                .leave = "qsDontSwitch"};
+    campaign.Content.SetProjectCharset(AskAct(session_.Ask, question) ? "UTF-8" : before);
     FitEuroSign(campaign.Content);
   }
   return !EqualNoCase(before, campaign.Content.GetProjectCharset());

@@ -10,6 +10,7 @@
 #include "message/PhotoNotes.h"
 #include "message/PhysicalUrl.h"
 #include "message/PictureFormats.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
@@ -109,12 +110,12 @@ std::string TIncludedPictures::CheckFileName(const std::string &source, const st
   const std::string file = FindWhateverCase(*path), included = folder_ + CampaignFolder::Included;
   std::string target = included + (name.empty() ? FileNameOf(file) : name);
   if (FileExists(target) && FolderOf(file) != included && !SameCRC(file, target)) {
-    const TQuestion question{.text = LocFormat("qsFileExistsDoWeUseIt", FileNameOf(file)),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsUseThatPicture\r\nNoBut=qsDontUseThatPicture"};
-    if (ask.Ask(question).button != Modal::No) return FileUrl(target);
+    const TActQuestion question{.text = LocFormat("qsFileExistsDoWeUseIt", FileNameOf(file)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsUseThatPicture", "qsDontUseThatPicture"}};
+    const TAct act = AskAct(ask, question);
+    if (!act) return "";
+    if (act == "qsUseThatPicture") return FileUrl(target);
     const TTextAnswer other = ask.AskText({.text = Loc("qsIncludedFileWithSameNameExists"),
                                            .value = FileNameOf(target),
                                            .caption = Loc("qsDialogCaptionAttention")});

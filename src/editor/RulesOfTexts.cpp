@@ -3,6 +3,7 @@
 #include "message/MergeFields.h"
 #include "message/RuleSentence.h"
 #include "session/Session.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 
 namespace {
@@ -35,13 +36,11 @@ bool TakeRulesWith(const std::vector<std::string_view> &texts, const TReferences
     }
   if (taken.empty()) return true;
   if (!differences.empty()) {
-    const TAnswer answer = session.Ask.Ask({.text = LocFormat("qsWhoseRules", campaign, differences),
-                                            .caption = Loc("qsDialogCaptionAttention"),
-                                            .buttons = Buttons::YesNoCancel,
-                                            .picture = Picture::Question,
-                                            .buttonCaptions = "YesBut=qsRulesOfOther\r\nNoBut=qsRulesOfThis"});
-    if (answer.closed || answer.button == Modal::Cancel) return false;
-    if (answer.button == Modal::No) return true;
+    const TAct act = AskAct(session.Ask, {.text = LocFormat("qsWhoseRules", campaign, differences),
+                                          .caption = Loc("qsDialogCaptionAttention"),
+                                          .acts = {"qsRulesOfOther", "qsRulesOfThis"}});
+    if (!act) return false;
+    if (act == "qsRulesOfThis") return true;
   }
   for (TContentRules &content : taken)
     ours.GetContentWithName(content.Reference, content.Content)->Rules = std::move(content.Rules);

@@ -6,7 +6,7 @@
 #include "exchange/ExportedPage.h"
 #include "exchange/NewFolder.h"
 #include "session/Session.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -36,13 +36,11 @@ void TMessageExport::HtmlToFile() {
   if (!file) return;
   lastFolder = FolderOf(*file);
   const std::string folder = lastFolder + Loc("qsFilesOf") + " " + ExtractFilenameNoExt(*file) + "/";
-  const TQuestion replace{.text = LocFormat("qsDatasExistsInFolder", LastFolder(folder)),
-                          .caption = Loc("qsDialogCaptionAttention"),
-                          .buttons = Buttons::YesNo,
-                          .picture = Picture::Question,
-                          .buttonCaptions = ButtonTexts::Replace,
-                          .destroys = true};
-  if (DirectoryExists(folder) && session_.Ask.Ask(replace).button != Modal::Yes) return;
+  const TActQuestion replace{.text = LocFormat("qsDatasExistsInFolder", LastFolder(folder)),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .acts = {"qsReplace"},
+                             .destroys = true};
+  if (DirectoryExists(folder) && !AskAct(session_.Ask, replace)) return;
   const TPageFiles page = ExportedPage(session_.Campaign.Content, FolderInPage(folder));
   if (Write(*file, [&] { page.Save(*file, folder); })) TellEnd(LocFormat("qsTemplateExportFile", *file));
 }
@@ -59,15 +57,12 @@ std::string TMessageExport::AskTemplateName(const std::string &templates) {
       continue;
     }
     if (!DirectoryExists(FindWhateverCase(templates + name))) return name;
-    const int button = session_.Ask
-                           .Ask({.text = LocFormat("qsTemplateSameNameExists", name),
-                                 .caption = Loc("qsDialogCaptionAttention"),
-                                 .buttons = Buttons::YesNoCancel,
-                                 .picture = Picture::Question,
-                                 .buttonCaptions = "YesBut=qsOtherTemplateName\r\nNoBut=qsReplace"})
-                           .button;
-    if (button == Modal::No) return name;
-    if (button != Modal::Yes) return "";
+    const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsTemplateSameNameExists", name),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsOtherTemplateName", "qsReplace"},
+                                           .destroys = true});
+    if (!act) return "";
+    if (act == "qsReplace") return name;
   }
 }
 

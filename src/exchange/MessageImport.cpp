@@ -14,6 +14,7 @@
 #include "sending/CampaignChecks.h"
 #include "session/AnotherMessage.h"
 #include "session/Session.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/TextImport.h"
@@ -91,18 +92,33 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     }
     const std::string &text = session_.Campaign.Content.GetText();
     const bool isOwn = !TrimView(text).empty() && TextVersionIsCorrect(text);
-    Take(page);
     // Who begins with a template has written nothing yet: no text of another message may stay behind its back.
-    if (TrimView(text).empty() || (!templateFolder.empty() && !isOwn) ||
-        session_.Ask.Confirm(Loc("qsImportHtmlConvertToText"), "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion"))
+    const bool isReplaced = !HasWrittenText() || (!templateFolder.empty() && !isOwn);
+    const TAct act = isReplaced ? "qsReplace" : AskAboutText("qsImportHtmlConvertToText");
+    const std::optional<OldResults> results = act ? AskAboutResults(session_) : std::nullopt;
+    if (!results) return false;
+    Take(page, *results);
+    if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     return true;
   });
 }
 
-void TMessageImport::Take(const TMessageContent &page) {
+/// A text that says what the message says goes with it.
+bool TMessageImport::HasWrittenText() const {
+  TMessageContent without = session_.Campaign.Content;
+  without.OnChange = nullptr;
+  without.SetSource("");
+  return !TrimView(without.GetText()).empty();
+}
+
+TAct TMessageImport::AskAboutText(const char *question) {
+  return AskAct(session_.Ask, {.text = Loc(question), .acts = {"qsReplace", "qsKeepTextVersion"}});
+}
+
+void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
-  BeginAnotherMessage(session_);
+  BeginAnotherMessage(session_, results);
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))
@@ -127,12 +143,16 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
     TCampaignDocument other;
     other.LoadMessage(folder);
     if (!other.Content.HasHtml()) throw ETovarelle(Loc("qsCampaignWithoutMessage"));
+    const TAct act = other.Content.GetText().empty() ? "qsKeepTextVersion"
+                     : HasWrittenText()              ? AskAboutText("qsImportHtmlConvertToTextFromArchive")
+                                                     : "qsReplace";
+    const std::optional<OldResults> results = act ? AskAboutResults(session_) : std::nullopt;
+    if (!results || !TakeRules(other)) return false;
     TMessageContent page = other.Content;
     page.CampaignFolder = session_.Campaign.Folder;
     page.SetSource(WithItsFiles(other.Content, session_.Campaign.Folder));
     CopyOutsideObjects(other.Content, session_.Campaign.Folder);
-    if (!TakeRules(other)) return false;
-    Take(page);
+    Take(page, *results);
     session_.Campaign.Content.Change([&](TMessageRecords &message) {
       for (const TTrackedLink &link : other.Content.Links.Items()) {
         if (link.LinkId == TTrackedLinks::OpeningId || !message.Links.Find(link.Url)) continue;
@@ -140,10 +160,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
-    if (!other.Content.GetText().empty() && (TrimView(session_.Campaign.Content.GetText()).empty() ||
-                                             session_.Ask.Confirm(Loc("qsImportHtmlConvertToTextFromArchive"),
-                                                                  "YesBut=qsReplace\r\nNoBut=qsKeepTextVersion")))
-      SetText(other.Content.GetText());
+    if (act == "qsReplace") SetText(other.Content.GetText());
     return true;
   });
 }

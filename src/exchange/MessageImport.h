@@ -3,6 +3,9 @@
 // until the campaign is saved. With the message of another campaign come the rules of its texts for some.
 #pragma once
 #include "campaign/MessageContent.h"
+#include "session/AnotherMessage.h"
+#include "shared/Acts.h"
+#include "shared/Ask.h"
 #include <functional>
 #include <string>
 
@@ -33,7 +36,9 @@ private:
   bool Try(const std::function<bool()> &import);
   /// `templateFolder`: of a template, which takes nothing from elsewhere.
   bool HtmlFrom(const std::string &address, const std::string &templateFolder = "");
-  void Take(const TMessageContent &page);
+  bool HasWrittenText() const;
+  TAct AskAboutText(const char *question);
+  void Take(const TMessageContent &page, OldResults results);
   bool TakeRules(const TCampaignDocument &other);
   void SetText(const std::string &text);
   TSession &session_;

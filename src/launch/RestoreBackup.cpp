@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "deliverability/Blacklists.h"
 #include "launch/ListBackups.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "workspace/Workspace.h"
 
@@ -23,14 +24,13 @@ std::optional<std::string> ChooseBackup(TWorkspace &workspace) {
 }
 
 bool IsWanted(TWorkspace &workspace, int freed) {
-  const TQuestion question{.text = freed ? LocFormat("qsRestoreListsFrees", freed) : Loc("qsRestoreListsFreesNobody"),
-                           .caption = Loc("qsRestoreLists"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsRestoreListsYes\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No,
-                           .destroys = freed > 0};
-  return workspace.Ask.Ask(question).button == Modal::Yes;
+  const TActQuestion question{.text =
+                                  freed ? LocFormat("qsRestoreListsFrees", freed) : Loc("qsRestoreListsFreesNobody"),
+                              .caption = Loc("qsRestoreLists"),
+                              .acts = {"qsRestoreListsYes"},
+                              .enterLeaves = true,
+                              .destroys = freed > 0};
+  return AskAct(workspace.Ask, question).has_value();
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "sending/CampaignChecks.h"
 #include "sending/HeaderChecks.h"
 #include "sending/JobDescription.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <charconv>
@@ -102,16 +103,15 @@ bool TPreviewEvents::IsTooQuick() const {
 }
 
 void TPreviewEvents::AskTooQuick() {
-  const TAnswer answer =
-      session_.Ask.Ask({.text = Loc("qsPreviewTooQuick"),
-                        .caption = Loc("qsDialogCaptionAttention"),
-                        .buttons = Buttons::YesNoCancel,
-                        .picture = Picture::Information,
-                        .buttonCaptions = "YesBut=qsPreviewTooQuickWaitBtn\r\nNoBut=qsPreviewTooQuickMailClientBtn\r\n"
-                                          "CancelBut=qsPreviewTooQuickTestBtn",
-                        .html = true});
-  if (answer.closed || answer.button == Modal::Yes) return;
-  if (answer.button == Modal::No) {
+  const TAct act = AskAct(session_.Ask, {.text = Loc("qsPreviewTooQuick"),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .picture = Picture::Information,
+                                         .acts = {"qsPreviewTooQuickMailClientBtn", "qsPreviewTooQuickTestBtn"},
+                                         .leave = "qsPreviewTooQuickWaitBtn",
+                                         .enterLeaves = true,
+                                         .html = true});
+  if (!act) return;
+  if (act == "qsPreviewTooQuickMailClientBtn") {
     emit session_.Campaign.FlushEdits();
     try {
       TProgramPreviews(session_).InMailProgram(recipients_.GetCurrent(), session_.Campaign.Content.HasHtml());
@@ -125,13 +125,11 @@ void TPreviewEvents::AskTooQuick() {
 }
 
 bool TPreviewEvents::MayEndRunning() {
-  const TQuestion question{.text = Loc("qsPreviewIsNotFinished"),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::OkCancel,
-                           .picture = Picture::Question,
-                           .buttonCaptions =
-                               "OkBut=qsPreviewIsNotFinishedNewTest\r\nCancelBut=qsPreviewIsNotFinishedWait"};
-  return session_.Ask.Ask(question).button == Modal::Ok;
+  const TActQuestion question{.text = Loc("qsPreviewIsNotFinished"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsPreviewIsNotFinishedNewTest"},
+                              .leave = "qsPreviewIsNotFinishedWait"};
+  return AskAct(session_.Ask, question).has_value();
 }
 
 void TPreviewEvents::EndCurrentCapture() {
@@ -358,12 +356,10 @@ void TPreviewEvents::Fail() {
 void TPreviewEvents::Preview_AlreadyClosedJob() {
   if (!alreadyClosed_ || !IsShown()) return;
   alreadyClosed_ = false;
-  const TQuestion question{.text = Loc("qsPreviewIsFinishedNewSend"),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::OkCancel,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "OkBut=qsPreviewIsNotFinishedNewTest\r\nCancelBut=qsCancel"};
-  if (session_.Ask.Ask(question).button == Modal::Ok) preview_ClickSend(false);
+  const TActQuestion question{.text = Loc("qsPreviewIsFinishedNewSend"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsPreviewIsNotFinishedNewTest"}};
+  if (AskAct(session_.Ask, question)) preview_ClickSend(false);
 }
 
 // Jobs

@@ -4,6 +4,7 @@
 #include "message/WrittenAddresses.h"
 #include "sending/UnsubscribePreview.h"
 #include "session/TrackingSettings.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <set>
@@ -135,13 +136,12 @@ bool TMessageLinks::MayUnsubscribe(size_t index) const {
   if (!CanMark(index)) return false;
   const std::string &address = links_[index].Address;
   if (EqualNoCase(address, UnsubscribePlaceholder)) return true;
-  const TQuestion question{.text = LocFormat("qsUnsubscribeByLink", address),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsUseThisLink\r\nNoBut=qsDontUseThisLink",
-                           .defaultButton = Modal::No};
-  return session_.Ask.Ask(question).button == Modal::Yes;
+  const TActQuestion question{.text = LocFormat("qsUnsubscribeByLink", address),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsUseThisLink"},
+                              .leave = "qsDontUseThisLink",
+                              .enterLeaves = true};
+  return AskAct(session_.Ask, question).has_value();
 }
 
 void TMessageLinks::SetUnsubscribe(size_t index, bool on) {

@@ -7,6 +7,7 @@
 #include "publishing/SiteUploads.h"
 #include "publishing/WebCopyTrial.h"
 #include "session/WebCopyLink.h"
+#include "shared/Acts.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/PageTexts.h"
@@ -148,14 +149,11 @@ std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
                                                  : LocFormat("qsLoginNotEncrypted", login_.HostName);
   case TrialResult::Unknown: break;
   }
-  const TQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsPublishCopy\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No,
-                           .destroys = true};
-  return session_.Ask.Ask(question).button == Modal::Yes ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
+  const TActQuestion question{.text = LocFormat("qsWebCopyUnknownSite", site_.HostWebFolder, language),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsPublishCopy"},
+                              .destroys = true};
+  return AskAct(session_.Ask, question) ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
 }
 
 std::string TWebCopyUpload::Publish(const TSendOrder &order) {

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "recipients/ListImport.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -27,13 +28,12 @@ std::vector<std::string> NamesIn(const std::string &path) {
 } // namespace
 
 bool TExpertCommands::Confirm() {
-  return ask_.Ask({.text = Loc("qsExpertsOnly"),
-                   .caption = Loc("qsDialogCaptionAttention"),
-                   .buttons = Buttons::OkCancel,
-                   .picture = Picture::Stopped,
-                   .buttonCaptions = "OkBut=qsContinue",
-                   .defaultButton = Modal::Cancel})
-             .button == Modal::Ok;
+  return AskAct(ask_, {.text = Loc("qsExpertsOnly"),
+                       .caption = Loc("qsDialogCaptionAttention"),
+                       .picture = Picture::Stopped,
+                       .acts = {"qsContinue"},
+                       .enterLeaves = true})
+      .has_value();
 }
 
 void TExpertCommands::MarkBetweenTwoEmails() {

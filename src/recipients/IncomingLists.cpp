@@ -9,6 +9,7 @@
 #include "recipients/ListRefresh.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
+#include "shared/Acts.h"
 #include "shared/Dates.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -62,14 +63,11 @@ bool TIncomingLists::IsTracked() const {
 
 bool TIncomingLists::MayForgetTracking() {
   if (!List().GetCount() || !IsTracked()) return true;
-  const TQuestion question{.text = Loc("qsConfirmRAZTracking"),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsDeleteResults\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No,
-                           .destroys = true};
-  return ask_.Ask(question).button == Modal::Yes;
+  const TActQuestion question{.text = Loc("qsConfirmRAZTracking"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsDeleteResults"},
+                              .destroys = true};
+  return AskAct(ask_, question).has_value();
 }
 
 int TIncomingLists::SrcSelectText(const std::string &path) {
@@ -90,14 +88,12 @@ int TIncomingLists::ImportText(const std::string &text) {
 
 TIncomingLists::ImportMode TIncomingLists::AddorReplaceDests() {
   if (!List().GetCount()) return ImportMode::Replace;
-  const int button = ask_.Ask({.text = Loc("qsReplaceOrAddDests"),
-                               .caption = Loc("qsDialogCaptionAttention"),
-                               .buttons = Buttons::YesNoCancel,
-                               .picture = Picture::Question,
-                               .buttonCaptions = "YesBut=qsComplete\r\nNoBut=qsReplace"})
-                         .button;
-  if (button == Modal::Yes) return ImportMode::Complete;
-  return button == Modal::No && MayForgetTracking() ? ImportMode::Replace : ImportMode::Cancel;
+  const TAct act = AskAct(ask_, {.text = Loc("qsReplaceOrAddDests"),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = {"qsComplete", "qsReplace"},
+                                 .destroys = true});
+  if (act == "qsComplete") return ImportMode::Complete;
+  return act && MayForgetTracking() ? ImportMode::Replace : ImportMode::Cancel;
 }
 
 void TIncomingLists::TellImport(const std::string &text, int picture) {
@@ -290,13 +286,10 @@ bool TIncomingLists::KeepReached(TDataList &list) {
   });
   campaign_.Reached = reached;
   if (!forgotten) return true;
-  const TAnswer answer = ask_.Ask({.text = LocFormat("qsKeepReached", forgotten),
-                                   .caption = Loc("qsDialogCaptionAttention"),
-                                   .buttons = Buttons::YesNoCancel,
-                                   .picture = Picture::Question,
-                                   .buttonCaptions = "YesBut=qsKeepReachedYes\r\nNoBut=qsKeepReachedNo",
-                                   .defaultButton = Modal::Yes});
-  if (answer.button == Modal::Yes) list = restored;
-  else if (answer.button == Modal::No) campaign_.Reached.Clear();
-  return answer.button == Modal::Yes || answer.button == Modal::No;
+  const TAct act = AskAct(ask_, {.text = LocFormat("qsKeepReached", forgotten),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
+  if (act == "qsKeepReachedYes") list = restored;
+  if (act == "qsKeepReachedNo") campaign_.Reached.Clear();
+  return act.has_value();
 }

@@ -5,7 +5,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/Placeholders.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -23,15 +23,13 @@ constexpr ContentKind Offered[] = {ContentKind::Email,        ContentKind::Greet
 /// Answers to the question whether greetings are written for first names, as the campaign keeps them.
 enum GreetingAnswer { AskGreetings = 0, FillGreetings = 1, LeaveGreetings = 2 };
 
-TQuestion GreetingQuestion() {
+TActQuestion GreetingQuestion() {
   const auto text = [](Greeting greeting) { return GetGreetingToWriteInQV(greeting); };
   return {.text =
               LocFormat("qsCalculGreetingMsg", text(Greeting::Man), text(Greeting::Woman), text(Greeting::ManOrWoman)),
           .caption = Loc("qsCalculGreetingTitle"),
-          .buttons = Buttons::YesNo,
-          .picture = Picture::Question,
-          .buttonCaptions = "YesBut=qsFillIn\r\nNoBut=qsCancel",
-          .defaultButton = Modal::No};
+          .acts = {"qsFillIn"},
+          .enterLeaves = true};
 }
 
 } // namespace
@@ -45,14 +43,12 @@ int TRecipientColumns::ColumnInsertion(const std::string &caption, ContentKind k
 
 bool TRecipientColumns::ColumnDeletion(int field) {
   const std::string caption = List().getFieldCaption(field), used = UsedPlaceholders(campaign_, {caption});
-  const TQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", caption) +
-                                   (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (ask_.Ask(question).button != Modal::Yes || List().Fields()[field].IsOwn()) return false;
+  const TActQuestion question{.text = LocFormat("qsReallyWantToDeleteCol", caption) +
+                                      (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(ask_, question) || List().Fields()[field].IsOwn()) return false;
   Delete({field});
   return true;
 }
@@ -69,15 +65,12 @@ bool TRecipientColumns::DeleteAllColumns() {
   std::vector<std::string> captions;
   for (const int field : fields) captions.push_back(List().getFieldCaption(field));
   const std::string used = UsedPlaceholders(campaign_, captions);
-  const TQuestion question{.text = LocFormat("qsConfirmDeleteAllFields", static_cast<int>(fields.size())) +
-                                   (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .defaultButton = Modal::No,
-                           .destroys = true};
-  if (ask_.Ask(question).button != Modal::Yes) return false;
+  const TActQuestion question{.text = LocFormat("qsConfirmDeleteAllFields", static_cast<int>(fields.size())) +
+                                      (used.empty() ? "" : "||" + LocFormat("qsMessageUsesCol", used)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(ask_, question)) return false;
   List().BeginUpdate();
   Delete(fields);
   List().EndUpdate();
@@ -137,15 +130,11 @@ bool TRecipientColumns::ColumnProperties(int field) {
 /// Until the answer can be used; none when nothing is to change.
 std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
   const TColumnNaming old{List().getFieldCaption(field), List().GetFieldContent(field)};
-  const auto ask = [&](const std::string &text, int buttons, const char *captions = "") {
-    const int picture = buttons == Buttons::Ok ? Picture::Error : Picture::Question;
-    return ask_
-        .Ask({.text = text,
-              .caption = Loc("qsDialogCaptionAttention"),
-              .buttons = buttons,
-              .picture = picture,
-              .buttonCaptions = captions})
-        .button;
+  const auto goesOn = [&](const std::string &text, const char *act) {
+    return AskAct(ask_, {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {act}}).has_value();
+  };
+  const auto refuse = [&](const std::string &text) {
+    ask_.Ask({.text = text, .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
   };
   const std::string email = TDataContents::NameFromContent(ContentKind::Email), shown = Loc("qsDTL_fcEmail");
   TColumnNaming naming = old;
@@ -155,23 +144,21 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
     naming = {::Replace(Trim(answer->Name), " ", "_"), answer->Kind};
     const bool toEmail = naming.Kind == ContentKind::Email;
     if (toEmail) {
-      if (old.Kind == ContentKind::Email ||
-          ask(LocFormat("qsNamingColToEmail", shown), Buttons::OkCancel, "OkBut=qsContinue") != Modal::Ok)
+      if (old.Kind == ContentKind::Email || !goesOn(LocFormat("qsNamingColToEmail", shown), "qsContinue"))
         return std::nullopt;
       naming.Name = email;
       return naming;
     }
     if (naming.Name.empty() || IsReservedCaption(naming.Name)) {
-      ask(LocFormat("qsColnameError", naming.Name), Buttons::Ok);
+      refuse(LocFormat("qsColnameError", naming.Name));
     } else if (SameCaption(naming.Name, email) || SameCaption(naming.Name, shown)) {
-      ask(LocFormat("qsNamingColEmailForEmail", naming.Name), Buttons::Ok);
+      refuse(LocFormat("qsNamingColEmailForEmail", naming.Name));
     } else if (naming.Name == old.Name) {
       return naming.Kind != old.Kind ? std::optional(naming) : std::nullopt;
     } else {
       const int taken = List().Fields().FindByCaption(naming.Name);
       if (taken < 0 || taken == field) return naming;
-      if (ask(Loc("qsNamingColExists"), Buttons::YesNo, "YesBut=qsChooseOtherName\r\nNoBut=qsCancel") != Modal::Yes)
-        return std::nullopt;
+      if (!goesOn(Loc("qsNamingColExists"), "qsChooseOtherName")) return std::nullopt;
     }
   }
 }
@@ -206,17 +193,18 @@ void TRecipientColumns::Rename(int field, const TColumnNaming &naming) {
 
 // Greetings
 
-bool TRecipientColumns::AskToFillGreetings() { return ask_.Ask(GreetingQuestion()).button == Modal::Yes; }
+bool TRecipientColumns::AskToFillGreetings() { return AskAct(ask_, GreetingQuestion()).has_value(); }
 
 /// The campaign remembers the answer when the person wants it to.
 bool TRecipientColumns::MayFillGreetings() {
   const int kept = campaign_.Preferences.NoMoreGreeting;
   if (kept != AskGreetings) return kept == FillGreetings;
-  TQuestion question = GreetingQuestion();
+  TActQuestion question = GreetingQuestion();
   question.noMoreText = Loc("NoMoreCaption4Greetings");
-  const TAnswer answer = ask_.Ask(question);
-  const bool fills = answer.button == Modal::Yes;
-  if (answer.noMore)
+  bool noMore = false;
+  question.noMore = &noMore;
+  const bool fills = AskAct(ask_, question).has_value();
+  if (noMore)
     campaign_.ChangePreferences(
         [&](TCampaignPreferences &settings) { settings.NoMoreGreeting = fills ? FillGreetings : LeaveGreetings; });
   return fills;
@@ -249,12 +237,10 @@ int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
   std::string caption = ::Replace(Loc("qsDTL_fcGreeting"), " ", "_");
   if (ExistColumnWithThisName(List(), caption)) {
     caption = GetNextFreeColumnNameFrom(List(), caption);
-    const TQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption),
-                             .caption = Loc("qsNewColumnNameGreetingTitle"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsCreate\r\nNoBut=qsCancel"};
-    if (ask_.Ask(question).button != Modal::Yes) return -1;
+    const TActQuestion question{.text = LocFormat("qsNewColumnNameGreetingMsg", caption),
+                                .caption = Loc("qsNewColumnNameGreetingTitle"),
+                                .acts = {"qsCreate"}};
+    if (!AskAct(ask_, question)) return -1;
   }
   created = true;
   return ColumnInsertion(caption, ContentKind::Greeting, firstName);

@@ -10,7 +10,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
@@ -46,12 +46,11 @@ TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campai
 }
 
 void TRecipients::OfferToClean() {
-  const TQuestion question{.text = Loc("qsMarkDupesAndInvalidsRecipients"),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=RecipientsPage.BtnSeek.Caption\r\nNoBut=qsNotNow"};
-  if (ask_.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = Loc("qsMarkDupesAndInvalidsRecipients"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"RecipientsPage.BtnSeek.Caption"},
+                              .leave = "qsNotNow"};
+  if (!AskAct(ask_, question)) return;
   const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
@@ -125,20 +124,27 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
   return true;
 }
 
+/// Whose rows these are. While a question is open another list may come in, whose rows have the same numbers.
+static std::vector<size_t> PeopleOf(const std::vector<TRow> &rows) {
+  std::vector<size_t> people;
+  const int email = rows.empty() ? -1 : rows[0].Table().GetFieldByContent(ContentKind::Email);
+  for (const TRow &row : rows) people.push_back(row ? std::hash<std::string_view>()(row.GetField(email)) : 0);
+  return people;
+}
+
 /// `which` tells whom it is about. There is no way back, so Enter means No.
 bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
   const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
   const char *const between = which.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
-  return ask_.Ask({.text = which + between + Loc(question),
-                   .caption = Loc("qsDialogCaptionAttention"),
-                   .buttons = Buttons::YesNo,
-                   .picture = Picture::Question,
-                   .buttonCaptions = ButtonTexts::Delete,
-                   .defaultButton = Modal::No,
-                   .destroys = true})
-             .button == Modal::Yes;
+  const std::vector<size_t> people = PeopleOf(rows);
+  const bool isWanted = AskAct(ask_, {.text = which + between + Loc(question),
+                                      .caption = Loc("qsDialogCaptionAttention"),
+                                      .acts = {"qsdestroy"},
+                                      .destroys = true})
+                            .has_value();
+  return isWanted && PeopleOf(rows) == people;
 }
 
 void TRecipients::Delete(const std::vector<TRow> &rows) {

@@ -1,6 +1,7 @@
 #include "sending/DeadLinks.h"
 #include "message/WrittenAddresses.h"
 #include "sending/Checklist.h"
+#include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -10,12 +11,8 @@ namespace {
 
 constexpr const char *Placeholder = "http://YourUnsubscribeLink", *Secure = "https://";
 
-TAnswer AskToMend(TAsk &ask, const std::string &text, const char *buttons) {
-  return ask.Ask({.text = text,
-                  .caption = Loc("qsDialogCaptionAttention"),
-                  .buttons = Buttons::YesNo,
-                  .picture = Picture::Question,
-                  .buttonCaptions = buttons});
+TAct AskToMend(TAsk &ask, const std::string &text, const char *mends, const char *shows) {
+  return AskAct(ask, {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {mends, shows}});
 }
 
 bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
@@ -23,13 +20,12 @@ bool MendProtocols(TSession &session, TSendDialogs &dialogs) {
   if (links.empty()) return true;
   std::string list;
   for (const std::string &link : links) list += (list.empty() ? "" : "|") + std::string("\t") + link;
-  const TAnswer answer =
-      AskToMend(session.Ask, LocFormat("qsLinksWithoutProtocol", list), "YesBut=qsAddProtocol\r\nNoBut=qsCheckMend");
-  if (answer.button == Modal::Yes) {
+  const TAct act = AskToMend(session.Ask, LocFormat("qsLinksWithoutProtocol", list), "qsAddProtocol", "qsCheckMend");
+  if (act == "qsAddProtocol") {
     for (const std::string &link : links) session.Campaign.ReplaceEverywhere(link, Secure + link);
     return true;
   }
-  if (answer.closed) return false;
+  if (!act) return false;
   dialogs.ShowPlace(SendPlace::Html);
   dialogs.ShowField("a[href=\"" + links[0] + "\"]");
   return false;
@@ -42,13 +38,13 @@ bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   const std::string sender = OwnAddress(session.Campaign);
   const bool leadsNowhere = content.HaveYourUnsubscribeLink(kind) || content.HaveYourUnsubscribeLinkInText();
   if (content.TrackingActive || !leadsNowhere || sender.empty()) return true;
-  const TAnswer answer = AskToMend(session.Ask, LocFormat("qsUnsubscribeByMail", sender),
-                                   "YesBut=qsUnsubscribeByMailYes\r\nNoBut=qsUnsubscribeByMailNo");
-  if (answer.button == Modal::Yes) {
+  const TAct act = AskToMend(session.Ask, LocFormat("qsUnsubscribeByMail", sender), "qsUnsubscribeByMailYes",
+                             "qsUnsubscribeByMailNo");
+  if (act == "qsUnsubscribeByMailYes") {
     UnsubscribeByMail(session.Campaign, sender);
     return true;
   }
-  if (answer.closed) return false;
+  if (!act) return false;
   dialogs.ShowPlace(SendPlace::Html);
   dialogs.ShowField("a[href*=YourUnsubscribeLink i]");
   return false;

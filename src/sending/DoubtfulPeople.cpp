@@ -3,6 +3,7 @@
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "sending/SessionHistory.h"
+#include "shared/Acts.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include <algorithm>
@@ -13,14 +14,12 @@ bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
   std::string names;
   for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + address;
   if (people.size() > shown) names += "|\t...";
-  const TQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsKeepReachedNo\r\nNoBut=qsKeepReachedYes",
-                           .defaultButton = Modal::No,
-                           .destroys = true}; // somebody may get it twice
-  return ask.Ask(question).button == Modal::Yes;
+  const TActQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsKeepReachedNo"},
+                              .leave = "qsKeepReachedYes",
+                              .destroys = true}; // somebody may get it twice
+  return AskAct(ask, question).has_value();
 }
 
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {

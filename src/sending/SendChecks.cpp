@@ -12,6 +12,7 @@
 #include "sending/UnsubscribeLine.h"
 #include "session/SharedFiles.h"
 #include "session/WebCopyLink.h"
+#include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/OwnNetwork.h"
@@ -50,7 +51,7 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   faults_ = {};
   rules_.reset();
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
-  RoutingAdvice();
+  if (!RoutingAdvice()) return End(false);
   // Nobody is written to before it is known whom the platform has reached.
   routing_.ResolveUploads([this] { DownloadRules(); });
 }
@@ -94,14 +95,12 @@ bool TSendChecks::TextVersionQuestion() {
 /// The site that it is meant for may be gone.
 bool TSendChecks::WebCopyQuestion() {
   if (!session_.WebCopy() || session_.WebCopySite()) return true;
-  const TQuestion question{.text = LocFormat("qsWebCopyNoFTPSelected", Loc(session_.WebCopy()->Name)),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNoCancel,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsChooseSite\r\nNoBut=qsCancel\r\nCancelBut=qsSendWithoutWebCopy"};
-  const TAnswer answer = session_.Ask.Ask(question);
-  if (answer.closed || answer.button == Modal::No) return false;
-  if (answer.button != Modal::Yes) return true;
+  const TActQuestion question{.text = LocFormat("qsWebCopyNoFTPSelected", Loc(session_.WebCopy()->Name)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsChooseSite", "qsSendWithoutWebCopy"}};
+  const TAct act = AskAct(session_.Ask, question);
+  if (!act) return false;
+  if (act == "qsSendWithoutWebCopy") return true;
   dialogs_->EditWebCopy();
   return session_.WebCopySite();
 }
@@ -109,30 +108,29 @@ bool TSendChecks::WebCopyQuestion() {
 /// The platform keeps one session of a campaign for later.
 bool TSendChecks::ScheduledQuestion() {
   if (!order_.Numbers.ScheduledSendDate || !IsRouted() || !routing_.HasScheduled()) return true;
-  const TQuestion question{.text = Loc("qsNoMoreScheduledSessionsAllowed"),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No};
-  if (session_.Ask.Ask(question).button != Modal::Yes) return false;
+  const TActQuestion question{.text = Loc("qsNoMoreScheduledSessionsAllowed"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsSendRadioSend"},
+                              .enterLeaves = true};
+  if (!AskAct(session_.Ask, question)) return false;
   order_.Numbers.ScheduledSendDate = {};
   return true;
 }
 
 /// Who has paid for the platform may have forgotten it.
-void TSendChecks::RoutingAdvice() {
+bool TSendChecks::RoutingAdvice() {
   const TAccountAnswer &account = session_.Account;
   const bool hasPlatform = account.AccountType >= 3 && account.AccountType <= 8 && account.CanRout;
-  if (IsRouted() || IsTest() || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return;
-  const std::optional<int> button =
-      session_.Questions.Ask(NoMore::RoutingInstead, {.text = Loc("qsPreferUseRoutingMessage"),
-                                                      .caption = Loc("qsDialogCaptionAttention"),
-                                                      .buttons = Buttons::YesNo,
-                                                      .picture = Picture::Question,
-                                                      .buttonCaptions = "YesBut=qsUsePlatform\r\nNoBut=qsNotNow"});
+  if (IsRouted() || IsTest() || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return true;
+  const std::optional<int> button = session_.Questions.Ask(
+      NoMore::RoutingInstead, {.text = Loc("qsPreferUseRoutingMessage"),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .buttons = Buttons::YesNoCancel,
+                               .picture = Picture::Question,
+                               .buttonCaptions = "YesBut=qsUsePlatform\r\nNoBut=qsSendWithoutPlatform"});
   if (button == Modal::Yes)
     session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
+  return button != Modal::Cancel;
 }
 
 /// Once a day, and the send goes on whatever comes of it: older rules do too.
@@ -165,12 +163,12 @@ void TSendChecks::CheckAll() {
 void TSendChecks::OfferToPutBack() {
   TCampaign &campaign = session_.Campaign;
   const int deleted = beforeCleaning_->GetCount() - campaign.Recipients.GetCount();
-  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsSendPutBack", deleted),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNo,
-                                           .picture = Picture::Question,
-                                           .buttonCaptions = "YesBut=qsSendPutBackYes\r\nNoBut=qsSendPutBackNo"});
-  if (answer.button != Modal::Yes) return;
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", deleted),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsSendPutBackNo"},
+                                         .leave = "qsSendPutBackYes",
+                                         .enterLeaves = true});
+  if (act) return;
   campaign.Recipients = *beforeCleaning_;
   campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
   campaign.SetDirty(true);
@@ -241,13 +239,12 @@ bool TSendChecks::MayLeaveSampleLinks() {
 bool TSendChecks::MaySend(const char *doubt, const std::vector<std::string> &names) {
   std::string list;
   for (const std::string &name : names) list += (list.empty() ? "" : ", ") + name;
-  const TQuestion question{.text = LocFormat(doubt, list),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsSendAnyway\r\nNoBut=qsCheckMend",
-                           .defaultButton = Modal::No};
-  return session_.Ask.Ask(question).button == Modal::Yes;
+  const TActQuestion question{.text = LocFormat(doubt, list),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsSendAnyway"},
+                              .leave = "qsCheckMend",
+                              .enterLeaves = true};
+  return AskAct(session_.Ask, question).has_value();
 }
 
 /// Whether the message has values or texts of recipients, which an address outside the list lacks.
@@ -279,13 +276,11 @@ bool TSendChecks::CheckTestAddresses() {
 bool TSendChecks::MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results) {
   std::string list;
   for (const std::string &address : strangers) list += (list.empty() ? "" : "|") + std::string("\t") + address;
-  const TAnswer answer = session_.Ask.Ask({.text = LocFormat("qsTestNoMergeDatas4Fields", list) + results,
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNoCancel,
-                                           .picture = Picture::Question,
-                                           .buttonCaptions = "YesBut=qsTestIntoList\r\nNoBut=qsTestAnyway"});
-  if (answer.closed || answer.button == Modal::Cancel) return false;
-  if (answer.button != Modal::Yes) return true;
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsTestNoMergeDatas4Fields", list) + results,
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsTestIntoList", "qsTestAnyway"}});
+  if (!act) return false;
+  if (act == "qsTestAnyway") return true;
   const int email = recipients_.List().GetFieldByContent(ContentKind::Email);
   if (email < 0) return Refuse(Loc("qsNoEmailField"), SendPlace::Recipients);
   for (const std::string &address : strangers) {
@@ -399,14 +394,14 @@ bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
 
 /// The send ends here: the person mends these rows. Always false.
 bool TSendChecks::AskToMark(const std::vector<TRowId> &rows, const std::string &question, const char *indexQuestion) {
-  if (rows.empty() || !session_.Ask.Confirm(question, "YesBut=qsMarkThem\r\nNoBut=qsCancel")) return false;
+  if (rows.empty() || !ConfirmAct(session_.Ask, question, "qsMarkThem")) return false;
   TDataList &list = session_.Campaign.Recipients;
   list.BeginUpdate();
   list.SetFlagOfAll(RowFlag::Marked, false);
   for (const TRowId id : rows) TRow(list, id).SetFlag(RowFlag::Marked, true);
   list.EndUpdate();
   dialogs_->ShowPlace(SendPlace::Recipients);
-  if (session_.Ask.Confirm(Loc(indexQuestion), "YesBut=qsShowMarkedOnly\r\nNoBut=qsShowAllPeople"))
+  if (AskAct(session_.Ask, {.text = Loc(indexQuestion), .acts = {"qsShowMarkedOnly"}, .leave = "qsShowAllPeople"}))
     dialogs_->ShowMarkedRecipients();
   return false;
 }
@@ -439,7 +434,7 @@ bool TSendChecks::CountPeople() {
 bool TSendChecks::MayPublishWebCopy() {
   constexpr int many = 20'000;
   return !session_.WebCopySite() || order_.Numbers.TotalDest <= many ||
-         session_.Ask.Confirm(LocFormat("qsWebCopyWarning", many), "YesBut=qsPublishCopy\r\nNoBut=qsCancel");
+         ConfirmAct(session_.Ask, LocFormat("qsWebCopyWarning", many), "qsPublishCopy");
 }
 
 bool TSendChecks::SaveCampaign() {

@@ -36,7 +36,7 @@ private:
   bool TextVersionQuestion();
   bool WebCopyQuestion();
   bool ScheduledQuestion();
-  void RoutingAdvice();
+  bool RoutingAdvice();
   void DownloadRules();
   void CheckAll();
   void End(bool isReady);

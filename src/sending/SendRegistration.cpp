@@ -6,6 +6,7 @@
 #include "online/LinksList.h"
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
+#include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -156,14 +157,13 @@ bool TSendRegistration::MayCostMore() {
   const int cost = session_.Account.RoutCost;
   if (!IsRouted() || cost <= 1) return true;
   const std::string send = Loc("qsTextVersionErrorSend"), edit = Loc("qsEditMessage");
-  const TQuestion question{.text = LocFormat("qsSendCampaignWithMoreThanOneCreditPerMessage", cost,
-                                             int64_t{cost} * order_->Numbers.TotalDest, send, edit),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsTextVersionErrorSend\r\nNoBut=qsEditMessage",
-                           .html = true};
-  if (session_.Ask.Ask(question).button == Modal::Yes) return true;
+  const TActQuestion question{.text = LocFormat("qsSendCampaignWithMoreThanOneCreditPerMessage", cost,
+                                                int64_t{cost} * order_->Numbers.TotalDest, send, edit),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsTextVersionErrorSend"},
+                              .leave = "qsEditMessage",
+                              .html = true};
+  if (AskAct(session_.Ask, question)) return true;
   dialogs_->ShowPlace(SendPlace::Header);
   End(false);
   return false;
@@ -184,16 +184,15 @@ bool TSendRegistration::MayUseAnalytics() {
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
   if (warning.empty()) return true;
-  const TAnswer answer = session_.Ask.Ask({.text = WithUntrackedHint(warning, session_.Campaign),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .buttons = Buttons::YesNoCancel,
-                                           .picture = Picture::Stopped,
-                                           .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsSetLinksAddress"});
-  if (answer.button == Modal::Yes) {
+  const TAct act = AskAct(session_.Ask, {.text = WithUntrackedHint(warning, session_.Campaign),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .picture = Picture::Stopped,
+                                         .acts = {"qsSendUntracked", "qsSetLinksAddress"}});
+  if (act == "qsSendUntracked") {
     SwitchTrackingOff();
     return true;
   }
-  if (!answer.closed && answer.button == Modal::No) dialogs_->ShowPlace(SendPlace::ServiceAddress);
+  if (act) dialogs_->ShowPlace(SendPlace::ServiceAddress);
   End(false);
   return false;
 }

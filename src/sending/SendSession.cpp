@@ -12,6 +12,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -35,13 +36,12 @@ TSendRefusal RefusalAt(const std::string &text, MendAt place) {
   }
 }
 
-TQuestion LateQuestion(TDateTime scheduled) {
+TActQuestion LateQuestion(TDateTime scheduled) {
   return {.text = LocFormat("qsSendScheduledLate", DateAndTimeInWords(scheduled)),
           .caption = Loc("qsDialogCaptionAttention"),
-          .buttons = Buttons::YesNo,
-          .picture = Picture::Question,
-          .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
-          .defaultButton = Modal::No};
+          .acts = {"qsSendRadioSend"},
+          .leave = "qsDontSend",
+          .enterLeaves = true};
 }
 
 } // namespace
@@ -208,7 +208,7 @@ bool TSendSession::MayLeaveLate(int64_t mostLate) {
   const TDateTime now = TDateTime::Now();
   const bool isAgreed = order_.Start > Scheduled();
   if (!Scheduled() || isAgreed || now < Scheduled() || SecondsBetween(Scheduled(), now) < mostLate) return true;
-  if (session_.Ask.Ask(LateQuestion(Scheduled())).button != Modal::Yes) return false;
+  if (!AskAct(session_.Ask, LateQuestion(Scheduled()))) return false;
   order_.Start = TDateTime::Now();
   if (reachedBefore_) session_.Campaign.ChangePreferences([this](auto &s) { SetFirstSending(s, order_.Start); });
   return true;
@@ -285,12 +285,11 @@ void TSendSession::ServerFound(const TServerSearch &result) {
   mendAt_ = result.Place;
   if (result.IsRefusal) return EndRun(result.Error);
   if (!result.Error.empty()) {
-    const TQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
-    const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
+    const TActQuestion question{.text = LocFormat("qsSendNoServer", result.Error),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsRetry"},
+                                .leave = "qsDontSend"};
+    const bool goesOn = AskAct(session_.Ask, question).has_value();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     return goesOn ? FindServer() : EndRun(Loc("qsSendScheduledAborted"));
   }
@@ -351,14 +350,12 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
 /// It stays planned until somebody answers.
 bool TSendSession::MayLeaveChanged() {
   const std::string time = DateAndTimeInWords(Scheduled());
-  return session_.Ask
-             .Ask({.text = LocFormat("qsSendPlannedChanged", session_.Campaign.Name(), time),
-                   .caption = Loc("qsDialogCaptionAttention"),
-                   .buttons = Buttons::YesNo,
-                   .picture = Picture::Question,
-                   .buttonCaptions = "YesBut=qsSendPlannedChangedYes\r\nNoBut=qsSendPlannedChangedNo",
-                   .defaultButton = Modal::No})
-             .button == Modal::Yes;
+  return AskAct(session_.Ask, {.text = LocFormat("qsSendPlannedChanged", session_.Campaign.Name(), time),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .acts = {"qsSendPlannedChangedYes"},
+                               .leave = "qsSendPlannedChangedNo",
+                               .enterLeaves = true})
+      .has_value();
 }
 
 TMailPlan TSendSession::Plan() const {
@@ -430,15 +427,12 @@ void TSendSession::Start(std::shared_ptr<TSendRun> run) {
         const std::stop_callback stop(job.Stop(), [&] { run->Interrupt(); });
         if (const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run)) {
           routing->AskLate = [&job, scheduled, isAgreed] {
-            return isAgreed || job.Ask(LateQuestion(scheduled)).button == Modal::Yes;
+            return isAgreed || AskAct(job, LateQuestion(scheduled)).has_value();
           };
           routing->AskRetry = [&job] {
-            return job.Ask({.text = Loc("qsRetryPostPowerMTA"),
-                            .caption = Loc("qsHttpPostError"),
-                            .buttons = Buttons::OkCancel,
-                            .picture = Picture::Question,
-                            .buttonCaptions = "OkBut=qsRetry\r\nCancelBut=qsCancel"})
-                       .button == Modal::Ok;
+            return AskAct(job,
+                          {.text = Loc("qsRetryPostPowerMTA"), .caption = Loc("qsHttpPostError"), .acts = {"qsRetry"}})
+                .has_value();
           };
         }
         end.Status = run->Run();
@@ -469,12 +463,11 @@ std::string TSendSession::WhyNotRelay() {
   if (!TMsgBuilder(message).Usage().UsedRefs.empty()) return Loc("qsDrovantaWithRef");
   if (!message.Tracking.Active) return "";
   const auto goesOn = [this](const char *text) {
-    const TQuestion question{.text = Loc(text),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::OkCancel,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "OkBut=qsGoAheadSend\r\nCancelBut=qsModifySMTPServer"};
-    return session_.Ask.Ask(question).button == Modal::Ok;
+    const TActQuestion question{.text = Loc(text),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsGoAheadSend"},
+                                .leave = "qsModifySMTPServer"};
+    return AskAct(session_.Ask, question).has_value();
   };
   const UnsubscribeKind kind = message.Tracking.UsbKind;
   const bool hasServicePage = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;

@@ -1,4 +1,5 @@
 #include "sending/UnsubscribeLine.h"
+#include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -69,14 +70,11 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
     if (!HasLine(campaign.Content.GetSource())) {
-      const TAnswer answer = session.Ask.Ask({.text = LocFormat("qsAddUnsubscribeLine", Loc("qsUnsubscribeLine")),
-                                              .caption = Loc("qsDialogCaptionAttention"),
-                                              .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question,
-                                              .buttonCaptions = "YesBut=qsAddUnsubscribeLineYes\r\n"
-                                                                "NoBut=qsAddUnsubscribeLineNo"});
-      if (answer.button != Modal::Yes) {
-        if (!answer.closed) dialogs.ShowPlace(SendPlace::Links);
+      const TAct act = AskAct(session.Ask, {.text = LocFormat("qsAddUnsubscribeLine", Loc("qsUnsubscribeLine")),
+                                            .caption = Loc("qsDialogCaptionAttention"),
+                                            .acts = {"qsAddUnsubscribeLineYes", "qsAddUnsubscribeLineNo"}});
+      if (act != "qsAddUnsubscribeLineYes") {
+        if (act) dialogs.ShowPlace(SendPlace::Links);
         return false;
       }
     }

@@ -1,5 +1,6 @@
 #include "sending/WaitingSessions.h"
 #include "sending/PlannedSend.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include <QScopedValueRollback>
 
@@ -35,13 +36,11 @@ void TWaitingSessions::LookAtMessage() {
 }
 
 bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting) const {
-  return session_.Ask
-             .Ask({.text = LocFormat("qsWaitingSessionChanged", DateAndTimeInWords(waiting.SendDate)),
-                   .caption = Loc("qsDialogCaptionAttention"),
-                   .buttons = Buttons::YesNo,
-                   .picture = Picture::Question,
-                   .buttonCaptions = "YesBut=qsWaitingSessionChangedYes\r\nNoBut=qsWaitingSessionChangedNo"})
-             .button == Modal::Yes;
+  return AskAct(session_.Ask, {.text = LocFormat("qsWaitingSessionChanged", DateAndTimeInWords(waiting.SendDate)),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .acts = {"qsWaitingSessionChangedYes"},
+                               .leave = "qsWaitingSessionChangedNo"})
+      .has_value();
 }
 
 /// The program may end right after this save: then its next start asks for the new plan.

@@ -1,8 +1,12 @@
 // The open campaign gets another message. When its links were followed, the person says what becomes of the results.
 #pragma once
+#include <optional>
 
 class TSession;
 
-/// Clears the message. Without the person's Yes the results stay, and the links keep their numbers. Throws ETovarelle; then
-/// nothing has changed.
-void BeginAnotherMessage(TSession &session);
+enum class OldResults { Keep, Delete };
+
+/// None when the person wants nothing to change. Who has no results isn't asked.
+std::optional<OldResults> AskAboutResults(TSession &session);
+/// Clears the message. With the results the links keep their numbers. Throws ETovarelle; then nothing has changed.
+void BeginAnotherMessage(TSession &session, OldResults results);

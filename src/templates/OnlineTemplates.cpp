@@ -9,6 +9,7 @@
 #include "online/ProxyAuthenticate.h"
 #include "online/Transfer.h"
 #include "session/Session.h"
+#include "shared/Acts.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
@@ -164,16 +165,13 @@ void TOnlineTemplates::CatalogueCame(TServiceAnswer &answer) {
 bool TOnlineTemplates::AskLogin() {
   const TCredentials login = Login();
   if (login.userName.empty() || login.password.empty()) {
-    const TQuestion question{.text = Loc("qsHaveCredentialsForTemplatesAcccess"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsLogIn\r\nNoBut=qsNotNow"};
-    const TAnswer answer = session_.Ask.Ask(question);
-    if (answer.button != Modal::Yes) {
-      if (!answer.closed && answer.button == Modal::No) BrowseUrl(Loc("~Account"));
-      return false;
-    }
+    const TActQuestion question{.text = Loc("qsHaveCredentialsForTemplatesAcccess"),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsLogIn", "qsGetLogin"},
+                                .leave = "qsNotNow"};
+    const TAct act = AskAct(session_.Ask, question);
+    if (act == "qsGetLogin") BrowseUrl(Loc("~Account"));
+    if (act != "qsLogIn") return false;
   } else {
     session_.Ask.Ask({.text = Loc("qsCommunicationAuthenticationError"),
                       .caption = Loc("qsDialogCaptionAttention"),

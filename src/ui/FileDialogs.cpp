@@ -9,8 +9,10 @@
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
+#include <QPushButton>
 #include <QStandardPaths>
 #include <QStyledItemDelegate>
+#include <QTimer>
 #include <QTreeView>
 #include <algorithm>
 #include <ranges>
@@ -90,6 +92,18 @@ void FitFileList(QFileDialog &dialog) {
   for (const int column : {SizeColumn, DateColumn}) header->setSectionResizeMode(column, QHeaderView::ResizeToContents);
 }
 
+/// The person has what the button was for: Return goes on from here instead of asking for a file again.
+void LeaveButton(QWidget *window) {
+  QTimer::singleShot(0, window, [window] {
+    const auto pressed = qobject_cast<QPushButton *>(window->focusWidget());
+    if (!pressed || !qobject_cast<QDialog *>(window)) return;
+    pressed->clearFocus(); // the dialog has its own default button again
+    const QList<QPushButton *> buttons = window->findChildren<QPushButton *>();
+    const auto next = std::ranges::find_if(buttons, &QPushButton::isDefault);
+    (next == buttons.end() ? pressed : *next)->setFocus();
+  });
+}
+
 std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool several = false) {
   TNoDialogs::Check();
   const std::string caption =
@@ -113,6 +127,7 @@ std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool
   SetStart(dialog, wanted.start, wanted.save);
   FitFileList(dialog);
   if (dialog.exec() != QDialog::Accepted) return {};
+  if (const QWidget *parent = dialog.parentWidget()) LeaveButton(parent->window());
   wanted.filterIndex = int(filters.indexOf(dialog.selectedNameFilter())) + 1;
   std::vector<std::string> chosen;
   for (const auto &file : dialog.selectedFiles()) chosen.push_back(file.toStdString());

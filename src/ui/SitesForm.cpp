@@ -1,6 +1,6 @@
 #include "ui/SitesForm.h"
 #include "base/Errors.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -140,13 +140,11 @@ void TSitesForm::Delete() {
   const int index = Index();
   if (index < 0) return;
   const std::string name = Names()[static_cast<size_t>(index)];
-  const TQuestion question{.text = LocFormat("qsDeleteSiteFromManagerConfirmation", name),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (ask_.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = LocFormat("qsDeleteSiteFromManagerConfirmation", name),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(ask_, question)) return;
   DeleteSite(index);
   if (former_) former_->erase(former_->begin() + index);
   FillList(index);

@@ -8,7 +8,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/SentMessages.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
@@ -134,12 +134,10 @@ bool TCampaignArchives::ConfirmArchiveInLot(const std::vector<std::string> &name
   std::string list;
   for (size_t i = 0; i < std::min(shownNames, names.size()); ++i) list += "\n\t" + names[i];
   if (names.size() > shownNames) list += "\n\t...";
-  return !names.empty() && w_.Ask.Ask({.text = Loc("qsConfirmArchiveInLot") + "\n" + list,
-                                       .caption = Loc("qsArchiveTitle"),
-                                       .buttons = Buttons::OkCancel,
-                                       .picture = Picture::Question,
-                                       .buttonCaptions = "OkBut=qsArchiver"})
-                                   .button == Modal::Ok;
+  return !names.empty() && AskAct(w_.Ask, {.text = Loc("qsConfirmArchiveInLot") + "\n" + list,
+                                           .caption = Loc("qsArchiveTitle"),
+                                           .acts = {"qsArchiver"}})
+                               .has_value();
 }
 
 std::vector<TArchiveInfo> TCampaignArchives::Prepare(const std::vector<std::string> &names) {
@@ -157,13 +155,10 @@ bool TCampaignArchives::SaveBeforeArchiving(const std::string &name) const {
   if (w_.Folders.Campaigns + name + "/" != w_.Campaign.Folder) return true;
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsDirty()) return true;
-  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCampaignBeforeArchiving", name),
-                                     .caption = Loc("qsArchiveTitle"),
-                                     .buttons = Buttons::YesNoCancel,
-                                     .picture = Picture::Question,
-                                     .buttonCaptions = ButtonTexts::Save});
-  if (answer.button == Modal::Yes) return w_.Campaigns.SaveCampaign();
-  return answer.button == Modal::No && !answer.closed;
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCampaignBeforeArchiving", name),
+                                   .caption = Loc("qsArchiveTitle"),
+                                   .acts = {"qsSave", "qsDontSave"}});
+  return act == "qsSave" ? w_.Campaigns.SaveCampaign() : act.has_value();
 }
 
 /// False when the person gives up over a name that is taken.
@@ -235,12 +230,9 @@ std::string TCampaignArchives::AskTarget(const std::string &archive) const {
   const std::string name = NameOfArchived(archive);
   const std::string there = FindWhateverCase(w_.Folders.Campaigns + name);
   if (!DirectoryExists(there)) {
-    const TQuestion question{.text = LocFormat("qsConfirmUnarchive", name),
-                             .caption = Loc("qsUnArchiveTitle"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRestore\r\nNoBut=qsCancel"};
-    return w_.Ask.Ask(question).button == Modal::Yes ? there + "/" : "";
+    const TActQuestion question{
+        .text = LocFormat("qsConfirmUnarchive", name), .caption = Loc("qsUnArchiveTitle"), .acts = {"qsRestore"}};
+    return AskAct(w_.Ask, question) ? there + "/" : "";
   }
   const std::optional<int> choice =
       w_.Ask.AskChoice({.text = LocFormat("qsConfirmUnarchiveExisting", LastFolder(there + "/")),
@@ -287,13 +279,11 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
 }
 
 void TCampaignArchives::Destroy(const std::string &archive) const {
-  const TQuestion question{.text = LocFormat("qsDeleteCampaignWarning", NameOf(archive)),
-                           .caption = Loc("qsDeleteCampaignCaption"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (w_.Ask.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = LocFormat("qsDeleteCampaignWarning", NameOf(archive)),
+                              .caption = Loc("qsDeleteCampaignCaption"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(w_.Ask, question)) return;
   try {
     DeleteFile(archive);
   } catch (const EFileError &error) {
@@ -321,14 +311,11 @@ void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) 
       const std::string name = NameOf(archives[i]), target = newFolder + FileNameOf(archives[i]);
       progress.Say(LocFormat("qsCopyingArchive", name));
       if (!progress.Step(static_cast<int64_t>(i), static_cast<int64_t>(archives.size()))) return;
-      const TQuestion question{.text = LocFormat("qsreplaceArchive", name),
-                               .caption = Loc("qsArchiveTitle"),
-                               .buttons = Buttons::YesNo,
-                               .picture = Picture::Question,
-                               .buttonCaptions = ButtonTexts::Replace,
-                               .defaultButton = Modal::No,
-                               .destroys = true};
-      if (FileExists(target) && w_.Ask.Ask(question).button != Modal::Yes) continue;
+      const TActQuestion question{.text = LocFormat("qsreplaceArchive", name),
+                                  .caption = Loc("qsArchiveTitle"),
+                                  .acts = {"qsReplace"},
+                                  .destroys = true};
+      if (FileExists(target) && !AskAct(w_.Ask, question)) continue;
       try {
         MovePath(archives[i], target);
         --left;
@@ -339,13 +326,12 @@ void TCampaignArchives::CopyOnChangeArchiveFolder(const std::string &oldFolder) 
   });
   w_.Settings.Erase(moveKey, moveName);
   if (!left) return;
-  const TQuestion question{.text = LocFormat("qsConformOpenFolderForArchiveWhichAreNotMoved", static_cast<int>(left),
-                                             oldFolder, problem.empty() ? "" : "\n" + problem),
-                           .caption = Loc("qsArchiveTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsOpen\r\nNoBut=qsClose"};
-  if (w_.Ask.Ask(question).button == Modal::Yes) BrowseUrl(oldFolder);
+  const TActQuestion question{.text = LocFormat("qsConformOpenFolderForArchiveWhichAreNotMoved", static_cast<int>(left),
+                                                oldFolder, problem.empty() ? "" : "\n" + problem),
+                              .caption = Loc("qsArchiveTitle"),
+                              .acts = {"qsOpen"},
+                              .leave = "qsClose"};
+  if (AskAct(w_.Ask, question)) BrowseUrl(oldFolder);
 }
 
 // Looking into them

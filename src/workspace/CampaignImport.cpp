@@ -9,6 +9,7 @@
 #include "message/ReferenceFiles.h"
 #include "recipients/ListImport.h"
 #include "recipients/Recipients.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
@@ -131,13 +132,12 @@ TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, c
       named.Attachments.push_back(std::move(found));
   if (!project.Dest.empty()) named.List = find(project.Dest, CampaignPart::Recipients);
   if (names.empty()) return named;
-  const TQuestion question{.text = LocFormat("qsImportNamedFiles", Lines(names)),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
-                           .defaultButton = Modal::No};
-  return w_.Ask.Ask(question).button == Modal::Yes ? named : TNamed();
+  const TActQuestion question{.text = LocFormat("qsImportNamedFiles", Lines(names)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsImportTakeFiles"},
+                              .leave = "qsImportWithoutFiles",
+                              .enterLeaves = true};
+  return AskAct(w_.Ask, question) ? named : TNamed();
 }
 
 /// Files come first: when one of them can't be copied, the campaign is as it was.

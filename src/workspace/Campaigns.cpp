@@ -19,7 +19,7 @@
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
 #include "session/ChosenSettings.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/FreeMemory.h"
@@ -82,13 +82,10 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
-  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
-                                     .caption = Loc("qsFileChangedCaption"),
-                                     .buttons = Buttons::YesNoCancel,
-                                     .picture = Picture::Question,
-                                     .buttonCaptions = ButtonTexts::Save});
-  if (answer.button == Modal::Yes) return SaveCampaign();
-  return answer.button == Modal::No && !answer.closed;
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
+                                   .caption = Loc("qsFileChangedCaption"),
+                                   .acts = {"qsSave", "qsDontSave"}});
+  return act == "qsSave" ? SaveCampaign() : act.has_value();
 }
 
 TCampaignDocument TCampaigns::NewDocument() const {
@@ -276,12 +273,11 @@ bool TCampaigns::FitCharset() {
   if (loss.empty()) return true;
   constexpr size_t shown = 200;
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
-  const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
-                                     .caption = Loc("qsDialogCaptionAttention"),
-                                     .buttons = Buttons::YesNo,
-                                     .picture = Picture::Question,
-                                     .buttonCaptions = "YesBut=qsSwitchToUtf8\r\nNoBut=qsDontSwitch"});
-  if (answer.button != Modal::Yes) return false;
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .acts = {"qsSwitchToUtf8"},
+                                   .leave = "qsDontSwitch"});
+  if (!act) return false;
   content.SetProjectCharset("UTF-8");
   return true;
 }
@@ -480,13 +476,11 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
 }
 
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  const TQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)),
-                           .caption = Loc("qsDeleteprojectCaption"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (w_.Ask.Ask(question).button != Modal::Yes) return true;
+  const TActQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)),
+                              .caption = Loc("qsDeleteprojectCaption"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(w_.Ask, question)) return true;
   const bool wasOpen = folder == w_.Campaign.Folder;
   if (wasOpen) w_.Campaign.LetGo();
   try {
@@ -634,30 +628,30 @@ static void TakeBackDate(const std::string &folder, TDateTime planned, TCampaign
 
 /// The share may not be there yet.
 void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
-  const TQuestion question{
+  const TActQuestion question{
       .text = LocFormat("qsPlannedSendLost", LastFolder(planned.CampaignFolder), DateAndTimeInWords(planned.Time)),
       .caption = Loc("qsDialogCaptionAttention"),
-      .buttons = Buttons::YesNo,
-      .picture = Picture::Question,
-      .buttonCaptions = "YesBut=qsPlannedSendLostYes\r\nNoBut=qsPlannedSendLostNo"};
-  const TAnswer answer = w_.Ask.Ask(question);
-  if (answer.button == Modal::No && !answer.closed) ForgetPlannedSend(w_.Settings);
+      .acts = {"qsPlannedSendLostNo"},
+      .leave = "qsPlannedSendLostYes",
+      .enterLeaves = true};
+  if (AskAct(w_.Ask, question)) ForgetPlannedSend(w_.Settings);
 }
 
 /// The program ended while the open campaign was being sent.
 static void AskAboutRest(TWorkspace &workspace, const std::function<void()> &onBegin) {
   const int left = workspace.Sending.CalcDest().Send;
-  const TAnswer answer =
-      !left ? TAnswer{.button = Modal::No}
-            : workspace.Ask.Ask({.text = LocFormat("qsSendStoppedByEnd", workspace.Campaign.Name(), left),
-                                 .caption = Loc("qsDialogCaptionAttention"),
-                                 .buttons = Buttons::YesNo,
-                                 .picture = Picture::Question,
-                                 .buttonCaptions = "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend",
-                                 .defaultButton = Modal::No});
-  if (answer.closed) return; // the next start asks again
+  bool sends = false;
+  if (left) {
+    const TAct act = AskAct(workspace.Ask, {.text = LocFormat("qsSendStoppedByEnd", workspace.Campaign.Name(), left),
+                                            .caption = Loc("qsDialogCaptionAttention"),
+                                            .acts = {"qsSendRadioSend", "qsDontSend"},
+                                            .leave = "qsLater",
+                                            .enterLeaves = true});
+    if (!act) return; // the next start asks again
+    sends = act == "qsSendRadioSend";
+  }
   ForgetPlannedSend(workspace.Settings);
-  if (answer.button != Modal::Yes) return;
+  if (!sends) return;
   if (onBegin) onBegin();
   workspace.Sending.DoSendCampaign(false);
 }
@@ -674,17 +668,16 @@ void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
   if (planned->HasBegun) return folder == w_.Campaign.Folder ? AskAboutRest(w_, onBegin) : void();
   if (folder.empty()) return AskAboutLostPlan(*planned);
   const bool hasPassed = planned->Time <= TDateTime::Now();
-  const TQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",
-                                             LastFolder(folder), DateAndTimeInWords(planned->Time)),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = hasPassed ? "YesBut=qsSendRadioSend\r\nNoBut=qsDontSend"
-                                                       : "YesBut=qsPlanSend\r\nNoBut=qsDontPlanSend",
-                           .defaultButton = Modal::No};
-  const TAnswer answer = w_.Ask.Ask(question);
-  if (answer.closed) return; // the next start asks again, as after all that fails from here on
-  if (answer.button != Modal::Yes) {
+  const char *declines = hasPassed ? "qsDontSend" : "qsDontPlanSend";
+  const TActQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",
+                                                LastFolder(folder), DateAndTimeInWords(planned->Time)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {hasPassed ? "qsSendRadioSend" : "qsPlanSend", declines},
+                              .leave = "qsLater",
+                              .enterLeaves = true};
+  const TAct act = AskAct(w_.Ask, question);
+  if (!act) return; // the next start asks again, as after all that fails from here on
+  if (act == declines) {
     ForgetPlannedSend(w_.Settings);
     try {
       return TakeBackDate(folder, planned->Time, w_.Campaign);

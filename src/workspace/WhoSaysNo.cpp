@@ -6,6 +6,7 @@
 #include "online/SilentServers.h"
 #include "online/TrackingActions.h"
 #include "reports/SentMessages.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
 #include "workspace/Workspace.h"
@@ -57,13 +58,11 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   if (noAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
   const bool isAway = !silent->Why(ServerOf(TServiceInfos::Load().Account)).empty();
   if (isAway && MustRegister(workspace.Campaign)) throw ETovarelle(ServiceSilent());
-  const TQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsSendAnyway\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No};
-  if (workspace.Ask.Ask(question).button != Modal::Yes) throw EAbort();
+  const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsSendAnyway"},
+                              .enterLeaves = true};
+  if (!AskAct(workspace.Ask, question)) throw EAbort();
 }
 
 std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {

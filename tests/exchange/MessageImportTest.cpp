@@ -137,12 +137,13 @@ TEST_F(MessageImport, TextsForSomeBringTheRulesOfTheirCampaign) {
 
 TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {
   const std::string other = OtherCampaign("<p>Winter", "");
-  for (const int answer : {Modal::No, Modal::Yes}) {
+  for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
+    Content().SetSource("former");
     session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });
     session.Person.Answer(answer);
-    EXPECT_TRUE(import.HtmlFromCampaign(other));
+    EXPECT_EQ(import.HtmlFromCampaign(other), answer != Modal::Cancel);
     EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, answer == Modal::Yes ? "" : "known");
-    EXPECT_EQ(Content().GetSource(), "<p>Winter");
+    EXPECT_EQ(Content().GetSource(), answer == Modal::Cancel ? "former" : "<p>Winter");
   }
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });
   EXPECT_FALSE(import.HtmlFromCampaign(session.Disk / "none/"));

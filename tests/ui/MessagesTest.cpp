@@ -1,5 +1,6 @@
 #include "ui/Messages.h"
 #include "base/Errors.h"
+#include "shared/Acts.h"
 #include "support/Person.h"
 #include "ui/BoxAsk.h"
 #include "ui/PostOnce.h"
@@ -59,6 +60,35 @@ TEST_F(TMessagesTest, CaptionLinesNameButtonsAndAddMissingOnes) {
 TEST_F(TMessagesTest, EnterNeverConfirmsWhatDestroys) {
   person_.Then([](QWidget &box) { Press(box, Qt::Key_Return); });
   EXPECT_EQ(TBoxAsk().Ask({.text = "Delete?", .buttons = Buttons::YesNo, .destroys = true}).button, Modal::No);
+}
+
+TEST_F(TMessagesTest, OnlyTheButtonOfAnActBeginsIt) {
+  const TActQuestion save{.text = "Save?", .acts = {"qsSave", "qsDontSave"}};
+  const TActQuestion loses{.text = "Replace?", .acts = {"qsComplete", "qsReplace"}, .destroys = true};
+  const TActQuestion destroys{.text = "Delete?", .acts = {"qsdestroy"}, .destroys = true};
+  const TActQuestion sends{.text = "Send?", .acts = {"qsSave", "qsDontSave"}, .enterLeaves = true};
+  const auto click = [](const char *button) { return [button](QWidget &box) { Click(box, button); }; };
+  const auto enter = [](QWidget &box) { Press(box, Qt::Key_Return); };
+  const struct {
+    const TActQuestion &question;
+    std::function<void(QWidget &)> does;
+    TAct act;
+  } cases[] = {{save, click("YesBut"), "qsSave"},
+               {save, click("NoBut"), "qsDontSave"},
+               {save, click("CancelBut"), {}},
+               {save, [](QWidget &box) { Press(box, Qt::Key_Escape); }, {}},
+               {save, [](QWidget &box) { box.close(); }, {}},
+               {save, enter, "qsSave"},
+               {loses, enter, "qsComplete"},
+               {sends, enter, {}},
+               {destroys, enter, {}},
+               {destroys, click("NoBut"), {}},
+               {destroys, [](QWidget &box) { Press(box, Qt::Key_Escape); }, {}},
+               {destroys, click("YesBut"), "qsdestroy"}};
+  for (const auto &c : cases) {
+    person_.Then(c.does);
+    EXPECT_EQ(AskAct(TBoxAsk(), c.question), c.act) << c.question.text << " " << &c - cases;
+  }
 }
 
 TEST_F(TMessagesTest, PlainTextIsShownAsItStandsAndLinksOfHtmlAreTold) {

@@ -1,4 +1,5 @@
 #include "composition/windows/HyperlinkForm.h"
+#include "shared/Acts.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui_HyperlinkForm.h"
@@ -71,14 +72,11 @@ void THyperlinkForm::accept() {
   if (link_.IsLocalFile()) return ask_.Tell(Loc("qsLinkToLocalFile"), Picture::Stopped);
   if (link_.LeadsNowhere()) return ask_.Tell(Loc("qsUnsubscribeLinkWithoutAddress"), Picture::Stopped);
   if (const std::string other = link_.OtherUnsubscribeLink(); !other.empty()) {
-    const int answer = ask_.Ask({.text = LocFormat("qsTrackingUSBOtherLink", other),
-                                 .caption = Loc("qsDialogCaptionAttention"),
-                                 .buttons = Buttons::YesNoCancel,
-                                 .picture = Picture::Question,
-                                 .buttonCaptions = "YesBut=qsReplace\r\nNoBut=qsKeepCurrentLink"})
-                           .button;
-    if (answer == Modal::No) link_.Unsubscribe(false);
-    else if (answer != Modal::Yes) return;
+    const TAct act = AskAct(ask_, {.text = LocFormat("qsTrackingUSBOtherLink", other),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .acts = {"qsReplace", "qsKeepCurrentLink"}});
+    if (!act) return;
+    if (act == "qsKeepCurrentLink") link_.Unsubscribe(false);
   }
   TTradForm::accept();
 }

@@ -1,5 +1,6 @@
 #include "composition/windows/ImgEditorForm.h"
 #include "composition/windows/CropView.h"
+#include "shared/Acts.h"
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
@@ -70,12 +71,10 @@ TImgEditorForm::TImgEditorForm(const QImage &shown, QSize picture, TAsk &ask)
 void TImgEditorForm::ShowFrame() { frame_->setText(QString::fromStdString(view_->Crop().RectText())); }
 
 void TImgEditorForm::accept() {
-  const TQuestion question{.text = Loc("qsCropReplaceImageInQualityCache"),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=ImgEditorForm.tbxCrop.Caption\r\nNoBut=qsCancel"};
-  if (ask_.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = Loc("qsCropReplaceImageInQualityCache"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"ImgEditorForm.tbxCrop.Caption"}};
+  if (!AskAct(ask_, question)) return;
   part_ = view_->Crop().Rect();
   TTradForm::accept();
 }

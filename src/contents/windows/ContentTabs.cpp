@@ -12,7 +12,7 @@
 #include "editor/windows/TextView.h"
 #include "message/TextOfHtml.h"
 #include "recipients/Recipients.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -142,7 +142,7 @@ void TContentTabs::ConnectCommands() {
       "TBXImport", [this] { Import(); }, isShown);
   commands_->Connect(
       "TBXItem9", [this] { Export(); }, isShown);
-  commands_->Connect("aShowSeek", [this] { tabs_[pages_->ActivePage()].seek->Toggle(); });
+  commands_->Connect("aShowSeek", [this] { tabs_[pages_->ActivePage()].seek->Open(); });
   commands_->Connect("aSeekNext", [this] { tabs_[pages_->ActivePage()].seek->Next(); });
   commands_->Connect("aSeekPrev", [this] { tabs_[pages_->ActivePage()].seek->Previous(); });
   for (const auto &[name, keys] : {std::pair("aShowSeek", QKeySequence(Qt::CTRL | Qt::Key_F)),
@@ -222,7 +222,7 @@ void TContentTabs::Clear() {
   const char *question = kind_ == Kind::Content ? "qsSUBClearTextMsg"
                          : View() == text_      ? "qsSignatureDeleteTextContent"
                                                 : "qsSignatureDeleteHtmlSource";
-  if (!workspace_.Ask.Confirm(Loc(question), ButtonTexts::Delete, true)) return;
+  if (!ConfirmAct(workspace_.Ask, Loc(question), "qsdestroy", true)) return;
   Html();
   (View() == text_ ? texts_->text : texts_->html).clear();
   View()->ShowContent();

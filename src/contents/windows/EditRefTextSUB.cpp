@@ -2,7 +2,7 @@
 #include "contents/ConditionalContents.h"
 #include "contents/windows/ContentList.h"
 #include "contents/windows/ContentTabs.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -120,12 +120,11 @@ bool TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
   if (content_.empty()) return true;
   const std::string text = tabs_->Html();
   if (text == loadedText_) return true;
-  const TQuestion question{.text = LocFormat("qsSUBSaveContentTextMsg", content_),
-                           .caption = Loc("qsSUBSaveContentTextTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Save};
-  if (ask && workspace_.Ask.Ask(question).button != Modal::Yes) return true;
+  const TActQuestion question{.text = LocFormat("qsSUBSaveContentTextMsg", content_),
+                              .caption = Loc("qsSUBSaveContentTextTitle"),
+                              .acts = {"qsSave", "qsDontSave"}};
+  const TAct act = ask ? AskAct(workspace_.Ask, question) : "qsSave";
+  if (act != "qsSave") return act.has_value();
   if (!workspace_.Contents.SaveContentText(reference_, content_, text, loadedText_)) return false;
   const TContenu *stored = workspace_.Contents.Content(reference_, content_);
   loadedText_ = text;

@@ -9,12 +9,12 @@
 #include "crm/windows/GroupTreeForm.h"
 #include "exchange/lists/windows/MarkExport.h"
 #include "recipients/Recipients.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/Windows.h"
 #include "ui/grids/MarkCommands.h"
 #include "workspace/Campaigns.h"
@@ -44,7 +44,7 @@ QAction *TContactCommands::Add(const char *name, const char *icon, std::function
   window_.addAction(action);
   connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
     grid_.EndEdit(true);
-    PostOnce(this, "command", [this, run] {
+    PostCommand(this, "command", [this, run] {
       if (!grid_.IsRefused() && panel_.Save()) run();
       emit Done();
     });
@@ -187,15 +187,13 @@ void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
   const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
                     number = isOne ? "S" : "P";
   const std::string count = NumberText(std::ssize(rows));
-  const TAnswer answer =
-      workspace_.Ask.Ask({.text = isOne ? LocFormat("qsCRMRemoveContactMsg", TContactList::NameOf(rows[0]))
-                                        : LocFormat(which + "MsgP", count),
-                          .caption = Loc(which + "Title" + number),
-                          .buttons = Buttons::YesNo,
-                          .picture = Picture::Question,
-                          .buttonCaptions = ButtonTexts::Delete,
-                          .destroys = true});
-  if (answer.button != Modal::Yes) return;
+  const TAct act =
+      AskAct(workspace_.Ask, {.text = isOne ? LocFormat("qsCRMRemoveContactMsg", TContactList::NameOf(rows[0]))
+                                            : LocFormat(which + "MsgP", count),
+                              .caption = Loc(which + "Title" + number),
+                              .acts = {"qsdestroy"},
+                              .destroys = true});
+  if (!act) return;
   const int place = grid_.GetFirstRow();
   panel_.Show({});
   if (!contacts_.Delete(rows)) TellError(which + "MsgError" + number);
@@ -219,13 +217,12 @@ void TContactCommands::ChangeGroups(const std::vector<TRow> &rows) {
 }
 
 void TContactCommands::SetGreetings(const std::vector<TRow> &rows) {
-  const TQuestion question{.text = LocFormat("qsCalculGreetingMsg", GetGreetingLabel(Greeting::Man),
-                                             GetGreetingLabel(Greeting::Woman), GetGreetingLabel(Greeting::ManOrWoman)),
-                           .caption = Loc("qsCalculGreetingTitle"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsFillIn\r\nNoBut=qsCancel"};
-  if (workspace_.Ask.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text =
+                                  LocFormat("qsCalculGreetingMsg", GetGreetingLabel(Greeting::Man),
+                                            GetGreetingLabel(Greeting::Woman), GetGreetingLabel(Greeting::ManOrWoman)),
+                              .caption = Loc("qsCalculGreetingTitle"),
+                              .acts = {"qsFillIn"}};
+  if (!AskAct(workspace_.Ask, question)) return;
   if (!contacts_.SetGreetings(rows)) TellError("qsCRMUpdateContactError");
   emit ContactChanged();
 }

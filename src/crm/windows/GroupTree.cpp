@@ -1,10 +1,11 @@
 #include "crm/windows/GroupTree.h"
+#include "shared/Acts.h"
 #include "shared/Ask.h"
-#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include <QAction>
@@ -44,7 +45,7 @@ void TGroupTree::AddCommands() {
   const auto add = [this](const char *name, const char *icon, std::function<void()> run) {
     const auto action = new QAction(Icon(icon), "", this);
     action->setObjectName(name);
-    connect(action, &QAction::triggered, this, [this, run] { PostOnce(this, "group", run); });
+    connect(action, &QAction::triggered, this, [this, run] { PostCommand(this, "group", run); });
     commands_.append(action);
   };
   add("AcRootGroup", "folder-plus", [this] { CreateNewGroup(-1); });
@@ -224,14 +225,12 @@ void TGroupTree::DeleteGroup() {
   const TGroupNode *node = groups_.GetNodeByIDGr(id);
   if (!node) return;
   const TGroupNode *above = groups_.GetNodeByIDGr(node->ParentId);
-  const TAnswer answer = crm_.Ask().Ask({.text = above ? LocFormat("qsCRMMsgDeleteSubgroup", node->Name, above->Name)
-                                                       : LocFormat("qsCRMMsgDeleteGroup", node->Name),
-                                         .caption = Loc("qsCRMTitleDeleteGroup"),
-                                         .buttons = Buttons::YesNo,
-                                         .picture = Picture::Question,
-                                         .buttonCaptions = ButtonTexts::Delete,
-                                         .destroys = true});
-  if (answer.button != Modal::Yes) return;
+  const TAct act = AskAct(crm_.Ask(), {.text = above ? LocFormat("qsCRMMsgDeleteSubgroup", node->Name, above->Name)
+                                                     : LocFormat("qsCRMMsgDeleteGroup", node->Name),
+                                       .caption = Loc("qsCRMTitleDeleteGroup"),
+                                       .acts = {"qsdestroy"},
+                                       .destroys = true});
+  if (!act) return;
   const int64_t parent = node->ParentId;
   TMembership chosen = Chosen();
   const TMembership gone = groups_.WithAllBelow(id);

@@ -7,6 +7,7 @@
 #include "crm/windows/ContactsGrid.h"
 #include "crm/windows/GroupTree.h"
 #include "crm/windows/ViewFilter.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/OptionsFile.h"
@@ -15,6 +16,7 @@
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/Windows.h"
@@ -101,10 +103,7 @@ void TMainCRM::AddButton(TToolRow &row, QAction *command) {
 
 void TMainCRM::AddWindowCommands() {
   commands_->Add("AcShowDetail", "user-rectangle", [this] { showsPanel_ = !showsPanel_; })->setCheckable(true);
-  commands_
-      ->Add("AcShowSeekBar", "magnifying-glass",
-            [this] { seekBar_->isVisible() ? seekBar_->hide() : seekBar_->Open(); })
-      ->setShortcut(QKeySequence::Find);
+  commands_->Add("AcShowSeekBar", "magnifying-glass", [this] { seekBar_->Open(); })->setShortcut(QKeySequence::Find);
   commands_->Add("AcShowFilter", "funnel", [this] { ShowFilters(); });
   commands_->Add("AcExportMenu", "export", [this] {
     if (MayLeave()) commands_->Export();
@@ -264,7 +263,7 @@ void TMainCRM::MakeWindow() {
   connect(grid_, &TContactsGrid::ContactsJoined, this, showJoined);
   connect(panel_, &TContactPanel::ContactsJoined, this, showJoined);
   connect(panel_, &TContactPanel::DetailsWanted, this, [this](int64_t campaign) {
-    PostOnce(this, "command", [this, campaign] { TCampaignDetail(crm_, campaign).ShowModal(); });
+    PostCommand(this, "command", [this, campaign] { TCampaignDetail(crm_, campaign).ShowModal(); });
   });
   commands_ = new TContactCommands(*this, workspace_, crm_, groups_, contacts_, *grid_, *panel_);
   connect(commands_, &TContactCommands::Done, this, &TMainCRM::Update);
@@ -393,7 +392,7 @@ void TMainCRM::ShowFilters() {
     filterWindow_ = new TViewFilter(crm_, groups_, filters_, this);
     filterWindow_->setAttribute(Qt::WA_DeleteOnClose);
     connect(filterWindow_, &TViewFilter::ApplyWanted, this, [this] {
-      PostOnce(this, "command", [this] {
+      PostCommand(this, "command", [this] {
         if (!panel_->Save()) return;
         if (!filters_.MarkFilteredContactIntoDataView(contacts_.Table))
           workspace_.Ask.Tell(Loc("qsCRMMsgErrorFilterContact") + "\n" + crm_.LastError(), Picture::Error);
@@ -415,13 +414,12 @@ void TMainCRM::ShowFilters() {
 bool TMainCRM::MayLeave() {
   const std::vector<TRow> rows = contacts_.WithoutEmail();
   if (rows.empty()) return true;
-  const TAnswer answer = workspace_.Ask.Ask({.text = LocFormat("qsEmptyRowsDetectedCRM", static_cast<int>(rows.size())),
-                                             .caption = Loc("qsDialogCaptionAttention"),
-                                             .buttons = Buttons::YesNo,
-                                             .picture = Picture::Question,
-                                             .buttonCaptions = "YesBut=qsCRMCompleteThem\r\nNoBut=qsdestroy",
-                                             .defaultButton = Modal::Yes});
-  if (answer.button == Modal::No && !answer.closed) {
+  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsEmptyRowsDetectedCRM", static_cast<int>(rows.size())),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsCRMCompleteThem", "qsdestroy"},
+                                           .destroys = true});
+  if (!act) return false;
+  if (act == "qsdestroy") {
     panel_->Show({});
     const bool isDeleted = contacts_.Delete(rows);
     grid_->UpdateRows();
@@ -429,7 +427,6 @@ bool TMainCRM::MayLeave() {
     UpdateStatusBar();
     return isDeleted;
   }
-  if (answer.closed) return false;
   commands_->ShowsMarked = false;
   ShowRows();
   grid_->SetSelectedRow(grid_->getRowIndex(rows.front()));

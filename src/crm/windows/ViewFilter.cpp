@@ -1,11 +1,12 @@
 #include "crm/windows/ViewFilter.h"
 #include "crm/FilterTexts.h"
 #include "crm/windows/AddFilterOption.h"
+#include "shared/Acts.h"
 #include "shared/Ask.h"
-#include "shared/ButtonTexts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"
@@ -75,7 +76,7 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   column->addLayout(both, 1);
 
   const auto post = [this](void (TViewFilter::*run)()) {
-    return [this, run] { PostOnce(this, "filter", [this, run] { (this->*run)(); }); };
+    return [this, run] { PostCommand(this, "filter", [this, run] { (this->*run)(); }); };
   };
   connect(add, &QPushButton::clicked, this, post(&TViewFilter::AddOption));
   connect(kinds_, &QListWidget::itemDoubleClicked, this, post(&TViewFilter::AddOption));
@@ -111,7 +112,7 @@ QWidget *TViewFilter::MakeTools() {
     const auto action = new QAction(Icon(icon), "", this);
     action->setObjectName(name);
     connect(action, &QAction::triggered, this,
-            [this, run] { PostOnce(this, "filter", [this, run] { (this->*run)(); }); });
+            [this, run] { PostCommand(this, "filter", [this, run] { (this->*run)(); }); });
     const auto button = new QToolButton;
     button->setDefaultAction(action);
     tools->Add(button);
@@ -129,11 +130,14 @@ QWidget *TViewFilter::MakeTools() {
   return tools;
 }
 
-/// The manager is a modal window, which some desktops put before this one whenever it is used or its title is clicked.
+/// The manager is a modal window, which some desktops put before this one when it is clicked. Others give the keyboard to
+/// a window that is raised: it belongs to the manager still.
 bool TViewFilter::eventFilter(QObject *watched, QEvent *event) {
-  constexpr QEvent::Type signs[] = {QEvent::MouseButtonPress, QEvent::FocusIn, QEvent::Expose, QEvent::Paint};
   const bool isManagerInUse = QApplication::activeModalWidget() == parentWidget(); // and none of its dialogs
-  if (isVisible() && isManagerInUse && std::ranges::find(signs, event->type()) != std::end(signs)) raise();
+  if (isVisible() && isManagerInUse && event->type() == QEvent::MouseButtonPress) {
+    raise();
+    parentWidget()->activateWindow();
+  }
   return TTradForm::eventFilter(watched, event);
 }
 
@@ -230,14 +234,8 @@ void TViewFilter::EditOption() {
 }
 
 bool TViewFilter::Confirm(const char *text, const char *title) {
-  return crm_.Ask()
-             .Ask({.text = Loc(text),
-                   .caption = Loc(title),
-                   .buttons = Buttons::YesNo,
-                   .picture = Picture::Question,
-                   .buttonCaptions = ButtonTexts::Delete,
-                   .destroys = true})
-             .button == Modal::Yes;
+  return AskAct(crm_.Ask(), {.text = Loc(text), .caption = Loc(title), .acts = {"qsdestroy"}, .destroys = true})
+      .has_value();
 }
 
 void TViewFilter::DeleteSelected() {

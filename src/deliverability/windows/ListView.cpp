@@ -10,6 +10,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/SidePanel.h"
 #include "ui/ToolRow.h"
@@ -179,14 +180,18 @@ void TListView::MakePopup() {
 // Commands
 
 /// A command may open a dialog: it begins when the click has come to its end.
-QAction *TListView::Add(const char *name, const char *icon, std::function<void()> run) {
+QAction *TListView::Add(const char *name, const char *icon, std::function<void()> run, EditCommand inText) {
   const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", this);
   action->setObjectName(name);
   action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
   addAction(action);
-  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
+  connect(action, &QAction::triggered, this, [this, action, inText, run = std::move(run)] {
+    if (EditText(inText)) return;
     grid_->EndEdit(true);
-    PostOnce(this, "command", run);
+    PostCommand(this, "command", [this, action, run] {
+      Update();
+      if (action->isEnabled()) run();
+    });
   });
   return action;
 }
@@ -203,26 +208,38 @@ QMenu *TListView::Menu(const char *name, const char *icon, const std::vector<con
 }
 
 void TListView::AddCommands() {
-  Add("aLineInsert", "plus", [this] { Insert(); })->setShortcut(Qt::Key_Insert);
+  Add("aLineInsert", "plus", [this] { Insert(); });
   Add("aLineDuplicate", "copy-simple", [this] {
     const TRow copy = list_.Edited.Duplicate(grid_->GetCurrentRow());
     lists_.Refresh(list_);
     grid_->SetSelectedRow(grid_->getRowIndex(copy));
-  })->setShortcut(Qt::CTRL | Qt::Key_D);
-  Add("aLineDelete", "trash", [this] { DeleteRows(grid_->SelectedRows()); })->setShortcut(Qt::Key_Delete);
+  });
+  Add(
+      "aLineDelete", "trash", [this] { DeleteRows(grid_->SelectedRows()); }, EditCommand::Delete);
+  // They mean nothing to who writes in the search field.
+  for (const auto &[name, key] : {std::pair("aLineInsert", QKeySequence(Qt::Key_Insert)),
+                                  {"aLineDuplicate", QKeySequence(Qt::CTRL | Qt::Key_D)},
+                                  {"aLineDelete", QKeySequence(Qt::Key_Delete)}}) {
+    removeAction(Action(name));
+    Action(name)->setShortcut(key);
+    grid_->addAction(Action(name));
+  }
   Add("aLineDeleteAll", "trash", [this] { Delete(true); });
-  Add("aEditCut", "scissors", [this] {
+  const auto cut = [this] {
     Copy();
     DeleteRows(grid_->SelectedRows());
-  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
-  Add("aEditCopy", "copy", [this] {
-    Copy();
-  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
-  Add("aEditPaste", "clipboard", [this] {
-    Paste();
-  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
-  Add("aEditSelectAll", "selection-all", [this] { grid_->SelectAll(); });
-  Add("aShowHideSeekBar", "magnifying-glass", [this] { ShowSeek(!seekBar_->isVisible()); });
+  };
+  Add("aEditCut", "scissors", cut, EditCommand::Cut)
+      ->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
+  Add(
+      "aEditCopy", "copy", [this] { Copy(); }, EditCommand::Copy)
+      ->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
+  Add(
+      "aEditPaste", "clipboard", [this] { Paste(); }, EditCommand::Paste)
+      ->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add(
+      "aEditSelectAll", "selection-all", [this] { grid_->SelectAll(); }, EditCommand::SelectAll);
+  Add("aShowHideSeekBar", "magnifying-glass", [this] { ShowSeek(true); });
   SetPageKey(*this, *Action("aShowHideSeekBar"), Qt::CTRL | Qt::Key_F);
   Add("aEditSave", "floppy-disk", [this] { lists_.DirtyWork(list_, TBlacklists::Question::None); });
   Add("aReload", "arrow-clockwise", [this] { lists_.AskToReload(list_); });
@@ -454,9 +471,13 @@ void TListView::Update() {
   const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
     for (const char *name : names) Action(name)->setEnabled(enabled);
   };
-  enable(isOpen && part_ != ListPart::Routing, {"aLineInsert", "aEditPaste", "aFileImport", "aBddImport"});
-  enable(isChosen, {"aLineDuplicate", "aLineDelete", "aEditCut", "aEditCopy", "aMarkSel"});
-  enable(isShown, {"aLineDeleteAll", "aEditSelectAll", "aFileExport"});
+  const bool inText = HasTextCursor();
+  enable(isOpen && part_ != ListPart::Routing, {"aLineInsert", "aFileImport", "aBddImport"});
+  enable((isOpen && part_ != ListPart::Routing) || inText, {"aEditPaste"});
+  enable(isChosen, {"aLineDuplicate", "aMarkSel"});
+  enable(isChosen || inText, {"aLineDelete", "aEditCut", "aEditCopy"});
+  enable(isShown, {"aLineDeleteAll", "aFileExport"});
+  enable(isShown || inText, {"aEditSelectAll"});
   enable(hasRows, {"aShowHideSeekBar", "aMarkAll", "aMarkNone", "aIndexMark", "aIndexCampaign"});
   enable(hasRows && !areDomains, {"aIndexDomain"});
   const bool hasSql = lists_.Sources && lists_.Sources->IsOpen(RecipientSource::Sql);

@@ -3,6 +3,7 @@
 #pragma once
 #include "deliverability/Blacklists.h"
 #include "exchange/lists/windows/ExportMenu.h"
+#include "ui/EditText.h"
 #include "ui/grids/SeekBar.h"
 #include <QWidget>
 
@@ -42,7 +43,8 @@ signals:
   void CausesWanted();
 
 private:
-  QAction *Add(const char *name, const char *icon, std::function<void()> run);
+  /// With an edit command it works on rows only when no text has the cursor.
+  QAction *Add(const char *name, const char *icon, std::function<void()> run, EditCommand inText = EditCommand::None);
   void AddCommands();
   void AddMarkCommands();
   void AddGroupCommands();

@@ -11,12 +11,13 @@
 #include "deliverability/windows/PopSitesForm.h"
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "exchange/sql/windows/SqlExportForm.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/DrawTab.h"
 #include "ui/FileDialogs.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
 #include <QAction>
@@ -81,7 +82,7 @@ TListsPage::TListsPage(TWorkspace &workspace) : TMainPage("ListsPage", workspace
     connect(view, &TListView::SqlEditWanted, this,
             [this, view] { EditListUpdate(Workspace(), Workspace().SqlImports, view->Grid().Table().GetFileName()); });
     connect(view, &TListView::SqlExportWanted, this, [this, view](bool markedOnly) {
-      PostOnce(this, "export", [this, view, markedOnly] { ExportToDatabase(*view, markedOnly); });
+      PostCommand(this, "export", [this, view, markedOnly] { ExportToDatabase(*view, markedOnly); });
     });
     connect(view, &TListView::ExportWanted, this, [this, view](ExportScope scope) { Export(*view, scope); });
     connect(view, &TListView::CollectionWanted, this, &TListsPage::Collect);
@@ -107,7 +108,7 @@ QWidget *TListsPage::MakePool() {
     const auto action = new QAction(Icon(icon), "", this);
     action->setObjectName(name);
     connect(action, &QAction::triggered, this,
-            [this, run = std::move(run)] { PostOnce(this, "list", [this, run] { run(pool_->Item()); }); });
+            [this, run = std::move(run)] { PostCommand(this, "list", [this, run] { run(pool_->Item()); }); });
     return action;
   };
   TBlacklists &lists = Workspace().Blacklists;
@@ -205,7 +206,7 @@ void TListsPage::Collect(const QString &source) {
     return Workspace().Ask.Tell(Loc("qsOutlookError"));
   TBlacklists &lists = Workspace().Blacklists;
   TBlacklists::TList &list = source == "aAbusesRouting" ? lists.Abuses : lists.Bounces;
-  if (lists.DirtyWork(list, TBlacklists::Question::SaveAbandonOrCancel) == TBlacklists::Outcome::Kept) return;
+  if (lists.DirtyWork(list, TBlacklists::Question::SaveOrAbandon) == TBlacklists::Outcome::Kept) return;
   if (source == "aAbusesRouting") {
     CollectAbuses();
   } else {
@@ -225,20 +226,17 @@ void TListsPage::CollectMessageFiles(bool keep) {
       SelectFolder(this, Loc("qsBounceSelectFolder"), messageFolder_.empty() ? GetMyDocsFolder() : messageFolder_);
   if (!folder) return;
   messageFolder_ = *folder;
-  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsDeleteIfNPAI"),
-                                              .caption = Loc("qsDialogCaptionAttention"),
-                                              .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question,
-                                              .buttonCaptions = "YesBut=qsdestroy\r\nNoBut=qsKeepFiles",
-                                              .defaultButton = Modal::No,
-                                              .destroys = true});
-  if (answer.closed) return;
+  const TAct act = AskAct(Workspace().Ask, {.text = Loc("qsDeleteIfNPAI"),
+                                            .caption = Loc("qsDialogCaptionAttention"),
+                                            .acts = {"qsdestroy", "qsKeepFiles"},
+                                            .enterLeaves = true});
+  if (!act) return;
   TCollections &collections = Workspace().Collections;
   TCollectionForm(collections, [](const TBouncesResults &results) {
     return BounceReport(results, false);
   }).Run([&](TCollections::TCallbacks callbacks) {
-    return collections.UpdateBounces(
-        {.Keep = keep, .MessageFolder = *folder, .DeleteFiles = answer.button == Modal::Yes}, std::move(callbacks));
+    return collections.UpdateBounces({.Keep = keep, .MessageFolder = *folder, .DeleteFiles = act == "qsdestroy"},
+                                     std::move(callbacks));
   });
 }
 
@@ -269,13 +267,11 @@ void TListsPage::HelpDNLKDW() {
   const bool wasDirty = campaign.IsDirty();
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.HelpAsked = true; });
   campaign.SetDirty(wasDirty); // whoever looks has changed nothing
-  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadBounces"),
-                                              .caption = Loc("qsDialogCaptionAttention"),
-                                              .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question,
-                                              .buttonCaptions = "YesBut=FormOutlookSelFolder.BtnOK.Caption\r\n"
-                                                                "NoBut=qsNotNow"});
-  if (answer.button == Modal::Yes) Collect("aBouncesRouting");
+  const TAct act = AskAct(Workspace().Ask, {.text = Loc("qsHelpDownloadBounces"),
+                                            .caption = Loc("qsDialogCaptionAttention"),
+                                            .acts = {"FormOutlookSelFolder.BtnOK.Caption"},
+                                            .leave = "qsNotNow"});
+  if (act) Collect("aBouncesRouting");
 }
 
 TListView *TListsPage::View() const {

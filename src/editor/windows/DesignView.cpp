@@ -6,6 +6,7 @@
 #include "editor/windows/EditorPaste.h"
 #include "editor/windows/EditorPrint.h"
 #include "editor/windows/FontBox.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
@@ -209,7 +210,10 @@ void TDesignView::Commit() {
   if (!editor_->Modified()) return;
   std::optional<std::string> html;
   while (!(html = editor_->GetSource([this](const std::function<bool()> &isThere) { WaitForPage(isThere); })))
-    if (workspace_.Ask.Confirm(Loc("qsEditorGiveUp"), "YesBut=qsGiveUpChange\r\nNoBut=qsPreviewTooQuickWaitBtn", true))
+    if (AskAct(workspace_.Ask, {.text = Loc("qsEditorGiveUp"),
+                                .acts = {"qsGiveUpChange"},
+                                .leave = "qsPreviewTooQuickWaitBtn",
+                                .destroys = true}))
       editor_->Restart();
   Take(*html);
 }

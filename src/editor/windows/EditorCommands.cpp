@@ -1,6 +1,6 @@
 #include "editor/windows/EditorCommands.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include <QAction>
 #include <QMenu>
 
@@ -137,7 +137,7 @@ TEditorCommands::TEditorCommands(QWidget &page) : QObject(&page), page_(page) {
       connect(action, &QAction::triggered, this, [this, model = std::string(entry.name)] {
         const auto work = works_.find(model);
         if (work == works_.end()) return;
-        PostOnce(&page_, model, [this, model] {
+        PostCommand(&page_, model, [this, model] {
           const TWork command = works_[model];
           if (!command.can || command.can()) command.run(); // the page may have been left meanwhile
           Update();

@@ -38,8 +38,7 @@ TEditorSeekBar::TEditorSeekBar(TEditView &view, const char *field) : view_(view)
   (new TFormTexts(this, "EditorSeekBar"))->Fill();
 }
 
-void TEditorSeekBar::Toggle() {
-  if (isVisible()) return Close();
+void TEditorSeekBar::Open() {
   show();
   text_->setFocus();
   text_->selectAll();
@@ -76,6 +75,6 @@ void TEditorSeekBar::keyPressEvent(QKeyEvent *event) {
   if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
     Launch();
     view_.FocusView();
-  } else if (event->key() == Qt::Key_Escape) view_.FocusView();
+  } else if (event->key() == Qt::Key_Escape) Close();
   else QFrame::keyPressEvent(event);
 }

@@ -11,7 +11,8 @@ class TEditorSeekBar : public QFrame {
 public:
   TEditorSeekBar(TEditView &view, const char *field);
   /// Shows the bar with the keyboard in its field, or hides it.
-  void Toggle();
+  /// With the keyboard in its field, also when it is open already.
+  void Open();
   /// There is a text to look for, and the view can be searched.
   bool CanSearch() const;
   void Launch() { Search(true, false); }

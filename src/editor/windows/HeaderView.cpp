@@ -1,7 +1,9 @@
 #include "editor/windows/HeaderView.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FieldMenus.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
+#include "ui/BoxAsk.h"
 #include "ui/HintZones.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
@@ -186,10 +188,12 @@ void THeaderView::CheckClick(const std::string &id, bool checked) {
 
 /// With another address in "To" people don't see their own.
 void THeaderView::CheckUseTo(bool checked) {
-  const std::string buttons = "OkBut=qsHeaderUseTOEmailEdit\r\nCancelBut=qsHeaderUseTOEmailDefault";
-  fields_.Check("CheckUseTo",
-                checked && HtmlModalMessage(Loc("qsHeaderUseTOEmailTopo"), Loc("qsDialogCaptionAttention"),
-                                            Buttons::OkCancel, {}, buttons) == Modal::Ok);
+  const TActQuestion question{.text = Loc("qsHeaderUseTOEmailTopo"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsHeaderUseTOEmailEdit"},
+                              .leave = "qsHeaderUseTOEmailDefault",
+                              .html = true};
+  fields_.Check("CheckUseTo", checked && AskAct(TBoxAsk(), question));
 }
 
 void THeaderView::TBXClearHeaderClick() {

@@ -17,7 +17,7 @@
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
 #include "session/AnotherMessage.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -290,7 +290,7 @@ void TMessagePage::ConnectSeek() {
   const auto canSearch = [this] { return Seek() && Seek()->CanSearch(); };
   const auto isOpen = [canSearch, this] { return canSearch() && Seek()->isVisible(); };
   commands_->Connect(
-      "aShowSeek", [this] { Seek()->Toggle(); }, canSeek);
+      "aShowSeek", [this] { Seek()->Open(); }, canSeek);
   commands_->Connect(
       "aCloseSeek", [this] { Seek()->Close(); }, canSeek);
   commands_->Connect(
@@ -363,7 +363,7 @@ void TMessagePage::ConvertToText() {
   TWorkspace &workspace = Workspace();
   Commit();
   if (!TrimView(workspace.Campaign.Content.GetText()).empty() &&
-      !workspace.Ask.Confirm(Loc("qsOverwriteText"), ButtonTexts::Replace, true))
+      !ConfirmAct(workspace.Ask, Loc("qsOverwriteText"), "qsReplace", true))
     return;
   workspace.Campaign.Content.SetText(
       EditorHtml2Text(workspace.Campaign.Content.GetSource(), workspace.Options.CorrectHTMLLinksSep));
@@ -379,17 +379,17 @@ void TMessagePage::Clear() {
   TWorkspace &workspace = Workspace();
   if (!isVisible()) Show("tsWysiwyg"); // nobody deletes what they don't see
   const bool isText = View() == text_;
-  const TQuestion question{.text = Loc(isText ? "qsClearText" : "qsClearHtml"),
-                           .caption = Loc("qsClearMsgCaption"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (workspace.Ask.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = Loc(isText ? "qsClearText" : "qsClearHtml"),
+                              .caption = Loc("qsClearMsgCaption"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(workspace.Ask, question)) return;
   Commit();
   if (isText) return workspace.Campaign.Content.SetText("");
+  const std::optional<OldResults> results = AskAboutResults(workspace);
+  if (!results) return;
   try {
-    BeginAnotherMessage(workspace);
+    BeginAnotherMessage(workspace, *results);
   } catch (const ETovarelle &error) {
     workspace.Ask.Tell(error.what(), Picture::Stopped);
   }

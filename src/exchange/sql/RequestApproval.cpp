@@ -1,4 +1,5 @@
 #include "exchange/sql/RequestApproval.h"
+#include "shared/Acts.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
@@ -60,14 +61,12 @@ bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &info
   const QString text = QString::fromStdString(
       leadsElsewhere ? LocFormat("qsSQLOtherDatabase", infos.Table, TextOf(former), infos.Connection, place)
                      : LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), place));
-  const TQuestion question{.text = (text.toHtmlEscaped() + "||" + lines.join('|')).toStdString(),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsRunQuery\r\nNoBut=qsCancel",
-                           .defaultButton = Modal::No,
-                           .html = true};
-  if (ask.Ask(question).button != Modal::Yes) return false;
+  const TActQuestion question{.text = (text.toHtmlEscaped() + "||" + lines.join('|')).toStdString(),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsRunQuery"},
+                              .enterLeaves = true,
+                              .html = true};
+  if (!AskAct(ask, question)) return false;
   ApproveRequest(applicationData, infos);
   return true;
 }

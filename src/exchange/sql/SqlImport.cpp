@@ -9,6 +9,7 @@
 #include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/RenewedPeople.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Programs.h"
@@ -162,17 +163,14 @@ void StoreFor(const std::string &applicationData, const std::string &path, const
 bool MayEmpty(const std::string &path, TAsk &ask) {
   const std::vector<std::string> before = RenewedEntries(path);
   if (before.empty()) return true;
-  const TQuestion question{.text = LocFormat("qsListNowEmpty", NameOfList(path), static_cast<int>(before.size())),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = "YesBut=qsListNowEmptyClear\r\nNoBut=qsListNowEmptyKeep",
-                           .defaultButton = Modal::No,
-                           .destroys = true};
-  const TAnswer answer = ask.Ask(question);
-  if (answer.button == Modal::No && !answer.closed) // from now on they are the person's own
+  const TActQuestion question{.text = LocFormat("qsListNowEmpty", NameOfList(path), static_cast<int>(before.size())),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsListNowEmptyClear", "qsListNowEmptyKeep"},
+                              .enterLeaves = true};
+  const TAct act = AskAct(ask, question);
+  if (act == "qsListNowEmptyKeep") // from now on they are the person's own
     WhileNoListChanges(FolderOf(path), [&] { SetRenewedEntries(path, {}); });
-  return answer.button == Modal::Yes;
+  return act == "qsListNowEmptyClear";
 }
 
 /// The number of entries that came. `onlyAdds`: nobody goes.

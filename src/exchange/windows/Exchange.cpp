@@ -10,7 +10,7 @@
 #include "online/InternetContext.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -18,7 +18,7 @@
 #include "ui/DrawHintZone.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/dialogs/ImportForm.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/Workspace.h"
@@ -63,7 +63,7 @@ private:
 
   void ImportHtml() {
     page_.Commit();
-    if (w_.Campaign.Content.HasHtml() && !w_.Ask.Confirm(Loc("qsOverwriteHtml"), ButtonTexts::Replace, true)) return;
+    if (w_.Campaign.Content.HasHtml() && !ConfirmAct(w_.Ask, Loc("qsOverwriteHtml"), "qsReplace", true)) return;
     bool isTaken = false;
     switch (TContentSrcForm().Execute()) {
     case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;
@@ -116,7 +116,7 @@ private:
     hint->SetIcon(icon);
     column->addWidget(hint);
     (new TFormTexts(area, "MessageExchange"))->Fill();
-    connect(hint, &TDrawHintZone::LinkClicked, this, [this, name, accepted] { PostOnce(this, name, accepted); });
+    connect(hint, &TDrawHintZone::LinkClicked, this, [this, name, accepted] { PostCommand(this, name, accepted); });
     over->insertWidget(position, area);
     const auto show = [this, area, isWanted] { area->setVisible(IsOpen() && isWanted()); };
     connect(&w_.Campaign, &TCampaign::Opened, area, show);

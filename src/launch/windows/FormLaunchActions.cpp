@@ -1,5 +1,6 @@
 #include "launch/windows/FormLaunchActions.h"
 #include "base/Errors.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -261,16 +262,16 @@ void TFormLaunchActions::closeEvent(QCloseEvent *event) {
 
 bool AskToDownloadTracking(TWorkspace &workspace) {
   if (workspace.Options.OnLaunchDNLTracking) return false;
-  bool closed = false;
-  const int answer = HtmlModalMessage(
-      Loc("qsLaunchActionTRKDNLDeactivatedMsg"), Loc("qsDialogCaptionAttention"), Buttons::YesNoCancel, {},
-      "YesBut=qsReActivateTRKDNL\r\nNoBut=qsTRKDNLNow\r\nCancelBut=qsLaunchIgnore", Modal::None, &closed);
-  if (closed) return false;
-  if (answer == Modal::Yes) try {
+  const TAct act = AskAct(workspace.Ask, {.text = Loc("qsLaunchActionTRKDNLDeactivatedMsg"),
+                                          .caption = Loc("qsDialogCaptionAttention"),
+                                          .acts = {"qsReActivateTRKDNL", "qsTRKDNLNow"},
+                                          .leave = "qsLaunchIgnore",
+                                          .html = true});
+  if (act == "qsReActivateTRKDNL") try {
       workspace.Options.Change(workspace.Folders.ApplicationData(),
                                [](TOptions &options) { options.OnLaunchDNLTracking = true; });
     } catch (const EFileError &error) {
       ErrorMessage(error.what());
     }
-  return answer == Modal::No;
+  return act == "qsTRKDNLNow";
 }

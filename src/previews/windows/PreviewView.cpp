@@ -73,7 +73,9 @@ bool TPreviewView::eventFilter(QObject *watched, QEvent *event) {
 }
 
 void TPreviewView::ShowStatus() {
+  const bool hadKeyboard = launch_->hasFocus(); // which a button without a use throws out of the page
   launch_->setEnabled(events_.MayLaunch() && !workspace_.Flags.GetAppFlag(AppFlag::Sending));
+  if (hadKeyboard && !launch_->isEnabled()) setFocus();
   gauge_->setVisible(events_.UploadPercent() >= 0);
   gauge_->SetPosition(std::max(events_.UploadPercent(), 0));
   status_->setText(QString::fromStdString(events_.Status()));

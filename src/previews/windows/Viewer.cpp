@@ -1,7 +1,9 @@
 #include "previews/windows/Viewer.h"
 #include "previews/windows/PictureCanvas.h"
 #include "previews/windows/WaitRing.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
+#include "ui/BoxAsk.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
@@ -196,10 +198,11 @@ void TfrmViewer::JobEnded(DRCJob kind, int id, int result) {
   if (result == TDRCResult::JobIsOver) {
     DisplayAnim(false);
     SetIsDownloading(false);
-    const int answer =
-        HtmlModalMessage(Loc("qsPreviewIsFinishedNewSend"), Loc("qsDialogCaptionAttention"), Buttons::OkCancel, {},
-                         "OkBut=qsPreviewIsNotFinishedNewTest\r\nCancelBut=qsCancel");
-    if (answer == Modal::Ok) done(NewTest);
+    const TActQuestion question{.text = Loc("qsPreviewIsFinishedNewSend"),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsPreviewIsNotFinishedNewTest"},
+                                .html = true};
+    if (AskAct(TBoxAsk(), question)) done(NewTest);
     return;
   }
   if (result > 0) return Retry(kind, id);

@@ -5,7 +5,7 @@
 #include "publishing/windows/FTPSitesForm.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 
 TPublishMenu::TPublishMenu(TWorkspace &workspace, TObjectsGrid &objects, QWidget *parent)
@@ -20,7 +20,7 @@ TPublishMenu::TPublishMenu(TWorkspace &workspace, TObjectsGrid &objects, QWidget
   manager_ = addAction(Icon("gear"), "");
   manager_->setObjectName("miSITEMANAGER");
   connect(manager_, &QAction::triggered, this,
-          [this] { PostOnce(this, "publish", [this] { TFTPSitesForm(workspace_).ShowFTPSites(); }); });
+          [this] { PostCommand(this, "publish", [this] { TFTPSitesForm(workspace_).ShowFTPSites(); }); });
   connect(this, &QMenu::aboutToShow, this, &TPublishMenu::InitSiteMenu);
 }
 
@@ -31,7 +31,7 @@ void TPublishMenu::InitSiteMenu() {
     action->setEnabled(objects_.Object());
     connect(action, &QAction::triggered, this, [this, name = site.NickName] {
       const bool all = all_->isVisible() && all_->isChecked();
-      PostOnce(this, "publish", [this, name, all] { Publish(name, all); });
+      PostCommand(this, "publish", [this, name, all] { Publish(name, all); });
     });
     insertAction(line_, action);
     sites_.push_back(action);

@@ -4,10 +4,12 @@
 #include "recipients/windows/FieldPanels.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/GridColumns.h"
@@ -231,12 +233,10 @@ void TPersonForm::Store(TFieldPanel &panel) {
 void TPersonForm::AskForPerson() {
   PostOnce(this, "person", [this] {
     if (row_ || recipients_.List().GetCount()) return StoreAll();
-    const TQuestion question{.text = Loc("qsAddRecipientAsNoneDeclared"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsSendAddAddress\r\nNoBut=qsCancel"};
-    if (workspace_.Ask.Ask(question).button == Modal::Yes) return AddPerson({});
+    const TActQuestion question{.text = Loc("qsAddRecipientAsNoneDeclared"),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsSendAddAddress"}};
+    if (AskAct(workspace_.Ask, question)) return AddPerson({});
     for (TFieldPanel *panel : fields_->Panels()) panel->ShowValue("", false);
   });
 }
@@ -285,7 +285,7 @@ void TPersonForm::FillAddMenu(QMenu &menu) {
     QAction *action = menu.addAction(icon, Caption(text));
     action->setEnabled(!kinds.empty());
     connect(action, &QAction::triggered, this, [this, kinds] {
-      PostOnce(this, "field", [this, kinds] {
+      PostCommand(this, "field", [this, kinds] {
         for (const ContentKind kind : kinds) AddField(kind);
       });
     });
@@ -318,7 +318,7 @@ void TPersonForm::FillDeleteMenu(QMenu &menu) {
     const std::string caption = recipients_.List().getFieldCaption(panel->Field);
     QAction *action = menu.addAction(GetPictureByContentID(panel->Kind), Caption(caption));
     connect(action, &QAction::triggered, this, [this, caption] {
-      PostOnce(this, "field", [this, caption] {
+      PostCommand(this, "field", [this, caption] {
         if (const int field = recipients_.List().Fields().FindByCaption(caption); field >= 0)
           columns_.ColumnDeletion(field);
       });
@@ -329,7 +329,8 @@ void TPersonForm::FillDeleteMenu(QMenu &menu) {
   menu.addSeparator();
   QAction *all = menu.addAction(QString::fromStdString(Loc("qsDeleteAllFields")));
   all->setEnabled(hasSeveral);
-  connect(all, &QAction::triggered, this, [this] { PostOnce(this, "field", [this] { columns_.DeleteAllColumns(); }); });
+  connect(all, &QAction::triggered, this,
+          [this] { PostCommand(this, "field", [this] { columns_.DeleteAllColumns(); }); });
 }
 
 void TPersonForm::ShowFieldMenu(TFieldPanel &panel) {
@@ -339,7 +340,7 @@ void TPersonForm::ShowFieldMenu(TFieldPanel &panel) {
   const auto add = [&](const char *text, const char *icon, bool (TRecipientColumns::*run)(int)) {
     QAction *action = menu->addAction(Icon(icon), QString::fromStdString(Loc(text)));
     connect(action, &QAction::triggered, this, [this, caption = recipients_.List().getFieldCaption(panel.Field), run] {
-      PostOnce(this, "field", [this, caption, run] {
+      PostCommand(this, "field", [this, caption, run] {
         if (const int field = recipients_.List().Fields().FindByCaption(caption); field >= 0) (columns_.*run)(field);
       });
     });

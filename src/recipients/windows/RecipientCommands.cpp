@@ -13,6 +13,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/PageKeys.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/MarkCommands.h"
 #include "ui/grids/SeekBar.h"
@@ -24,10 +25,8 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDesktopServices>
-#include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
-#include <QPlainTextEdit>
 #include <QUrl>
 #include <algorithm>
 
@@ -67,14 +66,18 @@ TRecipientsGrid &TRecipientCommands::Grid() const { return view_->Grid(); }
 QAction *TRecipientCommands::Action(const char *name) const { return page_.findChild<QAction *>(name); }
 
 /// A command may open a dialog: it begins when the click has come to its end.
-QAction *TRecipientCommands::Add(const char *name, const char *icon, std::function<void()> run) {
+QAction *TRecipientCommands::Add(const char *name, const char *icon, std::function<void()> run, EditCommand inText) {
   const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", &page_);
   action->setObjectName(name);
   action->setShortcutContext(Qt::WidgetWithChildrenShortcut);
   page_.addAction(action);
-  connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
+  connect(action, &QAction::triggered, this, [this, action, inText, run = std::move(run)] {
+    if (EditText(inText)) return;
     Grid().EndEdit(true);
-    PostOnce(this, "command", run);
+    PostCommand(this, "command", [this, action, run] {
+      Update();
+      if (action->isEnabled()) run();
+    });
   });
   return action;
 }
@@ -94,38 +97,39 @@ QMenu *TRecipientCommands::Menu(const char *name, const char *icon, const std::v
 
 void TRecipientCommands::AddRowCommands() {
   Add("Insrerundestinataire1", "user-plus", [this] { InsertRecipient(); });
-  Add("TBXInsert", "plus", [this] {
-    Grid().GetSelectMode() == SelectMode::Column ? InsertColumn() : InsertRecipient();
-  })->setShortcut(Qt::Key_Insert);
-  Add("Dupliquerledestinataire1", "copy-simple", [this] { DuplicateRecipient(); })->setShortcut(Qt::CTRL | Qt::Key_D);
+  Add("TBXInsert", "plus",
+      [this] { Grid().GetSelectMode() == SelectMode::Column ? InsertColumn() : InsertRecipient(); });
+  Add("Dupliquerledestinataire1", "copy-simple", [this] { DuplicateRecipient(); });
   Add("Supprimerlaslection1", "trash", [this] { DeleteSelection(); });
-  QAction *remove = Add("TBXDelete", "backspace", [this] { DVDoDelete(); });
-  remove->setShortcut(Qt::Key_Delete);
-  remove->setAutoRepeat(false); // one press, one person
-  remove->setAutoRepeat(false); // a key held a moment too long would take one person after another
-  Add("TBXCut", "scissors", [this] {
-    if (!DoInText("cut")) DVDoCut();
-  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
-  Add("TBXCopy", "copy", [this] {
-    if (!DoInText("copy")) DVDoCopy();
-  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
-  Add("TBXPaste", "clipboard", [this] {
-    if (!DoInText("paste")) DVDoPaste();
-  })->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
-  Add("TBXSelectAll", "selection-all", [this] {
-    if (!DoInText("selectAll")) Grid().SelectAll();
-  });
+  Add(
+      "TBXDelete", "backspace", [this] { DVDoDelete(); }, EditCommand::Delete)
+      ->setAutoRepeat(false); // one press, one person
+  Add(
+      "TBXCut", "scissors", [this] { DVDoCut(); }, EditCommand::Cut)
+      ->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_X), QKeySequence(Qt::SHIFT | Qt::Key_Delete)});
+  Add(
+      "TBXCopy", "copy", [this] { DVDoCopy(); }, EditCommand::Copy)
+      ->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_C), QKeySequence(Qt::CTRL | Qt::Key_Insert)});
+  Add(
+      "TBXPaste", "clipboard", [this] { DVDoPaste(); }, EditCommand::Paste)
+      ->setShortcuts({QKeySequence(Qt::CTRL | Qt::Key_V), QKeySequence(Qt::SHIFT | Qt::Key_Insert)});
+  Add(
+      "TBXSelectAll", "selection-all", [this] { Grid().SelectAll(); }, EditCommand::SelectAll);
+  SetKeyOfRows("TBXInsert", Qt::Key_Insert);
+  SetKeyOfRows("Dupliquerledestinataire1", Qt::CTRL | Qt::Key_D);
+  SetKeyOfRows("TBXDelete", Qt::Key_Delete);
   Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
-  Add("TBXShowSeek1", "magnifying-glass", [this] { view_->ShowSeek(!view_->SeekBar().isVisible()); });
+  Add("TBXShowSeek1", "magnifying-glass", [this] { view_->ShowSeek(true); });
   SetPageKey(page_, *Action("TBXShowSeek1"), Qt::CTRL | Qt::Key_F);
   Action("TBXPaste")->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
 }
 
-/// The menu "Edit" is also there for who types into a field of the page.
-bool TRecipientCommands::DoInText(const char *command) const {
-  QWidget *focus = QApplication::focusWidget();
-  const bool isText = qobject_cast<QLineEdit *>(focus) || qobject_cast<QPlainTextEdit *>(focus);
-  return isText && page_.isAncestorOf(focus) && QMetaObject::invokeMethod(focus, command);
+/// It means nothing to who writes in the form or in the search field.
+void TRecipientCommands::SetKeyOfRows(const char *name, const QKeySequence &key) {
+  QAction *action = Action(name);
+  page_.removeAction(action);
+  action->setShortcut(key);
+  own_.Grid().addAction(action);
 }
 
 void TRecipientCommands::AddPlaceCommands() {
@@ -405,14 +409,16 @@ void TRecipientCommands::Update() {
     for (const char *name : names) Action(name)->setEnabled(enabled);
   };
   enable(canEdit, {"Insrerundestinataire1", "Insrerunecolonne1"});
-  enable(canEdit && (!hasRows || mode != SelectMode::Column), {"TBXPaste"});
-  enable(hasRows,
-         {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "TBXSelectAll", "aCheckEncoding"});
-  enable(hasRows && canEdit, {"Supprimerlaslection1", "TBXDelete", "AcGreetingAll"});
+  const bool inText = HasTextCursor();
+  enable(inText || (canEdit && (!hasRows || mode != SelectMode::Column)), {"TBXPaste"});
+  enable(hasRows, {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "aCheckEncoding"});
+  enable(hasRows || inText, {"TBXSelectAll"});
+  enable(hasRows && canEdit, {"Supprimerlaslection1", "AcGreetingAll"});
+  enable((hasRows && canEdit) || inText, {"TBXDelete"});
   const bool hasCell =
       hasRows && Grid().GetSelectedRow() >= 0 && (mode == SelectMode::Rows || (col && mode != SelectMode::Column));
-  enable(hasCell, {"TBXCopy"});
-  enable(hasCell && canEdit, {"TBXCut"});
+  enable(hasCell || inText, {"TBXCopy"});
+  enable((hasCell && canEdit) || inText, {"TBXCut"});
   enable(hasRows && mode != SelectMode::Column, {"Marquerlaslection1"});
   enable(hasRows && canEdit && mode != SelectMode::Column, {"Dupliquerledestinataire1", "AcGreetingSelected"});
   enable(isOpen && list.GetCount() > 0, {"DestFileEditBut"});

@@ -4,6 +4,7 @@
 #pragma once
 #include "data/KeySpec.h"
 #include "recipients/RecipientColumns.h"
+#include "ui/EditText.h"
 #include "ui/grids/Col.h"
 #include <QObject>
 #include <functional>
@@ -51,8 +52,9 @@ private:
   /// False when no recipients are seen.
   bool ChooseView();
   TRecipientsGrid &Grid() const;
-  QAction *Add(const char *name, const char *icon, std::function<void()> run);
-  bool DoInText(const char *command) const;
+  /// With an edit command it works on rows only when no text has the cursor.
+  QAction *Add(const char *name, const char *icon, std::function<void()> run, EditCommand inText = EditCommand::None);
+  void SetKeyOfRows(const char *name, const QKeySequence &key);
   void AddRowCommands();
   void AddPlaceCommands();
   void AddMarkCommands();

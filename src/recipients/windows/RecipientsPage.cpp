@@ -18,7 +18,7 @@
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/Campaigns.h"
@@ -68,10 +68,10 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
   setAcceptDrops(true);
 
   connect(empty_, &TEmptyList::ImportWanted, this,
-          [this] { PostOnce(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
+          [this] { PostCommand(this, "import", [this] { DestImportAddOrReplace(RecipientSource::Text); }); });
   connect(empty_, &TEmptyList::SourceWanted, this, &TRecipientsPage::DestSrcButClick);
   connect(empty_, &TEmptyList::PasteWanted, this,
-          [this] { PostOnce(this, "import", [this] { commands_->DVDoPaste(); }); });
+          [this] { PostCommand(this, "import", [this] { commands_->DVDoPaste(); }); });
   connect(empty_, &TEmptyList::InsertWanted, this, [this] { commands_->InsertRecipient(); });
   connect(commands_, &TRecipientCommands::Edited, this, &TRecipientsPage::ListChanged);
   connect(&dock_->Form(), &TPersonForm::Edited, this, &TRecipientsPage::ListChanged);
@@ -105,8 +105,9 @@ QMenu *TRecipientsPage::MakeSourceMenu() {
                                            {"TBXModuleCRM", "address-book", RecipientSource::Crm}}) {
     const auto action = menu->addAction(Icon(icon), "");
     action->setObjectName(name);
-    connect(action, &QAction::triggered, this,
-            [this, source = source] { PostOnce(this, "import", [this, source] { DestImportAddOrReplace(source); }); });
+    connect(action, &QAction::triggered, this, [this, source = source] {
+      PostCommand(this, "import", [this, source] { DestImportAddOrReplace(source); });
+    });
     const auto update = [this, action, source = source] {
       const Offer offer = OfferOf(source);
       // The contacts can also begin a campaign.
@@ -130,7 +131,7 @@ void TRecipientsPage::AddSqlActions(QMenu &menu) {
   const auto add = [&](const char *name, const char *icon, std::function<void()> run) {
     QAction *action = menu.addAction(Icon(icon), "");
     action->setObjectName(name);
-    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { PostOnce(this, "import", run); });
+    connect(action, &QAction::triggered, this, [this, run = std::move(run)] { PostCommand(this, "import", run); });
     return action;
   };
   QAction *now = add("aSQLUpdateNow", "arrow-clockwise", [this] {
@@ -156,7 +157,7 @@ Offer TRecipientsPage::OfferOf(RecipientSource source) const {
 }
 
 void TRecipientsPage::DestSrcButClick() {
-  PostOnce(this, "import", [this] {
+  PostCommand(this, "import", [this] {
     TDestSrcForm form([this](RecipientSource source) { return OfferOf(source); });
     if (const std::optional<RecipientSource> source = form.Run()) DestImportAddOrReplace(*source);
   });
@@ -325,7 +326,7 @@ void TRecipientsPage::dragLeaveEvent(QDragLeaveEvent *) { empty_->SetDropping(fa
 void TRecipientsPage::dropEvent(QDropEvent *event) {
   empty_->SetDropping(false);
   event->acceptProposedAction();
-  PostOnce(this, "import", [this, files = FilesOf(*event->mimeData())] {
+  PostCommand(this, "import", [this, files = FilesOf(*event->mimeData())] {
     if (files.size() > 1) Workspace().Ask.Tell(LocFormat("qsOnlyFirstFile", FileNameOf(files[0])));
     DestImportAddOrReplace(RecipientSource::Text, files[0]);
   });

@@ -1,7 +1,7 @@
 #include "reports/windows/GroupMenu.h"
 #include "reports/LinkResults.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 #include <QActionGroup>
 
@@ -26,7 +26,7 @@ QAction *TGroupMenu::Add(const char *icon, Indexation by, int linkId) {
   group_->addAction(action);
   connect(action, &QAction::triggered, this, [this, by, linkId] {
     chosenLink_ = linkId;
-    PostOnce(this, "group", [this, by, linkId] { view_.IndexationBtnClick(by, linkId); });
+    PostCommand(this, "group", [this, by, linkId] { view_.IndexationBtnClick(by, linkId); });
   });
   return action;
 }

@@ -21,7 +21,7 @@
 #include "reports/windows/LinkResultsGrid.h"
 #include "reports/windows/ResultsExport.h"
 #include "reports/windows/ResultsUpdate.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "shared/Strings.h"
@@ -31,6 +31,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/PageKeys.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SeekBar.h"
@@ -130,7 +131,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
 QAction *TResultsPage::AddCommand(const char *name, const char *icon, std::function<void()> run) {
   QAction *action = menu_->addAction(Icon(icon), "");
   action->setObjectName(name);
-  connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
+  connect(action, &QAction::triggered, this, [this, name, run = std::move(run)] { PostCommand(this, name, run); });
   return action;
 }
 
@@ -151,7 +152,7 @@ void TResultsPage::MakeMenu() {
   AddCommand("TBXToggleLegend", "info", [this] { ToggleLegend(); })->setCheckable(true);
   QAction *seek = AddCommand("TBXShowSeekResultats", "magnifying-glass", [this] {
     emit PageWanted("nbpResultats", "tsResults");
-    view_->ShowSeek(!view_->SeekBar().isVisible());
+    view_->ShowSeek(true);
   });
   SetPageKey(*this, *seek, Qt::CTRL | Qt::Key_F);
 
@@ -355,12 +356,11 @@ void TResultsPage::OfferDownload() {
   const bool wasDirty = campaign.IsDirty();
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.HelpAsked = true; });
   campaign.SetDirty(wasDirty); // whoever looks has changed nothing
-  const TAnswer answer = Workspace().Ask.Ask({.text = Loc("qsHelpDownloadTRK"),
-                                              .caption = Loc("qsDialogCaptionAttention"),
-                                              .buttons = Buttons::YesNo,
-                                              .picture = Picture::Question,
-                                              .buttonCaptions = ButtonTexts::Download});
-  if (answer.button == Modal::Yes) DownloadResults(Workspace());
+  const TAct act = AskAct(Workspace().Ask, {.text = Loc("qsHelpDownloadTRK"),
+                                            .caption = Loc("qsDialogCaptionAttention"),
+                                            .acts = {"qsDownloadNow"},
+                                            .leave = "qsNotNow"});
+  if (act) DownloadResults(Workspace());
 }
 
 void TResultsPage::Outdated() {

@@ -11,7 +11,7 @@
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Programs.h"
 #include "ui/DateTimeForm.h"
@@ -102,7 +102,7 @@ void TSendCommands::DisplayRoutingCost() {
 
 void TSendCommands::InitSentFlags() {
   const auto isWanted = [this](const std::string &question, const char *act) {
-    return w_.Ask.Confirm(question, "YesBut=" + std::string(act) + "\r\nNoBut=qsCancel", true);
+    return ConfirmAct(w_.Ask, question, act, true);
   };
   if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) return;
   const bool isTracked = w_.Campaign.Content.TrackingActive;
@@ -133,8 +133,8 @@ std::string TSendCommands::UsedElsewhere(std::string TCampaignFolder::*used, con
 void TSendCommands::DeleteSignature() {
   const std::string id = w_.Campaign.Preferences.SignatureId;
   if (!w_.Signatures.SignatureExists(id)) return QApplication::beep();
-  if (!w_.Ask.Confirm(Loc("qsConfirmDeleteSignature") + UsedElsewhere(&TCampaignFolder::SignatureId, id),
-                      ButtonTexts::Delete, true))
+  if (!ConfirmAct(w_.Ask, Loc("qsConfirmDeleteSignature") + UsedElsewhere(&TCampaignFolder::SignatureId, id),
+                  "qsdestroy", true))
     return;
   w_.Signatures.TakeOthers();
   w_.Signatures.DeleteSignature(id);
@@ -183,9 +183,10 @@ bool TSendCommands::EditOwnCopy() {
 void TSendCommands::DeleteOwnCopy() {
   const TWebCopyInfos *copy = w_.WebCopies.GetItemByID(w_.Campaign.Preferences.WebCopyId);
   if (!copy || copy->ID == TWebCopies::DefaultId) return QApplication::beep();
-  if (!w_.Ask.Confirm(LocFormat("qsConfirmDeleteWebCopy", copy->Name) +
-                          UsedElsewhere(&TCampaignFolder::WebCopyId, copy->ID),
-                      ButtonTexts::Delete, true))
+  if (!ConfirmAct(w_.Ask,
+                  LocFormat("qsConfirmDeleteWebCopy", copy->Name) +
+                      UsedElsewhere(&TCampaignFolder::WebCopyId, copy->ID),
+                  "qsdestroy", true))
     return;
   w_.WebCopies.DeleteItemByID(copy->ID);
   w_.WebCopies.Save(w_.Folders.ApplicationData());

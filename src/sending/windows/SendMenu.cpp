@@ -3,12 +3,12 @@
 #include "campaign/CampaignFiles.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Programs.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Messages.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "workspace/Workspace.h"
 
 namespace {
@@ -33,7 +33,7 @@ QAction *TSendMenu::Add(QMenu *menu, const char *name, const char *icon, std::fu
   const auto action = menu->addAction(*icon ? Icon(icon) : QIcon(), "");
   action->setObjectName(name);
   connect(action, &QAction::triggered, this,
-          [this, name = std::string(name), run = std::move(run)] { PostOnce(this, name, run); });
+          [this, name = std::string(name), run = std::move(run)] { PostCommand(this, name, run); });
   return action;
 }
 
@@ -114,7 +114,7 @@ void TSendMenu::LogEditButClick() {
 
 void TSendMenu::LogClearButClick() {
   const std::string file = workspace_.Campaign.Folder + CampaignFile::Journal;
-  if (!workspace_.Ask.Confirm(Loc("qsDeleteLog"), ButtonTexts::Delete, true)) return;
+  if (!ConfirmAct(workspace_.Ask, Loc("qsDeleteLog"), "qsdestroy", true)) return;
   DeleteFile(file);
   Update();
 }

@@ -5,7 +5,7 @@
 #include "composition/pictures/Picture.h"
 #include "exchange/MessageImport.h"
 #include "session/Session.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/StoredPaths.h"
@@ -464,7 +464,7 @@ void TFormSelectTemplate::Rename() {
     if (name.empty()) {
       session_.Ask.Tell(Loc("qsTemplateNameRefused"), Picture::Stopped);
     } else if (!EqualNoCase(name, former) && DirectoryExists(FindWhateverCase(category + name))) {
-      if (!session_.Ask.Confirm(Loc("qsTemplateFolderExists"), "YesBut=qsChooseOtherName\r\nNoBut=qsCancel")) return;
+      if (!ConfirmAct(session_.Ask, Loc("qsTemplateFolderExists"), "qsChooseOtherName")) return;
     } else {
       try {
         TTemplateGallery::Rename(category, former, name);
@@ -479,13 +479,11 @@ void TFormSelectTemplate::Rename() {
 void TFormSelectTemplate::Delete() {
   if (!Selected() || !Category()->IsOwn()) return;
   const std::string name = Selected()->Name;
-  const TQuestion question{.text = LocFormat("qsDeleteTemplateWarning", name),
-                           .caption = Loc("qsDialogCaptionAttention"),
-                           .buttons = Buttons::YesNo,
-                           .picture = Picture::Question,
-                           .buttonCaptions = ButtonTexts::Delete,
-                           .destroys = true};
-  if (session_.Ask.Ask(question).button != Modal::Yes) return;
+  const TActQuestion question{.text = LocFormat("qsDeleteTemplateWarning", name),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsdestroy"},
+                              .destroys = true};
+  if (!AskAct(session_.Ask, question)) return;
   const size_t row = static_cast<size_t>(list_->currentRow());
   const size_t next = row + 1 < templates_.size() ? row + 1 : row == 0 ? row : row - 1;
   const std::string neighbour = templates_[next].Name;

@@ -13,7 +13,10 @@ namespace {
 constexpr int LongestDrawnText = 1000;
 } // namespace
 
-TCellDelegate::TCellDelegate(TCustomGrille &grid) : QStyledItemDelegate(&grid), grid_(grid) {}
+TCellDelegate::TCellDelegate(TCustomGrille &grid) : QStyledItemDelegate(&grid), grid_(grid) {
+  grid.installEventFilter(this);
+  grid.viewport()->installEventFilter(this);
+}
 
 void TCellDelegate::paint(QPainter *painter, const QStyleOptionViewItem &given, const QModelIndex &index) const {
   const TCol *col = grid_.ColOfSection(index.column());
@@ -92,25 +95,40 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
 
 /// Qt would go to the box of the next row's mark, where what is typed is lost.
 bool TCellDelegate::eventFilter(QObject *editor, QEvent *event) {
+  if (editor == &grid_ || editor == grid_.viewport()) return LeavesCell(*event);
   const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
   if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return QStyledItemDelegate::eventFilter(editor, event);
   grid_.EndEdit(true);
-  EditBeside(key == Qt::Key_Tab ? 1 : -1);
+  if (SelectBeside(key == Qt::Key_Tab ? 1 : -1)) grid_.Edit();
   return true;
 }
 
+/// As in a spreadsheet: what is typed after a click and the Tab key belongs into the next cell.
+bool TCellDelegate::LeavesCell(const QEvent &event) {
+  if (event.type() == QEvent::MouseButtonPress) byTab_ = false;
+  if (event.type() == QEvent::FocusIn) {
+    const Qt::FocusReason reason = static_cast<const QFocusEvent &>(event).reason();
+    if (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason) byTab_ = true;
+  }
+  const int key = event.type() == QEvent::KeyPress ? static_cast<const QKeyEvent &>(event).key() : 0;
+  if (byTab_ || (key != Qt::Key_Tab && key != Qt::Key_Backtab)) return false;
+  const bool isInCells = grid_.GetOptions() & goCellEdit && grid_.GetSelectMode() == SelectMode::Cell;
+  return isInCells && SelectBeside(key == Qt::Key_Tab ? 1 : -1);
+}
+
 /// The next cell that takes a text, in this row or another.
-void TCellDelegate::EditBeside(int step) {
+bool TCellDelegate::SelectBeside(int step) {
   const TCol *col = grid_.GetSelectedCol();
-  if (!col) return;
+  if (!col) return false;
   const int columns = grid_.GetColCount(), cells = columns * grid_.GetRowCount();
   for (int cell = grid_.GetSelectedRow() * columns + col->Position() + step; cell >= 0 && cell < cells; cell += step) {
     const TCol &next = *grid_.GetCol(cell % columns);
     if (!next.GetVisible() || !grid_.CanChange(next) || grid_.IsCheckCol(next)) continue;
     grid_.selectionModel()->setCurrentIndex(grid_.CellIndex(cell / columns, &next),
                                             QItemSelectionModel::ClearAndSelect);
-    return grid_.Edit();
+    return true;
   }
+  return false;
 }
 
 void TCellDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const {

@@ -22,8 +22,10 @@ protected:
   bool eventFilter(QObject *editor, QEvent *event) override;
 
 private:
-  void EditBeside(int step);
+  bool SelectBeside(int step);
+  bool LeavesCell(const QEvent &event);
   void PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const class TCol &col, bool checked) const;
   TCustomGrille &grid_;
   mutable QPointer<QWidget> editor_;
+  bool byTab_ = false; // the keyboard came to the grid with the Tab key, and leaves with it
 };

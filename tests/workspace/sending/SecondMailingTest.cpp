@@ -166,7 +166,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     ASSERT_NO_FATAL_FAILURE(Download("first"));
 
     ask.Answer(answer);
-    BeginAnotherMessage(*workspace);
+    BeginAnotherMessage(*workspace, *AskAboutResults(*workspace));
     EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer == Modal::No);
     EXPECT_EQ(campaign().ReachedCount(), answer == Modal::No ? 2 : 0) << "nobody got the new message";
     write("<p><a href='http://127.0.0.1:9/bye'>bye</a> <a href='http://127.0.0.1:9/summer'>summer</a></p>");

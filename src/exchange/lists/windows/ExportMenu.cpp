@@ -4,7 +4,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
-#include "ui/PostOnce.h"
+#include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/DataView.h"
 #include <QToolButton>
@@ -17,7 +17,7 @@ TExportMenu::TExportMenu(TDataView &grid, bool hasCriteria, std::function<void(E
     action->setObjectName(name);
     connect(action, &QAction::triggered, this, [this, run, scope] {
       grid_.EndEdit(true);
-      PostOnce(this, "export", [run, scope] { run(scope); });
+      PostCommand(this, "export", [run, scope] { run(scope); });
     });
   };
   add("aExportAll", "users-three", ExportScope::All);

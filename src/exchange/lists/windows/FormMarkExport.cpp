@@ -8,7 +8,7 @@
 #include "exchange/sheets/ListSources.h"
 #include "exchange/sql/windows/SqlExportForm.h"
 #include "recipients/Recipients.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Programs.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
@@ -238,13 +238,11 @@ TFormMarkExport::Work(std::optional<TExportOptions> options) const {
       if (registerRules) registerRules(engine.Rules);
       engine.OnProgress = [&](int percent) { return job.Step(std::max(percent, 0), 100); };
       engine.OnLosses = [&](const TExportLosses &losses) {
-        return job.Ask({.text = LossText(losses),
-                        .caption = Loc("qsDialogCaptionAttention"),
-                        .buttons = Buttons::YesNo,
-                        .picture = Picture::Question,
-                        .buttonCaptions = "YesBut=qsCreate\r\nNoBut=qsCancel",
-                        .destroys = true})
-                   .button == Modal::Yes;
+        return AskAct(job, {.text = LossText(losses),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsCreate"},
+                            .destroys = true})
+            .has_value();
       };
       if (!options) result.Table = engine.ExportedTable(rows);
       result.IsDone =
@@ -261,14 +259,11 @@ void TFormMarkExport::Start() {
   std::optional<TExportOptions> options;
   if (format_->Format()) {
     file_->Apply(options.emplace(format_->Options()));
-    if (file_->ReplacesWorkbook() && workspace_.Ask
-                                             .Ask({.text = LocFormat("qsExportReplaceWorkbook", options->FileName),
-                                                   .caption = Loc("qsDialogCaptionAttention"),
-                                                   .buttons = Buttons::YesNo,
-                                                   .picture = Picture::Question,
-                                                   .buttonCaptions = ButtonTexts::Replace,
-                                                   .destroys = true})
-                                             .button != Modal::Yes)
+    if (file_->ReplacesWorkbook() &&
+        !AskAct(workspace_.Ask, {.text = LocFormat("qsExportReplaceWorkbook", options->FileName),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = {"qsReplace"},
+                                 .destroys = true}))
       return;
   }
   progress_->setRange(0, 100);

@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -181,7 +181,7 @@ void TSqlConnectionPage::Add() {
 }
 
 void TSqlConnectionPage::Delete() {
-  if (!TBoxAsk().Confirm(LocFormat("qsDeleteConnection", shown_), ButtonTexts::Delete, true)) return;
+  if (!ConfirmAct(TBoxAsk(), LocFormat("qsDeleteConnection", shown_), "qsdestroy", true)) return;
   connections_.Delete(shown_);
   ShowNames("");
 }

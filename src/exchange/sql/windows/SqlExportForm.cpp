@@ -6,6 +6,7 @@
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
@@ -192,8 +193,7 @@ TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) c
   if (columns.empty()) return paired;
   const bool hasKey = std::any_of(columns.begin(), columns.end(), [](const auto &column) { return column.IsKey; });
   const char *const question = hasKey ? "qsSQLConfirmExportToExistingTable" : "qsSQLDupesMayAppear";
-  return session_.Ask.Confirm(Loc(question), "YesBut=qsExport\r\nNoBut=qsCancel") ? std::optional(paired)
-                                                                                  : std::nullopt;
+  return ConfirmAct(session_.Ask, Loc(question), "qsExport") ? std::optional(paired) : std::nullopt;
 }
 
 /// The columns of a table, after those for more fields of the list were made; without any the table is new.

@@ -9,7 +9,7 @@
 #include "reports/map/windows/GetSizeForm.h"
 #include "reports/map/windows/MapOptionsForm.h"
 #include "reports/map/windows/MapView.h"
-#include "shared/ButtonTexts.h"
+#include "shared/Acts.h"
 #include "shared/OptionsFile.h"
 #include "ui/FileDialogs.h"
 #include "ui/FormTexts.h"
@@ -381,8 +381,7 @@ void TFormMapFrance::ExportPicture() {
   const auto file = OpenSaveFileDialog(this, dialog);
   if (!file) return;
   folder = FolderOf(*file);
-  if (FileExists(*file) && !workspace_.Ask.Confirm(LocFormat("qsFileExists", *file), ButtonTexts::Replace, true))
-    return;
+  if (FileExists(*file) && !ConfirmAct(workspace_.Ask, LocFormat("qsFileExists", *file), "qsReplace", true)) return;
   options.Change([&](TIni &ini) {
     ini.WriteInteger("Options", "LatestExportWidth", size.width());
     ini.WriteInteger("Options", "LatestExportHeight", size.height());

@@ -12,6 +12,7 @@
 #include "reports/statistics/windows/ReportingForm.h"
 #include "reports/statistics/windows/StatisticsPrint.h"
 #include "routing/RoutingSessions.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -19,6 +20,7 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
@@ -194,7 +196,7 @@ QToolButton *TStatisticsView::MakeMenu(const char *name, const char *icon,
   for (const auto &[entry, run] : entries) {
     const auto action = menu->addAction("");
     action->setObjectName(entry);
-    connect(action, &QAction::triggered, this, [this, run = run] { PostOnce(this, "command", run); });
+    connect(action, &QAction::triggered, this, [this, run = run] { PostCommand(this, "command", run); });
     (menu->actions().size() == 2 ? listCommands_ : pageCommands_).push_back(action);
   }
   button->setMenu(menu);
@@ -413,6 +415,6 @@ void TStatisticsView::Export(const std::vector<TDocumentPage> &pages, RtfForm fo
     return workspace_.Ask.Tell(error.what(), Picture::Error);
   }
   if (SaveIt(*file, document, workspace_.Ask) &&
-      workspace_.Ask.Confirm(Loc("qsWannaOpenResult"), "YesBut=qsOpen\r\nNoBut=qsClose"))
+      AskAct(workspace_.Ask, {.text = Loc("qsWannaOpenResult"), .acts = {"qsOpen"}, .leave = "qsClose"}))
     BrowseUrl(*file);
 }

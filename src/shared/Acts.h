@@ -1,0 +1,64 @@
+// Questions that name what each of their buttons does, by the language key of its caption:
+//
+//   const TAct act = AskAct(session.Ask, {.text = ..., .acts = {"qsComplete", "qsReplace"}, .destroys = true});
+//   if (!act) return;
+//   if (act == "qsReplace") ...
+//
+// The way out is none of the acts: whoever takes it, presses Escape or closes the box wants the command to end, and nothing
+// to change. So no command can take "Cancel" for an act of its own.
+#pragma once
+#include "shared/Ask.h"
+#include <optional>
+#include <string>
+#include <vector>
+
+struct TActQuestion {
+  std::string text = {};    // "|" is a line break
+  std::string caption = {}; // the product's title when empty
+  int picture = Picture::Question;
+  std::vector<std::string> acts = {}; // one or two. Enter answers the first
+  std::string leave = "qsCancel";     // caption of the way out
+  bool enterLeaves = false;           // no act is begun by Enter alone
+  bool destroys = false;              // the last act loses something: Enter never begins it
+  bool html = false;                  // `text` is HTML; what comes from outside is escaped in it
+  std::string noMoreText = {};        // text of a box "don't ask again"; none without
+  bool *noMore = nullptr;             // its state, before and after. Escape leaves it as it was
+};
+
+/// What was answered: one of the question's acts, or none.
+using TAct = std::optional<std::string>;
+
+inline TQuestion BoxOf(const TActQuestion &question) {
+  const bool hasTwo = question.acts.size() > 1, isOnlyLoss = question.destroys && !hasTwo;
+  return {.text = question.text,
+          .caption = question.caption,
+          .buttons = hasTwo ? Buttons::YesNoCancel : Buttons::YesNo,
+          .picture = question.picture,
+          .buttonCaptions = "YesBut=" + question.acts.front() +
+                            "\r\nNoBut=" + (hasTwo ? question.acts[1] + "\r\nCancelBut=" : "") + question.leave,
+          .defaultButton = !question.enterLeaves && !isOnlyLoss ? Modal::Yes
+                           : hasTwo                             ? Modal::Cancel
+                                                                : Modal::No,
+          .destroys = isOnlyLoss,
+          .html = question.html,
+          .noMoreText = question.noMoreText,
+          .noMore = question.noMore && *question.noMore};
+}
+
+inline TAct ActOf(const TActQuestion &question, const TAnswer &answer) {
+  if (question.noMore && !answer.closed) *question.noMore = answer.noMore;
+  if (answer.closed) return std::nullopt;
+  if (answer.button == Modal::Yes) return question.acts.front();
+  return answer.button == Modal::No && question.acts.size() > 1 ? TAct(question.acts[1]) : std::nullopt;
+}
+
+/// `asker` is a TAsk or a job.
+template <class TAsker> TAct AskAct(TAsker &&asker, const TActQuestion &question) {
+  return ActOf(question, asker.Ask(BoxOf(question)));
+}
+
+/// For a question with one act.
+template <class TAsker>
+bool ConfirmAct(TAsker &&asker, const std::string &text, const std::string &act, bool destroys = false) {
+  return AskAct(asker, {.text = text, .acts = {act}, .destroys = destroys}).has_value();
+}

@@ -1,0 +1,51 @@
+#include "ui/EditText.h"
+#include <QAbstractSpinBox>
+#include <QApplication>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTextEdit>
+
+namespace {
+
+void Delete(QLineEdit &edit) { edit.del(); }
+template <class TEdit> void Delete(TEdit &edit) {
+  QTextCursor cursor = edit.textCursor();
+  cursor.hasSelection() ? cursor.removeSelectedText() : cursor.deleteChar();
+}
+
+template <class TEdit> void Do(TEdit &edit, EditCommand command) {
+  switch (command) {
+  case EditCommand::Undo: return edit.undo();
+  case EditCommand::Redo: return edit.redo();
+  case EditCommand::Cut: return edit.isReadOnly() ? edit.copy() : edit.cut();
+  case EditCommand::Copy: return edit.copy();
+  case EditCommand::Paste: return edit.paste();
+  case EditCommand::Delete: return edit.isReadOnly() ? void() : Delete(edit);
+  case EditCommand::SelectAll: return edit.selectAll();
+  case EditCommand::None: return;
+  }
+}
+
+/// Boxes with a field keep the focus themselves.
+QWidget *FieldWithCursor() {
+  QWidget *focus = QApplication::focusWidget();
+  const bool isBox = qobject_cast<QComboBox *>(focus) || qobject_cast<QAbstractSpinBox *>(focus);
+  return isBox ? focus->findChild<QLineEdit *>() : focus;
+}
+
+} // namespace
+
+bool HasTextCursor() {
+  QWidget *field = FieldWithCursor();
+  return qobject_cast<QLineEdit *>(field) || qobject_cast<QPlainTextEdit *>(field) || qobject_cast<QTextEdit *>(field);
+}
+
+bool EditText(EditCommand command) {
+  if (command == EditCommand::None || !HasTextCursor()) return false;
+  QWidget *field = FieldWithCursor();
+  if (const auto line = qobject_cast<QLineEdit *>(field)) Do(*line, command);
+  else if (const auto plain = qobject_cast<QPlainTextEdit *>(field)) Do(*plain, command);
+  else if (const auto rich = qobject_cast<QTextEdit *>(field)) Do(*rich, command);
+  return true;
+}

@@ -1,0 +1,47 @@
+// How much the program works, for tests that it rests.
+#pragma once
+#include "support/WaitUntil.h"
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <string>
+#include <unistd.h>
+
+/// The parents of all processes.
+inline std::map<pid_t, pid_t> ParentsOfProcesses() {
+  std::map<pid_t, pid_t> parents;
+  for (const auto &entry : std::filesystem::directory_iterator("/proc")) {
+    const pid_t process = std::atoi(entry.path().filename().c_str());
+    std::string stat;
+    if (!process || !std::getline(std::ifstream(entry.path() / "stat"), stat)) continue;
+    std::istringstream rest(stat.substr(stat.rfind(')') + 1)); // a name may hold blanks
+    char state = 0;
+    rest >> state >> parents[process];
+  }
+  return parents;
+}
+
+/// What this process and those of its web pages have used so far, in milliseconds.
+inline double ProcessorTime() {
+  const std::map<pid_t, pid_t> parents = ParentsOfProcesses();
+  double time = 0;
+  for (const auto &[process, parent] : parents) {
+    pid_t ancestor = process;
+    while (ancestor > 1 && ancestor != getpid()) ancestor = parents.contains(ancestor) ? parents.at(ancestor) : 0;
+    clockid_t clock{};
+    timespec used{};
+    if (ancestor != getpid() || clock_getcpuclockid(process, &clock) || clock_gettime(clock, &used)) continue;
+    time += double(used.tv_sec) * 1000 + double(used.tv_nsec) / 1e6;
+  }
+  return time;
+}
+
+/// The same while it is left alone for so many milliseconds.
+inline double ProcessorTimeIn(int milliseconds) {
+  const double before = ProcessorTime();
+  WaitUntil([] { return false; }, milliseconds);
+  return ProcessorTime() - before;
+}
