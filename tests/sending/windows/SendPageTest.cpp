@@ -295,7 +295,7 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   const std::string results = campaign().Folder + "Tracking/Results.txt";
   WriteFile(results, "x");
   TSendCommands commands(*workspace);
-  EXPECT_THAT(QuestionBeforeClear(campaign()), testing::HasSubstr("2 people a second time"));
+  EXPECT_THAT(QuestionBeforeClear(campaign()), testing::HasSubstr("2 people will get it a second time"));
   ask.Answer(Modal::Yes);
   ask.Answer(Modal::No);
   commands.InitSentFlags();
