@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderIn.h"
 #include "base/Paths.h"
+#include "base/SharedRights.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -31,13 +32,7 @@ std::string IdFrom(const char *path) {
   return std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
 }
 
-/// Whoever may write into the folder may read what lies in it.
-int Create(const std::string &path) {
-  const int handle = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0666);
-  struct stat info;
-  if (handle >= 0 && stat(FolderOf(path).c_str(), &info) == 0 && fchmod(handle, info.st_mode & 0666) != 0) errno = 0;
-  return handle;
-}
+int Create(const std::string &path) { return OpenOrMake(path, O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC); }
 
 bool Append(int handle, std::string_view text) {
   while (!text.empty()) {
