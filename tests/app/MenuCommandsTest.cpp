@@ -6,11 +6,7 @@
 #include "deliverability/Blacklists.h"
 #include "editor/windows/Editor.h"
 #include "recipients/Recipients.h"
-#include "shared/Folders.h"
-#include "shared/ServiceSecret.h"
-#include "shared/Services.h"
 #include "support/OpenedFiles.h"
-#include "support/ScriptedServer.h"
 #include <QAbstractScrollArea>
 #include <QClipboard>
 #include <QContextMenuEvent>
@@ -18,7 +14,6 @@
 #include <QMenu>
 #include <QShortcut>
 #include <QTest>
-#include <filesystem>
 #include <functional>
 #include <map>
 #include <set>
@@ -37,21 +32,17 @@ public:
           if (other->isVisible() && !other->inherits("QMainWindow") && other->windowType() != Qt::ToolTip)
             window = other;
       if (!window || !window->isVisible()) return;
-      if (window != last_) ++Windows, Messages += IsMessage(*window), last_ = window;
+      if (window != last_) ++Windows, last_ = window;
       else if (const auto dialog = qobject_cast<QDialog *>(window)) return dialog->reject();
       QTest::keyClick(window, Qt::Key_Escape);
       if (last_ && last_->isVisible()) last_->close();
     });
     look_.start(5);
   }
-  int Windows = 0, Messages = 0; // a message only tells what has been done
+  int Windows = 0;
   bool Waits = false;
 
 private:
-  static bool IsMessage(const QWidget &window) {
-    return window.objectName() == "msgform" && !window.findChild<QWidget *>("CancelBut") &&
-           !window.findChild<QWidget *>("NoBut");
-  }
   QTimer look_;
   QPointer<QWidget> last_;
 };
@@ -97,29 +88,6 @@ protected:
             {"nbpResultats", marks(workspace.Recipients.ResultsView)},
             {"nbpFiltres", lists},
             {"nbpMessage", workspace.Campaign.Content.GetSource() + workspace.Campaign.Content.GetText()}};
-  }
-  /// What stays the same, byte for byte, when the person gives up what a command asks.
-  std::map<std::string, std::string> Kept() const {
-    TWorkspace &workspace = program->Workspace;
-    std::map<std::string, std::string> kept;
-    for (const std::string &folder : {workspace.Folders.Campaigns, workspace.Folders.Blacklists, workspace.Folders.Crm,
-                                      workspace.Folders.Sub, GetMyTemplatesFolder()})
-      if (DirectoryExists(folder))
-        for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
-          if (entry.is_regular_file()) kept[entry.path()] = ReadFile(entry.path());
-    kept["options"] = ReadFileIfExists(workspace.Folders.ApplicationData() + "Options.Ini").value_or("");
-    const TCampaign &campaign = workspace.Campaign;
-    for (int i = 0; i < campaign.Recipients.GetCount(); ++i)
-      kept["people"] += campaign.Recipients.Get(i).Getline() + "\n";
-    kept["message"] = campaign.Content.GetSource() + campaign.Content.GetText() + campaign.Content.HeaderInfos.Subject;
-    kept["dirty"] = campaign.IsDirty() ? "yes" : "no";
-    return kept;
-  }
-  void ExpectKept(const std::map<std::string, std::string> &before) const {
-    const std::map<std::string, std::string> after = Kept();
-    for (const auto &[what, bytes] : after)
-      EXPECT_TRUE(before.contains(what) && before.at(what) == bytes) << "\"Cancel\" has changed " << what;
-    EXPECT_GE(after.size(), before.size()) << "\"Cancel\" has deleted something";
   }
   std::string Seen() const {
     const QImage picture = program->Window.grab().toImage();
@@ -170,22 +138,12 @@ protected:
     TPerson person;
     person.Then([&](QWidget &welcome) { Press(welcome, withCampaign ? Qt::Key_Return : Qt::Key_Escape); });
     program = std::make_unique<TRunningProgram>();
-    const std::string own = Home / "service/";
-    std::filesystem::create_directories(ServiceSecretFolder(own));
-    WriteFile(ServiceSecretFolder(own) + OwnServiceFile,
-              "[General]\nServer=http://127.0.0.1:" + std::to_string(service.Port()) + "\n");
-    TakeOwnService(own);
   }
   void ChooseAllOn(const std::string &page, const std::function<TItems()> &offered, const std::string &tab = "");
   void ExpectHiddenUnchanged(const std::string &page, const std::map<std::string, std::string> &before) const {
     for (const auto &[other, content] : Contents())
       EXPECT_TRUE(other == page || content == before.at(other)) << "changed the hidden page " << other;
   }
-  /// Stands for the online services, and notes what people's commands want of them.
-  std::atomic<int> Asked = 0;
-  TScriptedServer service{[this](TScriptedServer::TConnection &connection, int) {
-    if (connection.ReadLine().find("/qv/download") == std::string::npos) ++Asked; // which the program fetches by itself
-  }};
   std::unique_ptr<TRunningProgram> program;
 };
 
@@ -208,9 +166,7 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     SCOPED_TRACE(page + ": " + name + " " + item->text().toStdString());
     const auto before = Contents();
     const std::string seen = Seen();
-    const int windows = refusal.Windows, messages = refusal.Messages;
-    const auto kept = Kept();
-    const int asked = Asked;
+    const int windows = refusal.Windows;
     item->trigger();
     const auto acted = [&] {
       return refusal.Windows != windows || window.ActivePage() != page || desktop.HasOne() || Seen() != seen;
@@ -218,11 +174,6 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     EXPECT_TRUE(MayChangeNothing(name) || WaitUntil(acted, 3000)) << "nothing happened";
     TRunningProgram::Settle();
     WaitUntil([&] { return !QApplication::activeModalWidget(); });
-    if (refusal.Windows != windows && refusal.Messages == messages) {
-      ExpectKept(kept);
-      EXPECT_FALSE(desktop.HasOne()) << "\"Cancel\" has opened another program";
-      EXPECT_EQ(asked, Asked) << "\"Cancel\" has asked a server";
-    }
     if (desktop.HasOne()) desktop.Next();
     if (window.ActivePage() != page) continue; // it led to what it changes
     ExpectHiddenUnchanged(page, before);

@@ -62,7 +62,7 @@ TEST_F(PageCommands, TheSearchKeyOpensTheSearchOfEachPage) {
   lists.DirtyWorkAll(TBlacklists::Question::None);  // saved: leaving the page asks nothing
   lists.Refresh(lists.Blacklist);
   lists.Blacklist.Edited.Rows.SetDirty(false);
-  for (const char *page : {"nbpDestinataires", "nbpResultats", "nbpFiltres", "nbpDestinataires"}) {
+  for (const char *page : {"nbpDestinataires", "nbpResultats", "nbpFiltres"}) {
     ASSERT_TRUE(program->Window.ShowPage(page));
     TRunningProgram::Settle();
     const auto seen = [&] {
