@@ -4,7 +4,7 @@
 //   Sessions/<id>.new   written before anything leaves. The platform hasn't confirmed the session, and may have it.
 //   Sessions/<id>.dat   it has; kept until the session begins to leave
 //
-// Whoever stands in either counts as reached (TReceivedJournal, then the list). A program that died in between finds the
+// Whoever stands in either counts as reached (TSendRecord). A program that died in between finds the
 // first kind when it comes back, and asks the platform (TRoutingSessions::ResolveUploads).
 #pragma once
 #include <span>

@@ -63,7 +63,7 @@ public:
   /// What came to tell since the last call, for the history.
   std::vector<std::string> TakeHistory();
 
-  /// Addresses that were reached, once Run has returned. The journal knows them too, unless it has gone with its folder.
+  /// Addresses that were reached, once Run has returned. The record knows them too.
   const std::vector<std::string> &Reached() const { return reached_; }
 
   /// The same for people who weren't reached.

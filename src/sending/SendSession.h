@@ -11,7 +11,7 @@
 //   HandingOver  the whole campaign travels to the relay or the routing platform, by a TPlatformRun. Abort stops it.
 //   Ending       who was reached is merged into the list, counters and history are stored, then Idle.
 //
-// A crash at any moment leaves the journal of reached people, which is merged when the campaign is opened again. While a
+// A crash at any moment leaves the record of reached people, which the campaign reads when it is opened again. While a
 // session isn't Idle, AppFlag::Sending keeps pages, menus and the program's end closed.
 #pragma once
 #include "sending/BlockedMeanwhile.h"
@@ -65,7 +65,7 @@ public:
   void Pause();
   void Resume();
   void Abort();
-  /// The program ends: a run ends after its message. Waits a few seconds for it; what it reached stands in the journal,
+  /// The program ends: a run ends after its message. Waits a few seconds for it; what it reached stands in the record,
   /// which the next start reads.
   void EndAtOnce();
 

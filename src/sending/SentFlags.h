@@ -1,4 +1,4 @@
-// Sending a campaign anew: who was reached, and what came of it, is forgotten. Merge the journal of sends before
+// Sending a campaign anew: who was reached, and what came of it, is forgotten. Take in the record of sends before
 // (TRecipients::EmailsDbMerge), else it brings the flags back.
 #pragma once
 
