@@ -254,7 +254,8 @@ TEST_F(Workspace, ACampaignOfAnEarlierVersionIsConvertedByACopy) {
 TEST_F(Workspace, TextsThatTheCharsetLacksAreNotLost) {
   MakeSentCampaign("Spring");
   Campaign().Content.SetProjectCharset("iso-8859-1");
-  Campaign().Recipients.Get(0).SetField(0, "łukasz@x.example");
+  const int email = Campaign().Recipients.GetFieldByContent(ContentKind::Email);
+  Campaign().Recipients.Get(0).SetField(email, "łukasz@x.example");
   ask.Answer(Modal::No);
   EXPECT_FALSE(Campaigns().SaveCampaign());
   EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("łukasz")));
@@ -262,7 +263,7 @@ TEST_F(Workspace, TextsThatTheCharsetLacksAreNotLost) {
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(Campaign().Recipients.GetCodePage(), Utf8CodePage);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
-  EXPECT_EQ(Campaign().Recipients.Get(0).GetField(0), "łukasz@x.example");
+  EXPECT_EQ(Campaign().Recipients.Get(0).GetField(email), "łukasz@x.example");
   EXPECT_EQ(Campaign().Content.GetProjectCharset(), "UTF-8");
 }
 
