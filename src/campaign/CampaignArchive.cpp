@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -125,10 +126,19 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   RefuseWhileUsed(folder);
   const TFolderLock lock(folder);
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
-  const std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
+  std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
   if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
     throw EFileError(folder, EFBIG); // it couldn't come back
   const TFolderState before = StateOf(entries);
+  std::string settings;
+  for (TArchiveEntry &entry : entries)
+    if (entry.name == CampaignFile::Preferences) {
+      TIni ini = TIni::FromFile(entry.file);
+      if (!TakeOutMailPassword(ini, what.OwnData)) break;
+      settings = ini.Text();
+      entry = {.name = entry.name, .content = settings};
+      break;
+    }
   ForcePath(FolderOf(what.Archive));
   TFormerArchive former(what.Archive);
   CompressStreams(what.Archive, entries,

@@ -6,6 +6,8 @@
 // At every moment the campaign is whole in one place at least, also when the program is killed, the disk is full or the
 // person stops it. Folders that are being made or taken away have names that nobody offers as campaigns.
 //
+// The password of the campaign's mail server doesn't leave with it (MailPasswords.h).
+//
 //   ArchiveCampaign({.Folder = folder, .Archive = folders.Archives + "Spring.tvz"}, progress);
 //   TUnpackedCampaign campaign(archive, folders.Campaigns, progress);
 //   campaign.MoveTo(folders.Campaigns + "Spring/");
@@ -22,6 +24,7 @@ struct TArchiving {
   std::string Archive;
   bool Replace = false; // an archive of that name
   CompressionMethod Method = CompressionMethod::Deflate;
+  std::string OwnData = {}; // the person's, which keep the password of the mail server
 };
 /// Finishes an interrupted save, packs, reads the archive again and compares; only then the folder goes. Gives the size of
 /// the archive. Throws EAbort when the person stops it, else ETovarelle with a text for people: the campaign is then where it

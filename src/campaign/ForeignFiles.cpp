@@ -1,8 +1,12 @@
 #include "campaign/ForeignFiles.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/FormerMessages.h"
+#include "campaign/Record.h"
 #include "message/HtmlTokens.h"
 #include "message/PictureFormats.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
 #include "shared/Strings.h"
@@ -29,4 +33,43 @@ void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *t
   std::string names;
   for (size_t i = 0; i < std::min(shown, files.size()); ++i) names += (i ? ", " : "") + FileNameOf(files[i]);
   ask.Tell(LocFormat(text, files.size() > shown ? names + ", ..." : names));
+}
+
+bool WasSentFromHere(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  const std::string id = TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  return !id.empty() && HasSent(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData), id);
+}
+
+void ForgetForeignMessages(const std::string &campaignFolder) {
+  const std::string file = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  for (const auto &[section, key] : {std::pair("Others", "StatID"),
+                                     {"Tracking", "IDCMP"},
+                                     {"Tracking", "IDCMP_Date"},
+                                     {"Tracking", "FormerIDs"},
+                                     {"Tracking", "LinksListMD5"},
+                                     {"Routing", "IDs"},
+                                     {"Routing", "TestIDs"},
+                                     {"Routing", "LastID_Date"}})
+    settings.EraseKey(section, key);
+  settings.SaveTo(file);
+  const std::string results = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
+  for (const char *folder : {CampaignFolder::Tracking, CampaignFolder::Sessions}) DelTree(campaignFolder + folder);
+  for (const char *sessions : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+    if (FileExists(campaignFolder + sessions)) DeleteFile(campaignFolder + sessions);
+  if (results.empty()) return;
+  ForcePath(campaignFolder + CampaignFolder::Tracking);
+  WriteFile(campaignFolder + CampaignFile::TrackingResults, results);
+}
+
+void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers) {
+  const std::string file = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  std::string kept;
+  for (const std::string &message : ParseTokens(settings.ReadString("Tracking", "FormerIDs"), ";"))
+    if (const auto read = ReadFormerMessages(message); !read.empty() && !ofOthers.contains(read.front().Id))
+      kept += (kept.empty() ? "" : ";") + message;
+  if (kept == settings.ReadString("Tracking", "FormerIDs")) return;
+  settings.WriteString("Tracking", "FormerIDs", kept);
+  settings.SaveTo(file);
 }

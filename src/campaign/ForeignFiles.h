@@ -1,9 +1,18 @@
-// The files that a page or a project names. Whoever wrote it chose the names, perhaps a stranger: a key or a list of
-// customers of this person must not leave with the message. So only the folder that the person chose gives files, and what
-// the message shows has to be what its name says.
+// What comes from outside speaks only for itself: an archive that somebody has sent, an old project, a page. Whoever wrote it
+// chose every word of it, and perhaps means harm.
+//
+// Files: the names in a page or a project were chosen by a stranger, and a key or a list of customers of this person must not
+// leave with the message. So only the folder that the person chose gives files, and what the message shows has to be what its
+// name says.
+//
+// Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
+// people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
+// were sent from here; nothing later has to ask. They were when the archive lies among this person's own, or when the record
+// of what was sent (Record.h) knows the message. What another campaign here has sent is never its own.
 #pragma once
 #include "campaign/CampaignFiles.h"
 #include "shared/Ask.h"
+#include <set>
 #include <string>
 #include <vector>
 
@@ -12,3 +21,10 @@ std::string ForeignFile(const std::string &chosenFolder, const std::string &path
 
 /// One line on files that didn't come in; nothing without any. `text` has a place for their names.
 void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text = "qsFilesLeftOut");
+
+/// The record says that the campaign's present message was sent from here. `place` is the folder that the campaign gets.
+bool WasSentFromHere(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// Takes from a campaign all that speaks of messages and people elsewhere. Its results stay, which are only shown.
+void ForgetForeignMessages(const std::string &campaignFolder);
+/// Takes from a campaign the former messages that others have sent.
+void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers);

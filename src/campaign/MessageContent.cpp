@@ -161,8 +161,11 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
     // Fonts and imported style sheets are left where they are, unless that is this machine.
     const bool isObject = place != AddressPlace::StyleSource || kind == ReferenceKind::LocalFile;
     if (IsLink(place)) {
-      if (kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty && place != AddressPlace::OutlookLink)
-        (place == AddressPlace::Link ? found.links : found.formActions).insert(address);
+      const bool leads =
+          kind != ReferenceKind::Anchor && kind != ReferenceKind::Empty && place != AddressPlace::OutlookLink;
+      if (leads && place != AddressPlace::Link) found.formActions.insert(address);
+      if (leads && place == AddressPlace::Link && found.links.insert(address).second)
+        found.linksInOrder.push_back(address);
     } else if (!inNoScript && !isOwnPart && isObject && !address.starts_with("../")) {
       found.objects.insert(address);
     }
@@ -216,18 +219,14 @@ void TMessageContent::UpdateObjectList(const TAddresses &found) {
 
 void TMessageContent::CheckTrackedLinks(const TFound &found) {
   std::vector<std::string> added;
-  for (const auto &address : found.links)
+  for (const auto &address : found.linksInOrder)
     if (SupportedTrackingProtocol(address) && !Links.Find(address)) {
       // Older versions kept addresses without their escapes: such a link keeps its id.
       if (const std::string older = WebString(address); older != address && !found.links.contains(older))
         records_.Links.ChangeAddress(older, address);
       if (!Links.Find(address)) added.push_back(address);
     }
-  // They get their ids as they stand in the page: people know links by these as the first, the second ...
-  std::ranges::stable_sort(added, {}, [this](const std::string &address) {
-    return source_.find(AddressInHtml(address, CorrectHtmlLinksSep));
-  });
-  for (const std::string &address : added) records_.Links.AddTrackedLink(address, false);
+  records_.Links.AddNewLinks(added); // people know links by their ids as the first, the second ...
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());

@@ -104,6 +104,7 @@ public:
 private:
   struct TFound {
     TAddresses objects, links, formActions;
+    std::vector<std::string> linksInOrder; // as they stand in the page
     bool hasHtml = false, mended = false;
   };
   bool Commit(std::string_view html, bool mendPaths, unsigned changes = 0);

@@ -90,6 +90,13 @@ TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::strin
           ownData.empty() ? "" : AddEndSlash(ownData) + "Sent/" + id + "/"};
 }
 
+bool HasSent(const TRecordPlaces &places, const std::string &letter) {
+  for (const std::string &folder : {places.Shared, places.Own})
+    for (const std::string &path : folder.empty() ? std::vector<std::string>() : GetFiles(folder, "*"))
+      if (const std::vector<std::string> head = HeadOf(path); !head.empty() && head[3] == letter) return true;
+  return false;
+}
+
 // People
 
 size_t TKeyCounts::IndexOf(std::string_view key) const {

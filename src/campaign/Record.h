@@ -49,6 +49,8 @@ std::string RecordIdOf(const std::string &campaignFolder);
 std::string NewRecordId();
 /// `ownData`: where the person's data lie; empty for a look that leaves nothing behind.
 TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::string &id, const std::string &ownData = {});
+/// The letter of that id at the online service has been sent.
+bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
 /// Counts of people. Keys are digests: their letters say where in the table they stand.
 class TKeyCounts {

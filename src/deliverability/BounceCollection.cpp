@@ -126,7 +126,7 @@ private:
       if (isComplaint) Complaints.push_back(FindingOf(mail));
       const std::vector<std::string> leaving = isReport ? std::vector<std::string>() : WhoUnsubscribes(mail);
       Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
-      if (isReport || mail.AutoReply || !leaving.empty()) Done.push_back(number);
+      if (isReport || (mail.AutoReply && !mail.ByPhraseAlone) || !leaving.empty()) Done.push_back(number);
     }
   }
 

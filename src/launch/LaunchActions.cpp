@@ -323,7 +323,8 @@ void TLaunchActions::ArchiveCampaigns() {
             ArchiveCampaign({.Folder = folder,
                              .Archive = ArchiveFor(rules.Archives, name, action),
                              .Replace = action == ArchiveAction::Replace,
-                             .Method = method},
+                             .Method = method,
+                             .OwnData = data},
                             &job);
             job.Tell([this, folder] {
               log_.News(Loc("qsLaunchAutoArchiveDone"));

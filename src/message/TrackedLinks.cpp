@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstddef>
+#include <unordered_set>
 
 namespace {
 
@@ -86,6 +87,23 @@ void TTrackedLinks::AddTrackedLink(std::string_view url, bool unsubscribe) {
   }
 }
 
+void TTrackedLinks::AddNewLinks(const std::vector<std::string> &urls) {
+  const std::vector<bool> used = UsedIds(items_.size() + urls.size());
+  size_t id = 0;
+  std::unordered_set<std::string> added; // in the form in which addresses compare
+  std::vector<TTrackedLink> links;
+  for (const std::string &url : urls) {
+    std::string compared = url;
+    std::transform(url.begin(), url.begin() + static_cast<std::ptrdiff_t>(CaselessLength(url)), compared.begin(),
+                   LowerAscii);
+    if (Find(url) || !added.insert(std::move(compared)).second) continue;
+    while (used[id]) ++id;
+    links.push_back({url, true, false, static_cast<int32_t>(id++), 0});
+  }
+  items_.insert(items_.end(), links.begin(), links.end());
+  std::ranges::stable_sort(items_, [](const auto &a, const auto &b) { return AddressBefore(a.Url, b.Url); });
+}
+
 void TTrackedLinks::RemoveTrackedLink(std::string_view url) {
   if (auto *link = const_cast<TTrackedLink *>(Find(url))) link->Tracked = link->Unsubscribe = false;
 }
@@ -123,11 +141,16 @@ void TTrackedLinks::SetHits(int32_t id, int32_t hits) {
   if (auto *link = const_cast<TTrackedLink *>(FindId(id))) link->Hits = hits;
 }
 
-int32_t TTrackedLinks::GenTrackingLinkUID() const {
-  std::vector<bool> used(items_.size() + 1);
+std::vector<bool> TTrackedLinks::UsedIds(size_t below) const {
+  std::vector<bool> used(below);
   for (const auto &link : items_)
     if (link.LinkId >= 0 && static_cast<size_t>(link.LinkId) < used.size())
       used[static_cast<size_t>(link.LinkId)] = true;
+  return used;
+}
+
+int32_t TTrackedLinks::GenTrackingLinkUID() const {
+  const std::vector<bool> used = UsedIds(items_.size() + 1); // one is free
   return static_cast<int32_t>(std::find(used.begin(), used.end(), false) - used.begin());
 }
 

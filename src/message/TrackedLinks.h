@@ -31,6 +31,8 @@ public:
   /// Leaves the entry of the opening alone, or nothing at all with `empty`.
   void TrackedLinksClear(bool openTracking, bool empty = false);
   void AddTrackedLink(std::string_view url, bool unsubscribe);
+  /// Many at once. They get their ids in this order; those with an entry are left as they are.
+  void AddNewLinks(const std::vector<std::string> &urls);
   void RemoveTrackedLink(std::string_view url);
   void ModifyTrackedLink(std::string_view oldUrl, std::string_view newUrl, bool unsubscribe);
   /// The link gets another address and keeps its id. When that address has an entry already, this one takes over.
@@ -55,6 +57,7 @@ public:
   void Add(TTrackedLink link);
 
 private:
+  std::vector<bool> UsedIds(size_t below) const;
   size_t IndexOf(std::string_view url) const; // the number of items when there is none
   std::vector<TTrackedLink> items_;           // sorted by address without letter case
 };

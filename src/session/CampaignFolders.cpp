@@ -19,6 +19,7 @@ std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder)
           TIni::FromFile(FindWhateverCase(campaignsFolder + campaign.Name + "/" + CampaignFile::Preferences));
       campaign.CampaignId = settings.ReadString("Others", "CampaignID");
       campaign.TrackingId = settings.ReadString("Tracking", "IDCMP");
+      campaign.FormerMessages = settings.ReadString("Tracking", "FormerIDs");
       campaign.SignatureId = settings.ReadString("Others", "SigID");
       campaign.WebCopyId = settings.ReadString("Others", "WCID");
     } catch (const ETovarelle &) {

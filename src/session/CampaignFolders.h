@@ -6,6 +6,7 @@
 
 struct TCampaignFolder {
   std::string Name, CampaignId, TrackingId; // ids are empty for what is no campaign, or can't be read
+  std::string FormerMessages;               // see campaign/FormerMessages.h
   std::string SignatureId, WebCopyId;       // what it has chosen
 };
 /// Sorted by name. Reads the settings of all of them, many at once.

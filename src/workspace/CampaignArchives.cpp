@@ -3,7 +3,9 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
@@ -76,6 +78,15 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   TIni ini = TIni::FromFile(folder + CampaignFile::Preferences);
   document.Preferences.SavePreferencesIni(ini, document.Content);
   ini.SaveTo(folder + CampaignFile::Preferences);
+}
+
+/// What the archive says of messages stays only as far as they are its own (see ForeignFiles.h).
+void KeepOwnMessages(const std::string &folder, const std::string &target, bool isOwn, const TFolders &folders) {
+  const std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
+  const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  if (ofOthers.contains(message) || !(isOwn || WasSentFromHere(folder, target, folders.ApplicationData())))
+    ForgetForeignMessages(folder);
+  else ForgetFormerMessages(folder, ofOthers);
 }
 
 /// An older state of it, from which it once came back.
@@ -212,7 +223,12 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
           try {
             RefuseWhileUsed(campaigns + entry.CampaignName + "/");
             RememberGone(campaigns + entry.CampaignName + "/", places);
-            ArchiveCampaign({campaigns + entry.CampaignName, entry.ArchivePath, entry.Replace, method}, &share);
+            ArchiveCampaign({.Folder = campaigns + entry.CampaignName,
+                             .Archive = entry.ArchivePath,
+                             .Replace = entry.Replace,
+                             .Method = method,
+                             .OwnData = places.ApplicationData},
+                            &share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {
             stopped = true;
@@ -258,7 +274,10 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     w_.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
-      if (const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target); !other.empty()) {
+      const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
+      KeepOwnMessages(campaign.Folder(), target, FolderOf(archive) == w_.Folders.Archives, w_.Folders);
+      GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
+      if (!other.empty()) {
         KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent
         GiveOwnIds(campaign.Folder(), id);
       }

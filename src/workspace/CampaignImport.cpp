@@ -245,16 +245,10 @@ void TCampaignImport::ImportFolder(const std::string &source) {
       w_.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) {
         CopyTree(source, hidden);
         NormaliseNames(hidden);
+        ForgetForeignMessages(hidden);
         const std::string settings = hidden + CampaignFile::Preferences;
         TIni ini = TIni::FromFile(settings);
-        for (const auto &[section, key] : {std::pair("Others", "StartSendCmp"),
-
-                                           {"Others", "StatID"},
-                                           {"Tracking", "IDCMP"},
-                                           {"Tracking", "IDCMP_Date"},
-                                           {"Routing", "IDs"},
-                                           {"Routing", "LastID_Date"}})
-          ini.WriteString(section, key, "");
+        ini.WriteString("Others", "StartSendCmp", "");
         ini.WriteString("Others", "CampaignID", id);
         ini.WriteBool("Routing", "UseRouting", false);
         ini.WriteBool("GoogleAnalytics", "Use", false);

@@ -173,9 +173,11 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   return false;
 }
 
-/// Hits that an interrupted download has left. A failure leaves them for the next time: the campaign opens all the same.
+/// Hits that an interrupted download has left; what lies elsewhere may be a stranger's. A failure leaves them for the next time: the campaign opens all the same.
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
-  if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder)) return false;
+  if (document.Preferences.Version < TCampaignPreferences::CurrentVersion ||
+      !w_.Folders.IsInCampaignFolder(document.Folder) || !IsMergeDue(document.Folder))
+    return false;
   try {
     MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
   } catch (const EAbort &) {

@@ -1,5 +1,6 @@
 #include "workspace/CopiedCampaign.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FormerMessages.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
@@ -49,6 +50,16 @@ std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &
     if (const std::string other = campaignsFolder + campaign.Name + "/"; other != excluded && HasIdsOf(campaign, ids))
       return other;
   return "";
+}
+
+std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const std::string &excluded) {
+  std::set<std::string> ids;
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
+    if (campaignsFolder + campaign.Name + "/" == excluded) continue;
+    if (!campaign.TrackingId.empty()) ids.insert(campaign.TrackingId);
+    for (const TFormerMessage &former : ReadFormerMessages(campaign.FormerMessages)) ids.insert(former.Id);
+  }
+  return ids;
 }
 
 std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder) {

@@ -2,6 +2,7 @@
 // original: at the online services one would take the other's results, and stop its sessions.
 #pragma once
 #include "campaign/Campaign.h"
+#include <set>
 #include <string>
 
 class TCampaignIds;
@@ -15,6 +16,8 @@ std::string OtherWithItsIds(const std::string &folder, const std::string &campai
 /// Another campaign of the folder with these ids, say after it was renamed; empty without one.
 std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &campaignsFolder,
                             const std::string &excluded);
+/// The ids at the service of all messages that other campaigns of the folder have sent.
+std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const std::string &excluded);
 /// Where an open campaign is whose folder isn't in its place: this computer follows a renaming of its own, another one's
 /// shows by the ids. Empty when it is nowhere.
 std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder);

@@ -130,6 +130,17 @@ TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
   EXPECT_EQ(Run({.MessageFolder = disk / "none/"}).Error, Loc("qsBounceFolderMissing"));
 }
 
+TEST_F(BounceCollection, AnOrderThatSpeaksOfAnAbsenceIsKept) {
+  const std::string text = "\r\n\r\nTwenty chairs, please. I am out of the office on Friday.\r\n",
+                    from = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Chairs";
+  ForcePath(disk / "mails/");
+  WriteFile(disk / "mails/order.eml", from + text);
+  WriteFile(disk / "mails/program.eml", from + "\r\nAuto-Submitted: auto-replied" + text);
+  const TBouncesResults results = Run({.MessageFolder = disk / "mails/", .DeleteFiles = true});
+  EXPECT_EQ(results.Found, 0);
+  EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("order.eml")));
+}
+
 TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   ForcePath(disk / "mails/");
   const auto add = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text) {

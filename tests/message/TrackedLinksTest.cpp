@@ -25,6 +25,17 @@ TEST(TrackedLinks, OnlySchemeAndHostCompareWithoutCase) {
   EXPECT_EQ(links.Items().size(), 2u);
 }
 
+TEST(TrackedLinks, ManyAtOnceGetTheFreeIdsInTheirOrder) {
+  TTrackedLinks links;
+  links.Add({"http://z.fr/", false, false, 1, 0});
+  links.Add({"http://y.fr/", false, false, 3, 0});
+  links.AddNewLinks({"http://c.fr/", "http://a.fr/", "HTTP://A.fr/", "http://z.fr/", "http://b.fr/"});
+  ASSERT_EQ(links.Items().size(), 5u);
+  for (const auto &[url, id] : {std::pair("http://c.fr/", 0), {"http://a.fr/", 2}, {"http://b.fr/", 4}})
+    EXPECT_EQ(links.Find(url)->LinkId, id) << url;
+  EXPECT_FALSE(links.Find("http://z.fr/")->Tracked);
+}
+
 TEST(TrackedLinks, StoredForm) {
   EXPECT_EQ(TTrackedLinks::EntryToText({"http://a.fr/", true, true, 255, 12}), "1\xA4"
                                                                                "FF\xA4http://a.fr/\xA4"

@@ -1,8 +1,10 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
 #include "recipients/Recipients.h"
 #include "shared/FileTrees.h"
+#include "shared/Ini.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
@@ -116,6 +118,72 @@ TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {
   EXPECT_NE(stored.Preferences.CampaignId, id);
   EXPECT_EQ(stored.Preferences.Tracking.Id, "");
   EXPECT_EQ(stored.SentCount(), 1);
+}
+
+TEST_F(Archives, LeaveWithoutTheMailPassword) {
+  const auto setServer = [&](const std::string &password) {
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+      own.Smtp.Server = "mail.shop.example";
+      own.Smtp.UserName = "anna";
+      own.Smtp.Password = password;
+    });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  };
+  MakeCampaign("Spring", "text");
+  setServer("s=ä;\"x ");
+  MakeCampaign("Other", "other");
+  setServer("");
+  ask.Answer(Modal::Ok);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  const TIni packed(ReadFromArchive(Archive("Spring"), CampaignFile::Preferences));
+  EXPECT_EQ(packed.ReadString("SMTP", "Host"), "mail.shop.example");
+  EXPECT_EQ(packed.ReadString("SMTP", "Password"), "");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Preferences.Smtp.Password, "s=ä;\"x ");
+}
+
+/// Whoever gets a newsletter can read its id in the links, and put it into a campaign.
+TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
+  MakeCampaign("Newsletter", "ours");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  MakeCampaign("Spring", "text");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.Tracking.Id = "spring";
+    own.Tracking.FormerIds = "news 1,2 3;before 4 5";
+    own.Routing.Ids = "12";
+  });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string recordId = RecordIdOf(Folder("Spring"));
+  MakeCampaign("Other", "other");
+  ForcePath(Folder("Spring") + "Tracking/");
+  for (const char *file : {"Results.txt", "Results.last", "Delivered.txt", "Unsubscribed.txt"})
+    WriteFile(Folder("Spring") + "Tracking/" + file, "bert@customer.example\n");
+  const std::string outside = disk / "Downloads/Spring.tvz", own = Archive("Spring");
+  for (const std::string &archive : {outside, own}) {
+    ForcePath(FolderOf(archive));
+    CompressStreams(archive, ArchiveEntriesOf(Folder("Spring")));
+  }
+  const struct {
+    std::string Archive;
+    bool IsRecorded; // as sent from here
+    std::string Id, FormerIds;
+  } cases[] = {{outside, false, "", ""}, {own, false, "spring", "before 4 5"}, {outside, true, "spring", "before 4 5"}};
+  for (const auto &[archive, isRecorded, id, former] : cases) {
+    DelTree(Folder("Spring"));
+    if (isRecorded) TSendRecord(RecordPlacesOf(Folder("Spring"), recordId), "spring");
+    ask.Answer(Modal::Yes);
+    const std::string restored = TCampaignArchives(*workspace).Restore(archive);
+    ASSERT_EQ(restored, Folder("Spring"));
+    const TIni settings = TIni::FromFile(restored + CampaignFile::Preferences);
+    EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), id) << archive;
+    EXPECT_EQ(settings.ReadString("Tracking", "FormerIDs"), former) << archive;
+    EXPECT_EQ(settings.ReadString("Routing", "IDs"), id.empty() ? "" : "12") << archive;
+    EXPECT_TRUE(FileExists(restored + CampaignFile::TrackingResults)) << "what is only shown stays";
+    for (const char *file : {"Results.last", "Delivered.txt", "Unsubscribed.txt"})
+      EXPECT_EQ(FileExists(restored + "Tracking/" + file), !id.empty()) << archive << " " << file;
+  }
 }
 
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {

@@ -172,10 +172,19 @@ bool IsAnsweringService(TBlock from) {
 
 } // namespace
 
-bool CheckAutoReply(const TParsedMsg &msg) {
+bool CheckAutoReply(const TParsedMsg &msg, bool *byPhraseAlone) {
+  if (byPhraseAlone) *byPhraseAlone = false;
   if (AutoReplySender.Matches(msg.FromBlock) || IsAnsweringService(msg.FromBlock)) return true;
   if (MatchesAny(AutoReplySubjects, msg.SubjectText)) return !HasColon(msg.SubjectText);
-  return MatchesAny(AutoReplyBodies, msg.BodyText);
+  const bool hasPhrase = MatchesAny(AutoReplyBodies, msg.BodyText);
+  if (byPhraseAlone) *byPhraseAlone = hasPhrase;
+  return hasPhrase;
+}
+
+/// The program that wrote the mail says so in its header.
+static bool IsMarkedAsReply(std::string_view mail) {
+  const size_t end = std::min(mail.find("\r\n\r\n"), mail.find("\n\n"));
+  return PosFromNoCase("\nAuto-Submitted: auto-replied", mail.substr(0, end)) != std::string_view::npos;
 }
 
 bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress) {
@@ -219,7 +228,8 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Text = msg->PlainTextBlock.View().substr(0, enough);
   }
   // Servers call their reports "automatic replies" as well.
-  result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
+  result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg, &result.ByPhraseAlone);
+  result.ByPhraseAlone = result.ByPhraseAlone && !IsMarkedAsReply(mail);
   if (result.AutoReply) return result;
   result.Bounce = CheckBounce(*msg, result.Address, AddressOfField(msg->ToBlock));
   if (!result.Bounce) return result;

@@ -9,16 +9,17 @@
 #include <string>
 #include <string_view>
 
-/// The message must have been read with the profile ReturnedMail.
-bool CheckAutoReply(const TParsedMsg &msg);
+/// The message must have been read with the profile ReturnedMail. `byPhraseAlone`: nothing but a phrase of the text tells it.
+bool CheckAutoReply(const TParsedMsg &msg, bool *byPhraseAlone = nullptr);
 /// True for a report of failed delivery; `address` is then whom it is about, empty when it names nobody.
 /// `toAddress`: the mailbox that received the report.
 bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress);
 
 struct TReturnedMailResult {
   bool AutoReply = false, Bounce = false, Complaint = false;
-  std::string Address; // not checked: it is what the mail says
-  std::string Cause;   // the status that the server gave, "5.1.1" or "550"; empty when it gave none
+  bool ByPhraseAlone = false; // the automatic reply may be a customer who says "I am out of the office on Friday"
+  std::string Address;        // not checked: it is what the mail says
+  std::string Cause;          // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
   TQuotedMessage Message; // of a bounce or a complaint
   int64_t ReceivedAt = 0; // seconds since 1970; 0 when the mail doesn't tell
