@@ -27,6 +27,17 @@ std::string ForeignFile(const std::string &chosenFolder, const std::string &path
   return !file.empty() && (part != CampaignPart::Included || IsShownByMessages(file)) ? file : "";
 }
 
+bool IsStyleSheetContent(std::string_view text) {
+  constexpr std::string_view mark = "\xEF\xBB\xBF", otherBeginnings = "<{["; // of pages and data
+  text = TrimView(text.substr(text.starts_with(mark) ? mark.size() : 0));
+  if (text.empty() || otherBeginnings.find(text[0]) != text.npos || text.find('\0') != text.npos) return false;
+  if (BeginsNoCase(text, "@import") || BeginsNoCase(text, "@charset")) return true;
+  const size_t rule = text.find('{'), value = text.find(':', rule);
+  return rule != text.npos && value != text.npos && text.find('}', value) != text.npos;
+}
+
+bool IsShownContent(std::string_view content) { return IsPictureContent(content) || IsStyleSheetContent(content); }
+
 void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text) {
   constexpr size_t shown = 10;
   if (files.empty()) return;

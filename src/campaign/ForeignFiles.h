@@ -14,10 +14,16 @@
 #include "shared/Ask.h"
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 /// Where the file lies that may come into a campaign as this part of it; empty when it may not. See FileInside.
 std::string ForeignFile(const std::string &chosenFolder, const std::string &path, CampaignPart part);
+
+/// What was downloaded for a page: its addresses may lead to pages of the own network, whose text must not leave with the
+/// message. Only what is a picture or a style sheet by its content comes in, whatever it is called.
+bool IsStyleSheetContent(std::string_view text);
+bool IsShownContent(std::string_view content);
 
 /// One line on files that didn't come in; nothing without any. `text` has a place for their names.
 void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text = "qsFilesLeftOut");

@@ -43,9 +43,8 @@ std::string WithStylesInside(std::string_view html, const TDownload &download, c
         sheet = ReadFile(own);
     }
     if (!file && IsExternal(address) && download) sheet = download(address);
-    // What begins with a tag is the page by which a server says that there is none.
-    if (sheet && !TrimView(*sheet).starts_with('<'))
-      item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
+    // Anything else is the page by which a server says that there is none, or one that nobody else should read.
+    if (sheet && IsStyleSheetContent(*sheet)) item.Replace(StyleElement(*sheet, item.StringbyName("media"), address));
   });
 }
 

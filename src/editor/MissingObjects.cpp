@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "message/MergeFields.h"
 #include "message/PhysicalUrl.h"
 #include "session/Session.h"
@@ -59,7 +60,7 @@ void TMissingObjects::Next() {
 
 void TMissingObjects::Keep(const std::string &folder, const TGetUrl &object) {
   room_ -= std::min(room_, static_cast<int64_t>(object.Content.size()));
-  if (folder == session_.Campaign.Folder && !object.Content.empty()) {
+  if (folder == session_.Campaign.Folder && IsShownContent(object.Content)) {
     try {
       const std::string file = session_.Campaign.Content.CacheFile(object.Url);
       const bool isOther = FileExists(file) && ReadFile(file) != object.Content;

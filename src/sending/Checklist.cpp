@@ -130,6 +130,13 @@ bool HasFollowedLinks(const TMessageContent &content) {
          });
 }
 
+/// It came with the campaign, perhaps from somebody else, who would get the message and its people.
+bool IsStrangeServer(const TSession &session) {
+  const std::string server = Trim(session.Campaign.Preferences.Smtp.Server);
+  return !server.empty() && !EqualNoCase(server, Trim(session.Program.Smtp.Server)) &&
+         EqualNoCase(server, Trim(session.Campaign.Stored().Preferences.Smtp.Server));
+}
+
 } // namespace
 
 std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
@@ -160,7 +167,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(recipients.UnlockedDestCount()),
-      tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())) {}
+      tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
+      isStrangeServer_(IsStrangeServer(session)) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
@@ -242,6 +250,8 @@ int TChecklist::Header(std::string_view section) const {
 
 int TChecklist::SendParams(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
+  if (is("SectionSendParamsServer")) return isStrangeServer_ && !isRouted_;
+  if (is("SectionSendParamsOK") && SendParams("SectionSendParamsServer")) return false;
   if (is("SectionSendParamsOK"))
     return isRouted_ || (!SendParams("SectionSendParamsPORT") && !SendParams("SectionSendParamsTimeout") &&
                          !SendParams("SectionSendParamsSMTPEmpty") && !SendParams("SectionSendParamsSender") &&
@@ -274,6 +284,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%NPAI%", Marked(colour, NumberText(faults_.Bounces)));
   put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
+  put("%SERVER%", HtmlToText(Trim(smtp_.Server)));
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%PROBLEM%", HtmlToText(built_.Problem));
   put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));

@@ -45,6 +45,7 @@ private:
   const int checks_, pauseCount_;
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_;
   const int objects_, embedded_, people_, unsent_, tests_;
+  const bool isStrangeServer_;
 };
 
 /// What the sender, his company and the subject still have of an example campaign.

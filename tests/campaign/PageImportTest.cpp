@@ -1,5 +1,6 @@
 #include "campaign/PageImport.h"
 #include "base/Files.h"
+#include "campaign/ForeignFiles.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "support/ScriptedAsk.h"
@@ -129,6 +130,18 @@ TEST(PageImport, FramesAreRefused) {
   EXPECT_EQ(content.GetSource(), "<p>old");
   EXPECT_TRUE(
       ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));
+}
+
+TEST(PageImport, WhatIsNoStyleSheetStaysOutside) {
+  for (const auto &[text, isSheet] : {std::pair("p { color: red }", true),
+                                      {"\xEF\xBB\xBF/* new */ @media print { p{margin:0} }", true},
+                                      {"@import url(a.css);", true},
+                                      {"Name;Pay\nAnna: 3000\n", false},
+                                      {"{\"user\":\"admin\",\"keys\":{\"a\":1}}", false},
+                                      {"[{\"a\":1}]", false},
+                                      {"\n<html><style>p{color:red}</style>", false},
+                                      {"", false}})
+    EXPECT_EQ(IsStyleSheetContent(text), isSheet) << text;
 }
 
 TEST(PageImport, StyleSheetsComeIntoThePage) {

@@ -10,8 +10,10 @@ namespace {
 
 TEST(MissingObjects, AreFetchedOnceAndKeptInTheCampaign) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &request) {
-    const bool isThere = request.find("/gone") == std::string::npos;
-    connection.Send(isThere ? TRawServer::Ok("picture") : "HTTP/1.1 404 Gone\r\nContent-Length: 0\r\n\r\n");
+    const bool isThere = request.find("/gone") == std::string::npos,
+               isTable = request.find("/pay") != std::string::npos;
+    connection.Send(isThere ? TRawServer::Ok(isTable ? "Name;Pay\nAnna;3000\n" : "GIF89a")
+                            : "HTTP/1.1 404 Gone\r\nContent-Length: 0\r\n\r\n");
   });
   TTestSession session;
   TInternetContext internet;
@@ -29,11 +31,14 @@ TEST(MissingObjects, AreFetchedOnceAndKeptInTheCampaign) {
   TMessageContent &content = session.Campaign.Content;
   content.SetSource(html);
   EXPECT_TRUE(WaitUntil([&] { return fetched == 6 && server.Requests().size() == 7; }, 10000)) << fetched;
-  EXPECT_EQ(ReadFile(content.CacheFile(server.Address("/3"))), "picture");
+  EXPECT_EQ(ReadFile(content.CacheFile(server.Address("/3"))), "GIF89a");
   EXPECT_THAT(content.MissingObjects(), testing::ElementsAre(server.Address("/gone")));
   content.SetSource(html + "<img src='" + server.Address("/new") + "'>");
   EXPECT_TRUE(WaitUntil([&] { return fetched == 7; }, 10000));
   EXPECT_EQ(server.Requests().size(), 8u) << "what can't be had isn't asked for again";
+  content.SetSource(html + "<img src='" + server.Address("/pay.csv") + "'><img src='" + server.Address("/last") + "'>");
+  EXPECT_TRUE(WaitUntil([&] { return fetched == 8 && server.Requests().size() == 10; }, 10000));
+  EXPECT_FALSE(FileExists(content.CacheFile(server.Address("/pay.csv")))) << "it would leave with the message";
 }
 
 } // namespace

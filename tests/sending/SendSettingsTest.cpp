@@ -229,6 +229,19 @@ TEST_F(Checklist, TellsEachFaultAlone) {
   }
 }
 
+TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
+  const auto shows = [&](const char *section) {
+    return TChecklist(session, recipients, true, {}).ShowSection(section);
+  };
+  EXPECT_FALSE(shows("SectionSendParamsServer")) << "it was entered here";
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_TRUE(shows("SectionSendParamsServer"));
+  EXPECT_FALSE(shows("SectionSendParamsOK"));
+  EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%SERVER%"), "smtp.example.org");
+  session.Program.Smtp.Server = "SMTP.example.org";
+  EXPECT_FALSE(shows("SectionSendParamsServer"));
+}
+
 TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
   session.Campaign.Content.Change([](TMessageRecords &message) {
     message.HeaderUse.To = true;
