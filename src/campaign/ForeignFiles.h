@@ -9,6 +9,9 @@
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
 // were sent from here; nothing later has to ask. They were when the archive lies among this person's own, or when the record
 // of what was sent (Record.h) knows the message. What another campaign here has sent is never its own.
+//
+// Addresses: what a message shows is fetched without a question and leaves with the mails, so it comes from no machine of
+// the own network (online/LocalServers.h), and has to be a picture or a style sheet.
 #pragma once
 #include "campaign/CampaignFiles.h"
 #include "shared/Ask.h"

@@ -14,7 +14,10 @@ constexpr int64_t MostOfACampaign = 256 << 20; // bytes: a message may name pict
 } // namespace
 
 TMissingObjects::TMissingObjects(TSession &session, const TInternetContext &internet) : session_(session) {
-  for (int i = 0; i < AtOnce; ++i) fetchers_.push_back(std::make_unique<TPageObjects>(session, internet));
+  for (int i = 0; i < AtOnce; ++i) {
+    fetchers_.push_back(std::make_unique<TPageObjects>(session, internet));
+    fetchers_.back()->IsUnasked = true;
+  }
   connect(&session.Campaign, &TCampaign::Opened, this, &TMissingObjects::Begin);
   connect(&session.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (changes & TMessageContent::ObjectsChanged) Look();

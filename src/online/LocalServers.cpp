@@ -1,6 +1,7 @@
 #include "online/LocalServers.h"
 #include "session/AccountAnswer.h"
 #include "shared/Machine.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -66,6 +67,8 @@ bool IsOfOwnCard(const sockaddr &address) {
   return false;
 }
 
+bool IsPrivate(const sockaddr &address) { return NetworkOf(address) == TNetwork::Private; }
+
 /// False for a host that is a name.
 bool HasNumber(std::string host, bool (*test)(const sockaddr &)) {
   UnWrap(host, '[', ']');
@@ -85,6 +88,12 @@ bool IsOnThisMachine(std::string_view url) {
   const std::string host = ServerOf(url).host;
   return IsLoopback(url) || (!host.empty() && EqualNoCase(host, GetHostName())) ||
          HasNumber(host, [](const sockaddr &address) { return IsOfOwnCard(address); });
+}
+
+bool LeadsToOwnNetwork(std::string_view url) {
+  const std::string host = ServerOf(url).host;
+  const bool isName = host.find_first_not_of("0123456789.") != host.npos && !host.starts_with('[');
+  return IsOnThisMachine(url) || HasNumber(host, IsPrivate) || (isName && IsOwnNetworkName(host));
 }
 
 bool IsLoopback(std::string_view url) {
@@ -114,4 +123,12 @@ bool TLocalServers::MayReach(std::string_view url) const {
   const std::string pair = ServerOf(url).Pair();
   const std::lock_guard lock(testsMutex);
   return All || IsIn(Allowed, pair) || IsIn(allowedInTests, pair);
+}
+
+bool TLocalServers::IsClosed(const sockaddr &address) const {
+  return IsOnThisMachine(address) || (!Network && IsPrivate(address));
+}
+
+bool TLocalServers::IsClosed(std::string_view url) const {
+  return IsOnThisMachine(url) || (!Network && HasNumber(ServerOf(url).host, IsPrivate));
 }

@@ -71,6 +71,7 @@ TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
   fetcher.room = Room;
   fetcher.localServers = TLocalServers::Of(session_.Account);
   fetcher.localServers.All = IsOnThisMachine(Page);
+  fetcher.localServers.Network = !IsUnasked || LeadsToOwnNetwork(Page);
   fetcher.proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   const bool connected = internet_.GetConnected();
   fetcher.canReach = [connected](const std::string &url) { return connected || IsOnThisMachine(url); };

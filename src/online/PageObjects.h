@@ -21,6 +21,8 @@ public:
   /// The page whose objects are fetched, when it comes from the web. One that a person opened from this very machine may
   /// have its objects here too; other pages reach nothing here but the service's pages for recipients.
   std::string Page;
+  /// Nobody has asked for these objects: they may come from the own network only if the page does.
+  bool IsUnasked = false;
   /// How many bytes the objects of one call may have together; a page of more can't travel. Who fetches a page in several
   /// calls lowers it.
   int64_t Room = 128 << 20;

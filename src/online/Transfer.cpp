@@ -123,7 +123,7 @@ void TTransfer::KeepTo(TLocalServers servers) {
 
 bool TTransfer::MayReach(const sockaddr &address) const {
   const std::string url = TextInfo(CURLINFO_EFFECTIVE_URL);
-  if (!IsOnThisMachine(address) || localServers_->MayReach(url)) return true;
+  if (!localServers_->IsClosed(address) || localServers_->MayReach(url)) return true;
   std::string host;
   const int proxyPort = SplitProxy(ProxyFor(url), host);
   const int port = ntohs(address.sa_family == AF_INET ? reinterpret_cast<const sockaddr_in &>(address).sin_port
@@ -150,7 +150,7 @@ int TTransfer::CloseSocket(void *group, curl_socket_t socket) {
 int TTransfer::BeforeRequest(void *self, char *, char *, int, int) {
   auto &transfer = *static_cast<TTransfer *>(self);
   const std::string url = transfer.TextInfo(CURLINFO_EFFECTIVE_URL);
-  if (!IsOnThisMachine(url) || transfer.localServers_->MayReach(url)) return CURL_PREREQFUNC_OK;
+  if (!transfer.localServers_->IsClosed(url) || transfer.localServers_->MayReach(url)) return CURL_PREREQFUNC_OK;
   transfer.refused_ = true;
   return CURL_PREREQFUNC_ABORT;
 }

@@ -7,6 +7,7 @@
 #include "campaign/HeaderFile.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/SentMessages.h"
@@ -80,13 +81,20 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
-/// What the archive says of messages stays only as far as they are its own (see ForeignFiles.h).
-void KeepOwnMessages(const std::string &folder, const std::string &target, bool isOwn, const TFolders &folders) {
+/// What the archive says of messages and of this person's network stays only as far as it is its own to say (see
+/// ForeignFiles.h).
+void KeepItsOwn(const std::string &folder, const std::string &target, bool isOwn, const TFolders &folders) {
   const std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
-  const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
-  if (ofOthers.contains(message) || !(isOwn || WasSentFromHere(folder, target, folders.ApplicationData())))
-    ForgetForeignMessages(folder);
-  else ForgetFormerMessages(folder, ofOthers);
+  const std::string file = folder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  if (!ofOthers.contains(settings.ReadString("Tracking", "IDCMP")) &&
+      (isOwn || WasSentFromHere(folder, target, folders.ApplicationData())))
+    return ForgetFormerMessages(folder, ofOthers);
+  if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) { // its pictures could come from there
+    settings.EraseKey("Others", "SourceURL");
+    settings.SaveTo(file);
+  }
+  ForgetForeignMessages(folder);
 }
 
 /// An older state of it, from which it once came back.
@@ -275,7 +283,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
-      KeepOwnMessages(campaign.Folder(), target, FolderOf(archive) == w_.Folders.Archives, w_.Folders);
+      KeepItsOwn(campaign.Folder(), target, FolderOf(archive) == w_.Folders.Archives, w_.Folders);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
         KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent

@@ -112,6 +112,23 @@ TEST_F(PageObjects, PagesOfOthersReachNothingOnThisMachine) {
   EXPECT_EQ(proxy.Requests().size(), 1u);
 }
 
+TEST_F(PageObjects, WhatNobodyAskedForComesFromNoMachineOfTheNetwork) {
+  TRawServer proxy(TRawServer::Ok("through"));
+  setenv("http_proxy", proxy.Address().c_str(), 1);
+  for (const auto &[page, isUnasked, content] : {std::tuple("http://shop.example.com/", true, ""),
+                                                 {"", true, ""},
+                                                 {"http://8.8.8.8/", true, ""},
+                                                 {"http://shop.example.com/", false, "through"},
+                                                 {"http://10.99.0.7/", true, "through"},
+                                                 {"http://wiki.intranet/", true, "through"}}) {
+    objects.Page = page;
+    objects.IsUnasked = isUnasked;
+    EXPECT_EQ(Get("http://10.99.0.5/pay.csv").Content, content) << page;
+    EXPECT_EQ(Get("http://shop.example.com/a.png").Content, "through") << page;
+  }
+  unsetenv("http_proxy");
+}
+
 TEST_F(PageObjects, AllObjectsOfAPageHaveABoundTogether) {
   const std::string picture(50 << 20, 'x');
   TRawServer server(TRawServer::Ok(picture));

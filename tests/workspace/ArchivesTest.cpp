@@ -154,6 +154,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     own.Tracking.FormerIds = "news 1,2 3;before 4 5";
     own.Routing.Ids = "12";
   });
+  Campaign().Content.SetSourceUrl("http://10.99.0.5/");
   ASSERT_TRUE(Campaigns().SaveCampaign());
   const std::string recordId = RecordIdOf(Folder("Spring"));
   MakeCampaign("Other", "other");
@@ -180,6 +181,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), id) << archive;
     EXPECT_EQ(settings.ReadString("Tracking", "FormerIDs"), former) << archive;
     EXPECT_EQ(settings.ReadString("Routing", "IDs"), id.empty() ? "" : "12") << archive;
+    EXPECT_EQ(settings.ReadString("Others", "SourceURL"), id.empty() ? "" : "http://10.99.0.5/") << archive;
     EXPECT_TRUE(FileExists(restored + CampaignFile::TrackingResults)) << "what is only shown stays";
     for (const char *file : {"Results.last", "Delivered.txt", "Unsubscribed.txt"})
       EXPECT_EQ(FileExists(restored + "Tracking/" + file), !id.empty()) << archive << " " << file;
