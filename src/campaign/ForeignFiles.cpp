@@ -38,12 +38,15 @@ bool IsStyleSheetContent(std::string_view text) {
 
 bool IsShownContent(std::string_view content) { return IsPictureContent(content) || IsStyleSheetContent(content); }
 
-void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text) {
+std::string NamesOfFiles(const std::vector<std::string> &files) {
   constexpr size_t shown = 10;
-  if (files.empty()) return;
   std::string names;
   for (size_t i = 0; i < std::min(shown, files.size()); ++i) names += (i ? ", " : "") + FileNameOf(files[i]);
-  ask.Tell(LocFormat(text, files.size() > shown ? names + ", ..." : names));
+  return files.size() > shown ? names + ", ..." : names;
+}
+
+void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text) {
+  if (!files.empty()) ask.Tell(LocFormat(text, NamesOfFiles(files)));
 }
 
 bool WasSentFromHere(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {

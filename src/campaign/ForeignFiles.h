@@ -3,7 +3,7 @@
 //
 // Files: the names in a page or a project were chosen by a stranger, and a key or a list of customers of this person must not
 // leave with the message. So only the folder that the person chose gives files, and what the message shows has to be what its
-// name says.
+// name says. Of a folder where things lie together by chance, as "Downloads", nothing comes in without a question.
 //
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
@@ -28,6 +28,8 @@ std::string ForeignFile(const std::string &chosenFolder, const std::string &path
 bool IsStyleSheetContent(std::string_view text);
 bool IsShownContent(std::string_view content);
 
+/// The first of them, for people.
+std::string NamesOfFiles(const std::vector<std::string> &files);
 /// One line on files that didn't come in; nothing without any. `text` has a place for their names.
 void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text = "qsFilesLeftOut");
 

@@ -5,6 +5,7 @@
 #include "message/HtmlReferences.h"
 #include "message/PhysicalUrl.h"
 #include "shared/Charsets.h"
+#include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -55,12 +56,48 @@ std::string WithoutLocalFiles(std::string_view html) {
   });
 }
 
+/// The home folder and those in it: "Downloads", "Documents" ... What lies there together does so by chance.
+bool IsGatheringFolder(const std::string &folder) {
+  const std::string home = GetSysFolder(ShellFolder::Home);
+  return folder == home || FolderOf(folder.substr(0, folder.size() - 1)) == home ||
+         folder == GetSysFolder(ShellFolder::Documents) || folder == GetSysFolder(ShellFolder::Pictures);
+}
+
+/// What the page shows of a folder in which it lies among other things. Browsers save its own in "<its name>_files/".
+std::vector<std::string> FilesBesideByChance(std::string_view html, const std::string &page) {
+  const std::string folder = FolderOf(page), own = folder + ExtractFilenameNoExt(page);
+  std::vector<std::string> files;
+  if (!IsGatheringFolder(folder)) return files;
+  ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    const auto path = PathOfReference(address);
+    if (!path || IsLink(place)) return {};
+    const std::string file = ForeignFile(folder, *path, CampaignPart::Included);
+    const bool isOwn = file.starts_with(own) && file.find('/', own.size()) != file.npos;
+    if (!file.empty() && !isOwn && std::ranges::find(files, file) == files.end()) files.push_back(file);
+    return {};
+  });
+  return files;
+}
+
+bool MayTake(const std::vector<std::string> &files, TAsk &ask) {
+  if (files.empty()) return true;
+  return ask.Ask({.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
+                  .caption = Loc("qsImportHtmlCaption"),
+                  .buttons = Buttons::YesNo,
+                  .picture = Picture::Question,
+                  .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
+                  .defaultButton = Modal::No})
+             .button == Modal::Yes;
+}
+
+/// `refused`: the person wants to keep these for himself.
 std::string WithFilesInCampaign(std::string_view html, const std::string &campaignFolder, const std::string &filesFrom,
-                                std::vector<std::string> &leftOut) {
+                                const std::vector<std::string> &refused, std::vector<std::string> &leftOut) {
   return ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
     const auto file = PathOfReference(address);
     if (!file || !FileExists(*file) || IsLink(place)) return {};
     const std::string own = ForeignFile(filesFrom, *file, CampaignPart::Included);
+    if (std::ranges::find(refused, own) != refused.end()) return "about:blank";
     if (!own.empty()) return FileUrl(CopyFile2Campaign(campaignFolder, CampaignPart::Included, own));
     if (std::ranges::find(leftOut, *file) == leftOut.end()) leftOut.push_back(*file);
     return "about:blank";
@@ -107,11 +144,16 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   page.SetSource(*html);
   const auto path = PathOfReference(url);
   const std::string from = path && filesFrom.empty() ? FolderOf(*path) : filesFrom;
-  std::vector<std::string> leftOut;
-  const std::string source =
-      path ? WithFilesInCampaign(WithStylesInside(page.GetSource(), download, from), content.CampaignFolder, from,
-                                 leftOut)
-           : WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));
+  std::vector<std::string> leftOut, refused;
+  std::string source;
+  if (path) {
+    source = WithStylesInside(page.GetSource(), download, from);
+    if (filesFrom.empty()) refused = FilesBesideByChance(source, *path);
+    if (MayTake(refused, ask)) refused.clear();
+    source = WithFilesInCampaign(source, content.CampaignFolder, from, refused, leftOut);
+  } else {
+    source = WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));
+  }
   content.SetSourceUrl(url);
   content.SetSource(source);
   TellLeftOut(ask, leftOut);

@@ -1,5 +1,6 @@
 #include "campaign/PageImport.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/ForeignFiles.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -94,6 +95,40 @@ TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
   EXPECT_EQ(std::string(content.GetSource()).find("secret"), std::string::npos);
   ASSERT_EQ(ask.Asked.size(), 1u);
   EXPECT_NE(ask.Asked[0].find("photo.png"), std::string::npos) << "people are told";
+}
+
+TEST(PageImport, OfAGatheringFolderNothingComesWithoutAQuestion) {
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  const std::string home = std::getenv("HOME");
+  TTemporaryFolder disk;
+  setenv("HOME", disk.Path().c_str(), 1);
+  for (const char *folder : {"Downloads/news_files", "Downloads/Spring"}) ForcePath(disk / folder);
+  for (const char *page : {"news.html", "Spring/news.html"})
+    WriteFile(disk / "Downloads/" + page,
+              "<meta charset=utf-8><img src=passport.png width=1><img src=news_files/a.png>");
+  for (const char *picture : {"passport.png", "news_files/a.png", "Spring/passport.png"})
+    WriteFile(disk / "Downloads/" + picture, "GIF89a");
+  const struct {
+    const char *Page;
+    std::optional<int> Answer;
+    std::vector<std::string> Files;
+  } cases[] = {{"news.html", Modal::No, {"a.png"}},
+               {"news.html", Modal::Yes, {"a.png", "passport.png"}},
+               {"Spring/news.html", std::nullopt, {"passport.png"}}};
+  for (const auto &[page, answer, files] : cases) {
+    TTemporaryFolder campaign;
+    TScriptedAsk ask;
+    if (answer) ask.Answer(*answer);
+    TMessageContent content;
+    content.CampaignFolder = campaign.Path();
+    ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "Downloads/" + page), {}, ask));
+    std::vector<std::string> taken;
+    for (const auto &file : FilesBelow(campaign.Path())) taken.push_back(FileNameOf(file.first));
+    EXPECT_EQ(taken, files) << page;
+    EXPECT_EQ(ask.Asked.size(), answer ? 1u : 0u) << page;
+  }
+  setenv("HOME", home.c_str(), 1);
 }
 
 TEST(PageImport, PagesFromTheWebBringNoLocalFile) {
