@@ -77,6 +77,34 @@ THeaderInfos HeaderOf(const TOldProject &project) {
   return infos;
 }
 
+/// Where the page shows a file of the disk.
+std::optional<std::string> StoredPathOf(const std::string &address, AddressPlace place) {
+  if (IsLink(place)) return {};
+  const bool isBeside = KindOfReference(address) == ReferenceKind::SitePath && !address.starts_with('/');
+  return isBeside ? std::optional(HTTPDecode(address, true)) : PathOfReference(address);
+}
+
+std::string AddressIn(const TOldProject &project, std::string_view written) {
+  const std::string &base = project.Base.empty() ? project.Url : project.Base; // of relative pictures and links
+  return IsExternal(base) ? PhysicalUrl(written, base) : std::string(written);
+}
+
+/// What it shows and doesn't hold itself.
+std::vector<std::string> PicturesBeside(const TOldProject &project, const std::string &from) {
+  std::vector<std::string> files;
+  ChangeAddressesOf(project.Html, [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
+    const auto isHeld = [&](const auto &object) {
+      return !object.Content.empty() && EqualNoCase(object.Name, written);
+    };
+    if (std::ranges::any_of(project.Objects, isHeld)) return {};
+    const auto path = StoredPathOf(AddressIn(project, written), place);
+    const std::string found = path ? FindTail(from, *path, CampaignPart::Included) : "";
+    if (!found.empty() && std::ranges::find(files, found) == files.end()) files.push_back(found);
+    return {};
+  });
+  return files;
+}
+
 std::string PreferencesOf(const std::string &folder) { return FindWhateverCase(folder + CampaignFile::Preferences); }
 
 } // namespace
@@ -118,10 +146,11 @@ bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
   return w_.Campaigns.SaveCampaign();
 }
 
-/// What the project attaches and to whom it writes, nobody sees in the message: the person is asked before it comes in.
+/// What the project attaches and to whom it writes, nobody sees in the message, nor a picture of one point: the person is
+/// asked before anything comes in.
 TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, const std::string &from) {
-  TNamed named;
-  std::vector<std::string> names;
+  TNamed named{.TakesPictures = true};
+  std::vector<std::string> names = PicturesBeside(project, from);
   const auto find = [&](const std::string &stored, CampaignPart part) {
     std::string found = FindTail(from, stored, part);
     (found.empty() ? missing_ : names).push_back(found.empty() ? stored : found);
@@ -153,19 +182,17 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
       if (!IsExternal(object.Name)) places[LowerText(object.Name)] = copy;
     }
   const auto bring = [&](const std::string &stored) {
-    const std::string found = FindTail(from, stored, CampaignPart::Included);
-    if (found.empty()) missing_.push_back(stored);
+    const std::string found = named.TakesPictures ? FindTail(from, stored, CampaignPart::Included) : "";
+    if (found.empty() && named.TakesPictures) missing_.push_back(stored);
     return found.empty() ? found : CopyFile2Campaign(folder, CampaignPart::Included, found);
   };
-  const std::string &base = project.Base.empty() ? project.Url : project.Base; // of relative pictures and links
   const std::string html =
       ChangeAddressesOf(project.Html, [&](std::string_view written, AddressPlace place) -> std::optional<std::string> {
-        const std::string address = IsExternal(base) ? PhysicalUrl(written, base) : std::string(written);
+        const std::string address = AddressIn(project, written);
         for (const std::string_view name : {written, std::string_view(address)})
           if (const auto known = places.find(LowerText(name)); known != places.end()) return FileUrl(known->second);
-        const bool isBeside = KindOfReference(address) == ReferenceKind::SitePath && !address.starts_with('/');
-        const auto path = isBeside ? std::optional(HTTPDecode(address, true)) : PathOfReference(address);
-        if (!path || IsLink(place)) return address == written ? std::nullopt : std::optional(address);
+        const auto path = StoredPathOf(address, place);
+        if (!path) return address == written ? std::nullopt : std::optional(address);
         std::string &copy = places[LowerText(*path)];
         for (const auto &[name, other] : places)
           if (copy.empty() && EqualNoCase(WithForwardSlashes(name), *path)) copy = other;

@@ -24,6 +24,7 @@ private:
   struct TNamed {
     std::vector<std::string> Attachments;
     std::string List;
+    bool TakesPictures = false; // from the disk
   };
   TNamed TakeNamed(const TOldProject &project, const std::string &from);
   void Apply(const TOldProject &project, const std::string &file);

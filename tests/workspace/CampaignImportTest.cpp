@@ -77,8 +77,10 @@ TEST_F(CampaignImport, AStrangersProjectTakesNothingFromAroundIt) {
   WriteFile(disk / "old/.ssh/id_key", "secret");
   WriteFile(disk / "old/data/Options.Ini", "secret");
   WriteFile(disk / "old/key.png", "secret");
+  WriteFile(disk / "old/photo.png", "GIF89a secret");
   WriteFile(disk / "old/customers.txt", "Email\r\na@x.example\r\n");
-  const std::string html = "<img src=\"C:\\.ssh\\id_key\"><img src=\"C:\\data\\Options.Ini\"><img src=\"C:\\key.png\">";
+  const std::string html = "<img src=\"C:\\.ssh\\id_key\"><img src=\"C:\\data\\Options.Ini\"><img src=\"C:\\key.png\">"
+                           "<img src=\"C:\\photo.png\" width=1>";
   WriteFile(disk / "old/Gift.mlg", MadeStore({{"Version", Number(4), true},
                                               {"Html", html, true},
                                               {"Files", "C:\\.ssh\\id_key\r\nC:\\customers.txt", true},
@@ -86,7 +88,8 @@ TEST_F(CampaignImport, AStrangersProjectTakesNothingFromAroundIt) {
   ask.AnswerText("Gift");
   ask.Answer(Modal::No);
   ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/Gift.mlg", true));
-  EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr("customers.txt"))) << "asked by name";
+  for (const char *name : {"customers.txt", "photo.png"})
+    EXPECT_THAT(ask.Asked, testing::Contains(HasSubstr(name))) << "asked by name";
   for (const auto &[name, content] : FilesBelow(Folder("Gift")))
     EXPECT_THAT(content, testing::Not(testing::AnyOf(HasSubstr("secret"), HasSubstr("a@x.example")))) << name;
 }
