@@ -4,6 +4,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "support/TemporaryFolder.h"
+#include <chrono>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -211,6 +212,18 @@ TEST(MessageContent, IncludedIniComesBack) {
   EXPECT_EQ(read.EmbedList().size(), 1u);
   EXPECT_EQ(read.Attachments, content.Attachments);
   EXPECT_EQ(read.Links, content.Links);
+}
+
+TEST(MessageContent, APageWithoutEndOfLinksIsReadAtOnce) {
+  constexpr int count = 50'000;
+  std::string html;
+  for (int i = count; i-- > 0;) html += "<a href=\"https://a.example/" + std::to_string(i) + "\">x</a> ";
+  TMessageContent content;
+  const auto start = std::chrono::steady_clock::now();
+  content.SetSource(html);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20)) << "it took minutes";
+  EXPECT_EQ(content.Links.Find("https://a.example/" + std::to_string(count - 1))->LinkId, 0) << "the first of the page";
+  EXPECT_EQ(content.Links.Find("https://a.example/0")->LinkId, count - 1);
 }
 
 TEST(MessageContent, CampaignsOfOtherMachinesAreMended) {
