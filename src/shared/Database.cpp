@@ -1,5 +1,6 @@
 #include "shared/Database.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/SharedRights.h"
 #include <fcntl.h>
 #include <sqlite3.h>
@@ -47,8 +48,11 @@ std::string_view TStatement::Text(int column) const {
 int64_t TStatement::Number(int column) const { return sqlite3_column_int64(statement_.get(), column); }
 
 TDatabase::TDatabase(const std::string &path, int patienceInMilliseconds) {
-  // Made here, so that it gets the rights of its folder; the files that come beside it get its own.
-  if (const int handle = path.starts_with('/') ? OpenOrMake(path, O_RDWR) : -1; handle >= 0) close(handle);
+  // Made here, so that it gets the rights of its folder; the files that come beside it get its own. One that exists is
+  // never opened here: closing it would take the locks from all that this process has open of it, and the next program
+  // that closes the database would delete the log into which this one still writes.
+  if (path.starts_with('/') && !FileExists(path))
+    if (const int handle = OpenOrMake(path, O_RDWR); handle >= 0) close(handle);
   sqlite3 *database = nullptr;
   const int result = sqlite3_open(path.c_str(), &database);
   database_.reset(database);

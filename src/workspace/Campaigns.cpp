@@ -51,6 +51,14 @@ bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list
   return std::any_of(list.begin(), list.end(), [&](std::string_view other) { return EqualNoCase(text, other); });
 }
 
+/// People may keep their campaigns anywhere. Those that were sent before there were records are known by this, too.
+bool WasOpenedHere(const TCampaignDocument &campaign, const TCampaignIds &ids) {
+  const std::string &id = campaign.Preferences.CampaignId;
+  if (id.empty() || id == TCampaignPreferences::SampleId) return false; // everybody has the example
+  const std::string name = ids.GetCampaignNameFromCampaignID(id);
+  return name != id && name == LastFolder(campaign.Folder);
+}
+
 /// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
 template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) {
   try {
@@ -173,10 +181,11 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   return false;
 }
 
-/// Hits that an interrupted download has left; what lies elsewhere may be a stranger's. A failure leaves them for the next time: the campaign opens all the same.
+/// Hits that an interrupted download has left. Those of a campaign that lies elsewhere and was never open here may be a
+/// stranger's. A failure leaves them for the next time: the campaign opens all the same.
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
-  if (document.Preferences.Version < TCampaignPreferences::CurrentVersion ||
-      !w_.Folders.IsInCampaignFolder(document.Folder) || !IsMergeDue(document.Folder))
+  if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder) ||
+      !(w_.Folders.IsInCampaignFolder(document.Folder) || WasOpenedHere(document, w_.CampaignIds)))
     return false;
   try {
     MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);

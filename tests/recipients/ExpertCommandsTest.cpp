@@ -37,13 +37,13 @@ TEST_F(ExpertCommands, MarkWhatLiesBetweenTwoAddresses) {
                {"none", "b@x.example", "-------"},
                {"d@x.example", "none", "----+++"}};
   for (const auto &[first, last, marked] : cases) {
-    ask.Answer(Modal::Ok);
+    ask.Answer(Modal::Yes);
     ask.AnswerText(first);
     ask.AnswerText(last);
     commands.MarkBetweenTwoEmails();
     EXPECT_EQ(Marked(), marked) << first << " " << last;
   }
-  ask.Answer(Modal::Cancel);
+  ask.Answer(Modal::No);
   commands.MarkBetweenTwoEmails();
   EXPECT_EQ(Marked(), "----+++");
 }
@@ -51,11 +51,11 @@ TEST_F(ExpertCommands, MarkWhatLiesBetweenTwoAddresses) {
 TEST_F(ExpertCommands, LockAndUnlockPeople) {
   for (const int row : {0, 1, 3}) recipients.View.Mark(campaign.Recipients.Get(row), true);
   campaign.Reached.SetState(campaign.Recipients.Get(1), SentState::Sent);
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   commands.LockMarkedRows();
   EXPECT_EQ(Sent(), "+--+---");
   WriteFile(disk / "list.txt", "Email\r\nA@x.example\r\nc@x.example\r\n");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ask.AnswerFile(disk / "list.txt");
   commands.UnlockEmailsOfFile();
   EXPECT_EQ(Sent(), "---+---") << "one row for a line";

@@ -57,12 +57,12 @@ TEST_F(RecipientColumns, ReservedAndTakenNamesAreRefused) {
 TEST_F(RecipientColumns, AnotherColumnBecomesThatOfTheAddresses) {
   Open("Email\tPro\tEnvoyé\r\na@x.example\tb@x.example\t1\r\nc@x.example\tC@x.example\t1\r\n");
   campaign.Content.SetText("{Email} {Pro}");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   EXPECT_TRUE(Name("Pro", {{"whatever", ContentKind::Email}}));
   EXPECT_EQ(campaign.Content.GetText(), "{Field_0} {Email}");
   EXPECT_THAT(Values("Email"), ElementsAre("b@x.example", "C@x.example"));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("", "1")); // only the second person was reached
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   EXPECT_TRUE(Name("Field_0", {{"", ContentKind::Email}}));
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1"));
 }

@@ -34,6 +34,7 @@ protected:
     document.Preferences.Routing.Ids = ids;
     document.SaveNew();
     document.Load(Folder());
+    document.Record = std::make_shared<TRecord>(document.RecordPlaces());
     session.Campaign.Open(std::move(document), false);
     EXPECT_EQ(recipients.ImportText("Email\r\na@x.example\r\nb@x.example\r\nc@x.example\r\n"), 3);
   }
@@ -139,9 +140,10 @@ TEST_F(RoutingSessions, AStoppedOneFreesItsPeopleAndABegunOneDoesNot) {
   EXPECT_THAT(SentFlags(), ElementsAre("", "1", "1"));
   EXPECT_FALSE(TSessionPeople(Folder(), "1-8").Exist() || TSessionPeople(Folder(), "1-9").Exist());
   EXPECT_THAT(session.Campaign.History.Nodes[4].Text, HasSubstr("canceled"));
-  TCampaignDocument stored;
-  stored.Load(Folder());
-  EXPECT_EQ(stored.SentCount(), 2) << "it is on the disk before their file goes";
+  TRecord record(session.Campaign.RecordPlaces());
+  record.Read();
+  EXPECT_EQ(record.StateOf(KeyOfAddress("a@x.example", session.Campaign.Recipients)), TRecord::State::Freed)
+      << "it is on the disk before their file goes";
 }
 
 TEST_F(RoutingSessions, OneThatIsStoppedWhileTheListIsInUseFreesItsPeopleAfterwards) {

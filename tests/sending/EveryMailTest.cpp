@@ -192,7 +192,7 @@ TMails ByMailServer(const TCampaignByChance &campaign, bool &isShared) {
   plan.Maximum = int(People.size());
   plan.IsTest = false;
   plan.WriteJournal = false;
-  DeleteFile(plan.CampaignFolder + CampaignFile::Received);
+  plan.Record = RecordPlacesOf(plan.CampaignFolder, NewRecordId());
   EXPECT_EQ(TMailRun(std::move(plan)).Run(), "OK");
   TMails mails;
   for (const TMailServer::TMail &mail : server.Mails()) {

@@ -1,6 +1,7 @@
 #include "shared/Database.h"
 #include "base/Errors.h"
 #include "support/TemporaryFolder.h"
+#include <cstdlib>
 #include <gtest/gtest.h>
 
 namespace {
@@ -50,6 +51,21 @@ TEST(Database, TextsAreBytesAndFunctionsGetThem) {
   EXPECT_EQ(test.Number(1), 0);
   EXPECT_EQ(test.Text(2), "H\xE9'l");
   EXPECT_THROW(database.Execute("nonsense"), ETovarelle);
+}
+
+/// Another program, say a backup, would else take the log away when it closes the database.
+TEST(Database, ASecondConnectionLeavesTheLocksOfTheFirst) {
+  const TTemporaryFolder folder;
+  TDatabase first(folder / "a.db");
+  first.Execute("PRAGMA journal_mode = WAL; CREATE TABLE T(A)");
+  TDatabase second(folder / "a.db");
+  const std::string add = "python3 -c \"import sqlite3, sys; d = sqlite3.connect(sys.argv[1]); "
+                          "d.execute('INSERT INTO T VALUES(1)'); d.commit(); d.close()\" '";
+  for (int rows = 1; rows < 6; rows += 2) {
+    ASSERT_EQ(std::system((add + (folder / "a.db") + "'").c_str()), 0);
+    EXPECT_EQ(CountRows(first), rows);
+    second.Execute("INSERT INTO T VALUES(2)");
+  }
 }
 
 } // namespace

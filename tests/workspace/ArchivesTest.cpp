@@ -43,7 +43,7 @@ TEST_F(Archives, SeveralGoAndTheNextOneOpens) {
   for (const char *name : {"Spring", "Summer", "Winter"}) MakeCampaign(name, name);
   WriteFile(Archive("Spring"), "older");
   Campaign().Content.SetText("changed");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ask.AnswerChoice(1);    // Spring: replace it
   ask.Answer(Modal::Yes); // Winter: save it before
   dialogs.Next = "Summer";
@@ -71,10 +71,10 @@ TEST_F(Archives, TakenNamesAreAskedAbout) {
   MakeCampaign("Spring", "new");
   MakeCampaign("Other", "other");
   WriteFile(Archive("spring"), "older");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ask.AnswerChoice(std::nullopt);
   EXPECT_FALSE(ArchiveInLot({"Spring"})) << "thought better of it";
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ask.AnswerChoice(0);
   ask.AnswerText("Spring 2");
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
@@ -85,7 +85,7 @@ TEST_F(Archives, TakenNamesAreAskedAbout) {
 TEST_F(Archives, RestoredOverACampaignItKeepsWhoWasReachedSince) {
   MakeCampaign("Spring", "archived");
   MakeCampaign("Other", "other");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   MakeCampaign("Spring", "since");
   SendTo(1);
@@ -106,7 +106,7 @@ TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {
   const std::string id = Campaign().Preferences.CampaignId;
   CopyTree(Folder("Spring"), disk / "kept");
   MakeCampaign("Other", "other");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   CopyTree(disk / "kept", Folder("Spring"));
   ask.AnswerChoice(0);
@@ -133,7 +133,7 @@ TEST_F(Archives, LeaveWithoutTheMailPassword) {
   setServer("s=ä;\"x ");
   MakeCampaign("Other", "other");
   setServer("");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   const TIni packed(ReadFromArchive(Archive("Spring"), CampaignFile::Preferences));
   EXPECT_EQ(packed.ReadString("SMTP", "Host"), "mail.shop.example");
@@ -191,7 +191,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
   MakeCampaign("Other", "other");
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   const TCampaignArchives archives(*workspace);
   for (const std::string &path : {Archive("Spring"), Folder("Other")}) {

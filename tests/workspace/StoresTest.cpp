@@ -1,5 +1,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignPreferences.h"
 #include "shared/Ini.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/CampaignList.h"
@@ -41,12 +42,15 @@ TEST(CampaignList, NamesDatesAndSummaries) {
   const TTemporaryFolder disk;
   for (const char *name : {"été", "Automne", "zéro", "open"}) ForcePath(disk / name);
   WriteFile(disk / "été/PREFERENCES.INI",
-            "[Others]\nCampaignID=07D8021D0B28\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
+            "[Others]\nCampaignID=07D8021D0B29\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
+  WriteFile(disk / "Automne/Preferences.ini",
+            "[Others]\nCampaignID=" + std::string(TCampaignPreferences::SampleId) + "\n");
   const auto campaigns = GetCampaigns(disk.Path(), disk / "open/");
   std::vector<std::string> names;
   for (const auto &campaign : campaigns) names.push_back(campaign.Name);
   EXPECT_THAT(names, ElementsAre("Automne", "été", "zéro"));
-  EXPECT_EQ(campaigns[1].Date, TDateTime(2008, 2, 29, 11, 40));
+  EXPECT_FALSE(campaigns[0].Date) << "the example was made nowhere";
+  EXPECT_EQ(campaigns[1].Date, TDateTime(2008, 2, 29, 11, 41));
   const TCampaignSummary summary = SummaryOf(disk / "été/");
   EXPECT_EQ(summary.DestCount, 12);
   EXPECT_EQ(summary.SendCount, 7);

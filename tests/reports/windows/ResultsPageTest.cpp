@@ -5,6 +5,7 @@
 #include "reports/ResultsMerge.h"
 #include "reports/ScriptedService.h"
 #include "reports/windows/LinkResultsGrid.h"
+#include "shared/FileTrees.h"
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
@@ -129,6 +130,17 @@ TEST_F(ResultsPage, OpeningACampaignMergesWhatADownloadHasLeft) {
   EXPECT_EQ(Openings(), 1);
   EXPECT_THAT(service.Asked, IsEmpty());
   EXPECT_FALSE(FileExists(folder + ResultsFile::Delivered));
+}
+
+/// Whoever made it chose who has unsubscribed.
+TEST_F(ResultsPage, ACampaignThatWasNeverOpenHereMergesNothingByItself) {
+  const std::string foreign = disk / "Received/";
+  CopyTree(folder, foreign);
+  ForcePath(foreign + "Tracking/");
+  WriteFile(foreign + ResultsFile::Delivered, "202412240830\t" + RecipientKey(2) + "\t-1\r\n");
+  ASSERT_TRUE(workspace.Campaigns.LoadCampaign(foreign));
+  EXPECT_EQ(Openings(), 0);
+  EXPECT_TRUE(FileExists(foreign + ResultsFile::Delivered));
 }
 
 TEST_F(ResultsPage, ADoubleClickTellsEveryHitOfThePerson) {

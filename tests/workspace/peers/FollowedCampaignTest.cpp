@@ -61,6 +61,13 @@ std::string Filled(const std::string &text, const TPerson &person) {
   return filled;
 }
 
+/// The path is UTF-8 in every message; the charset of the message holds behind the "?".
+std::string DecodedAddress(const std::string &address, const char *charset) {
+  const size_t query = std::min(address.find('?'), address.size());
+  return HTTPDecode(address.substr(0, query), true) +
+         DecodeText(HTTPDecode(address.substr(query), true), GetCodepageFromCharset(charset));
+}
+
 } // namespace
 
 class FollowedCampaign : public TestWithParam<std::tuple<UnsubscribeKind, bool, const char *>> {
@@ -182,9 +189,7 @@ TEST_P(FollowedCampaign, EveryClickCountsForItsRecipientAndLeadsToItsPage) {
       id = tracked.Find(url)->LinkId;
       if (name == "bye" && servicePage)
         EXPECT_THAT(fields[3], AllOf(HasSubstr(person.email), HasSubstr("shop@example.com"))) << line;
-      else
-        EXPECT_EQ(DecodeText(HTTPDecode(fields[3], true), GetCodepageFromCharset(charset)), Filled(url, person))
-            << line;
+      else EXPECT_EQ(DecodedAddress(fields[3], charset), Filled(url, person)) << line;
     }
     ++expected[std::to_string(id) + " " + lowercaseStringToMd5(person.email)];
     ++lines;
