@@ -488,7 +488,7 @@ bool TMainForm::MayClose() {
   if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
     const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
     ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"),
-                 Picture::Information);
+                 Buttons::Ok, "", false, Picture::Information);
     return false;
   }
   return Page()->MayClose() && workspace_.Campaigns.DirtyWork();

@@ -64,10 +64,13 @@ void AddMarks(const QMenu &menu, std::string &marks) {
 /// Those that may find everything as they want it already, or nothing to do: a row of choices, a search without a match.
 bool MayChangeNothing(const std::string &name) {
   static const std::set<std::string> names{
-      "PasDeTri",         "TriCroissant",      "TBXNoneIdx",       "TBXMarkBounces",  "TBXMarkAbuses",
-      "DedupBtn",         "TBXMarkInvalids",   "TBXMarkFiltered",  "TBXMarkAllRules", "TBXMarkNone",
-      "CheckListAllitem", "CheckListNoneitem", "aListAddAll",      "aListRemoveAll",  "aListRefresh",
-      "TriDecroissant",   "TriValeur",         "Espacenonscable1", "TBXDelete"};
+      "PasDeTri",        "TriCroissant",     "TBXNoneIdx",
+      "TBXMarkBounces",  "TBXMarkAbuses",    "DedupBtn",
+      "TBXMarkInvalids", "TBXMarkFiltered",  "TBXMarkAllRules",
+      "TBXMarkNone",     "CheckListAllitem", "CheckListNoneitem",
+      "aListAddAll",     "aListRemoveAll",   "aListRefresh",
+      "TriDecroissant",  "TriValeur",        "Espacenonscable1",
+      "TBXDelete",       "TBXShowSeek1",     "TBXShowSeekResultats"}; // an open search stays open
   return names.contains(name);
 }
 

@@ -152,7 +152,7 @@ TEST_F(PreviewEvents, ASecondClickWithinTwentySecondsSendsNothing) {
        {TCase{"20261225095945", true}, {"20261225095940", false}, {"20261225105950", false}, {"2026", false}}) {
     Leave("Done=1\r\nLastSubmit=" + std::string(lastSubmit) + "\r\n");
     ask.Asked.clear();
-    if (isTooQuick) ask.Answer(Modal::Yes); // wait
+    if (isTooQuick) ask.Answer(Modal::Cancel); // wait
     else events->MakeServices = nullptr;
     if (isTooQuick) events->preview_ClickSend(true);
     EXPECT_EQ(ask.Asked.size(), isTooQuick ? 1U : 0U) << lastSubmit;
@@ -164,7 +164,7 @@ TEST_F(PreviewEvents, ASecondClickWithinTwentySecondsSendsNothing) {
 TEST_F(PreviewEvents, ANewOneEndsTheOldOneFirst) {
   Leave("[Capture_000]\r\nname=WebKit\r\nId=0\r\nState=0\r\n");
   services->IsDown = true;
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   events->preview_ClickSend(true);
   EXPECT_EQ(events->Stage(), PreviewStage::Ending);
   for (int i = 0; i < 4; ++i) EXPECT_EQ(clock->Ring(), 30);

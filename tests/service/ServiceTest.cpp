@@ -1,5 +1,6 @@
 // The program's side and the recipients' side of the online service, over the network.
 #include "base/Files.h"
+#include "message/MsgBuilder.h"
 #include "message/TrackingUrls.h"
 #include "online/AccountService.h"
 #include "online/HttpClient.h"
@@ -192,15 +193,25 @@ TEST(Service, KeepsEveryAnsweredHitWhenItIsKilled) {
 
 TEST(Service, FollowsLinksOfMessages) {
   const TServicePeer &service = Service();
-  const std::string url = "http://shop.example.com/{Town}/a?n={Name}&amp;b={x}";
+  const std::string url = "http://shop.example.com/{Town}/a?n={Name}&b={x}", link = "<a href=\"";
+  const std::vector<std::string_view> fields = {"Anna&C", "Aix B"};
+  const TRecipient recipient{fields, 1};
   for (const bool htmlSeparator : {true, false}) {
     TMessageSnapshot campaign = TrackedCampaign(service);
     campaign.CorrectLinkSeparator = htmlSeparator;
     campaign.Links.AddTrackedLink(url, false);
+    campaign.Purpose = BuildPurpose::Send;
+    campaign.EightBitBodies = true;
+    campaign.HasHtml = true;
+    campaign.Html = link + Replace(url, "&", "&amp;") + "\">x</a>";
     ASSERT_THAT(Ask(service, "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
-    const std::string sent = SentAddress(campaign, url, false);
-    EXPECT_EQ(Follow(Replace(Replace(sent, "{Town}", "Aix%20B"), "{Name}", "Anna%26C")).location,
-              "http://shop.example.com/Aix%20B/a?n=Anna%26C&b=%7Bx%7D");
+
+    const std::string message = TMsgBuilder(campaign).Text(&recipient);
+    const size_t start = message.find(link) + link.size();
+    const std::string sent = message.substr(start, message.find('"', start) - start);
+    ASSERT_THAT(sent, StartsWith(campaign.Tracking.HitUrl));
+    EXPECT_EQ(Follow(Replace(sent, " ", "%20")).location, "http://shop.example.com/Aix%20B/a?n=Anna%26C&b=%7Bx%7D")
+        << sent;
     EXPECT_THAT(Follow(SentAddress(campaign, TTrackedLinks::OpeningUrl, false)).page, StartsWith("GIF89a"));
   }
 }

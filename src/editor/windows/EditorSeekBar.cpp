@@ -44,9 +44,10 @@ void TEditorSeekBar::Open() {
   text_->selectAll();
 }
 
+/// A hidden field gives the keyboard on as the tab key does, and a page that gets it so forgets what was selected.
 void TEditorSeekBar::Close() {
-  hide();
   view_.FocusView();
+  hide();
 }
 
 bool TEditorSeekBar::CanSearch() const { return !text_->text().trimmed().isEmpty() && view_.CanFind(); }

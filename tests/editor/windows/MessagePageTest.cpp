@@ -273,7 +273,7 @@ TEST_F(MessagePage, TheHeaderPageShowsAndKeepsItsFields) {
   TPerson person;
   person.Then([](QWidget &box) { // the one that doesn't confirm
     EXPECT_THAT(box.objectName().toStdString(), testing::Not(""));
-    Click(box, "CancelBut");
+    Click(box, "NoBut"); // the way out
   });
   read("CheckUseTo.click(), 0");
   EXPECT_TRUE(WaitUntil([&] { return read("CheckUseTo.checked") == "false"; }, 5000));

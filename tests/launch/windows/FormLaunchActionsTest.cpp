@@ -96,16 +96,16 @@ TEST_F(FormLaunch, WhoSwitchedResultsOffIsAsked) {
   workspace.Options.Change(workspace.Folders.ApplicationData(),
                            [](TOptions &options) { options.OnLaunchDNLTracking = false; });
   const struct {
-    const char *button;
+    TAnswer answer;
     bool now, isOn;
-  } cases[] = {{"", false, false}, {"CancelBut", false, false}, {"NoBut", true, false}, {"YesBut", false, true}};
+  } cases[] = {{{.closed = true}, false, false},
+               {{.button = Modal::Cancel}, false, false},
+               {{.button = Modal::No}, true, false},
+               {{.button = Modal::Yes}, false, true}};
   for (const auto &expected : cases) {
-    person.Then([&](QWidget &question) {
-      if (*expected.button) Click(question, expected.button);
-      else Press(question, Qt::Key_Escape);
-    });
-    EXPECT_EQ(AskToDownloadTracking(workspace), expected.now) << expected.button;
-    EXPECT_EQ(isOn(), expected.isOn) << expected.button;
+    ask.Answer(expected.answer);
+    EXPECT_EQ(AskToDownloadTracking(workspace), expected.now) << expected.answer.button;
+    EXPECT_EQ(isOn(), expected.isOn) << expected.answer.button;
   }
 }
 

@@ -54,7 +54,9 @@ TEST(KilledSend, TwoProgramsOnOneFolderMailNobodyTwice) {
   EXPECT_EQ(campaign.Preferences.SendCount, people);
   EXPECT_THAT(campaign.History.Nodes, testing::Contains(THistoryNode{3, LocFormat("qsSentResult", people)}));
   const std::string told = ReadFile(disk / "one") + ReadFile(disk / "other");
-  EXPECT_TRUE(told.find(Loc("qsSentElsewhere")) != told.npos || told.find(Loc("qsSentMeanwhile")) != told.npos) << told;
+  EXPECT_THAT(told,
+              testing::AnyOf(testing::HasSubstr(Loc("qsSentElsewhere")), testing::HasSubstr(Loc("qsSentMeanwhile")),
+                             testing::HasSubstr(Loc("qsSendCopySaved"))));
 }
 
 TEST(KilledSend, NobodyTwiceAndNobodyForgotten) {

@@ -227,7 +227,9 @@ TEST_F(PlatformSend, ARenamedCampaignKnowsWhomThePlatformReaches) {
   UseRouting(true);
   const std::string other = disk / "CampaignPath/Summer/";
   QObject::connect(&workspace->Sending, &TSendSession::ProgressChanged, [&] {
-    if (!TSessionPeople::InDoubt(Folder()).empty()) std::filesystem::rename(Folder(), other);
+    for (const std::string &file : GetFiles(campaign().RecordPlaces().Shared, "*"))
+      if (DirectoryExists(Folder()) && ReadFile(file).find("\n? ") != std::string::npos)
+        std::filesystem::rename(Folder(), other);
   });
   Send();
   EXPECT_EQ(campaign().Folder, other) << testing::PrintToString(ask.Asked);

@@ -10,6 +10,7 @@
 #include "online/HttpClient.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
+#include "recipients/PastedRows.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
@@ -243,7 +244,7 @@ TEST_F(SendSession, WhomTheChecksDeleteComesBackWhenNothingIsSent) {
   MakeList(2);
   AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(0), Address(1)});
   ask.Answer(Modal::Ok);
-  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // put them back
   EXPECT_NE(Send(), "OK");
   EXPECT_EQ(list().GetCount(), 2) << testing::PrintToString(ask.Asked);
 }
@@ -480,21 +481,22 @@ TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   EXPECT_THAT(server.Mails().at(1).Text, HasSubstr("Online"));
 
   // Whoever comes into the list while the send waits finds his copy too.
+  const int email = list().GetFieldByContent(ContentKind::Email);
   const auto late = QObject::connect(&workspace->Sending, &TSendSession::StageChanged, [&](SendStage stage) {
-    if (stage == SendStage::Waiting) list().AddLine("late@x.example\tLate");
+    if (stage == SendStage::Waiting) workspace->Recipients.InsertLines(-1, {"late@x.example", {email}});
   });
-  list().AddLine("third@x.example\tThird");
+  workspace->Recipients.InsertLines(-1, {"third@x.example", {email}});
   ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK");
   QObject::disconnect(late);
   ASSERT_THAT(server.Mails(), SizeIs(4));
   for (const TMailServer::TMail &mail : server.Mails()) EXPECT_EQ(OpensLink(mail.Text, web.Url()), 200) << mail.Text;
 
   // Its site is gone: the person goes on without a copy, or not at all.
-  list().AddLine("last@x.example\tLast");
+  workspace->Recipients.InsertLines(-1, {"last@x.example", {email}});
   workspace->UploadSites.Sites.clear();
-  ask.Answer(Modal::No);
-  EXPECT_EQ(Send(), "");
   ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  ask.Answer(Modal::No); // without the copy
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Mails().at(4).Text, Not(HasSubstr("Online")));
 }

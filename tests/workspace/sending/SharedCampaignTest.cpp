@@ -148,7 +148,7 @@ TEST_F(SharedCampaign, APlannedSendIsRememberedUntilSomebodyHasAnswered) {
   std::filesystem::rename(Folder(), elsewhere); // the share isn't there yet
   Start();
   for (int start = 0; start < 2; ++start) {
-    ask.Answer(Modal::Yes); // ask again
+    ask.Answer(Modal::No); // ask again
     workspace->Campaigns.RecallPlannedSend();
     EXPECT_THAT(ask.Asked.back(), HasSubstr("\"Spring\""));
   }
