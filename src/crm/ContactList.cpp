@@ -8,6 +8,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
