@@ -15,6 +15,7 @@
 // milliseconds.
 #include "base/Files.h"
 #include "deliverability/Collections.h"
+#include "online/LocalServers.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsDownload.h"
 #include "sending/SendSession.h"
@@ -107,6 +108,7 @@ int main(int argc, char **argv) {
   TSettings settings(SettingsFile());
   SetLanguage("us");
   LoadLanguage();
+  if (const char *url = std::getenv("RECIPIENTS_URL")) TLocalServers::AllowInTests(url);
   TConsoleAsk ask;
   TScriptedDialogs dialogs;
   TWorkspace workspace(settings, ask, dialogs);

@@ -131,7 +131,8 @@ protected:
     const std::string program = std::string(std::getenv("PROGRAM_FOLDER")) + "../tests/office_program";
     return std::make_unique<TChildProcess>(
         std::vector<std::string>{"env", "HOME=" + home, "XDG_CONFIG_HOME=" + home + ".config",
-                                 "LISTS_INTERVAL=" + std::to_string(interval.count()), program, home + "day"},
+                                 "LISTS_INTERVAL=" + std::to_string(interval.count()),
+                                 "RECIPIENTS_URL=" + service.RecipientsUrl(), program, home + "day"},
         home + "output");
   }
 
