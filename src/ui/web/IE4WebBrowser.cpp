@@ -8,7 +8,6 @@
 #include <QAuthenticator>
 #include <QContextMenuEvent>
 #include <QCoreApplication>
-#include <QDeadlineTimer>
 #include <QDesktopServices>
 #include <QDialog>
 #include <QEventLoop>
@@ -27,7 +26,7 @@ QString AsScript(const QJsonArray &list) {
   return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
 constexpr int PaintTime = 150, MostPaintTimes = 20; // milliseconds, and how often they are waited for
-constexpr int LongestWait = 3000, LastKeys = 100;   // milliseconds for a page to tell what was typed
+constexpr int LongestWait = 3000;                   // milliseconds for a page to tell what was typed
 constexpr int HighestPicture = 30000;
 
 bool IsBlank(const QImage &picture) {
@@ -187,22 +186,16 @@ void TIE4WebBrowser::AwaitKeys() {
   const bool isMarked = PressMark(focusProxy());
   isTouched_ = false;
   marks_ += isMarked;
-  // The wait may be over long before the loop returns: a dialog that opened meanwhile holds it.
   QEventLoop loop;
-  const QDeadlineTimer longest(LongestWait), lastKeys(LastKeys);
-  const auto look = std::make_shared<std::function<void()>>();
-  // A page without the keyboard gets no marks, and no more keys than those that are on their way.
-  *look = [this, longest, lastKeys, loop = QPointer(&loop), again = std::weak_ptr(look)] {
-    RunScript("[__program.marks(), document.hasFocus()]", [=, this](const TPageValue &told) {
-      const int marks = told.Json().toArray().at(0).toInt();
-      const bool mayCome = told.Json().toArray().at(1).toBool() ? !longest.hasExpired() : !lastKeys.hasExpired();
-      const auto next = again.lock();
-      if (next && marks < marks_ && mayCome) return (*next)();
-      marks_ = marks;
-      if (loop) loop->quit();
+  const std::function<void()> look = [this, &look, loop = QPointer(&loop)] {
+    RunScript("__program.marks()", [this, &look, loop](const TPageValue &marks) {
+      if (!loop) return;
+      if (marks.Integer() >= marks_) loop->quit();
+      else look();
     });
   };
-  (*look)();
+  look();
+  QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
   loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 
