@@ -172,6 +172,8 @@ void Editor::ChangeSource(std::string html) {
   page_->runJavaScript(old + "editor.showSource(" + Literal(map->Shown(origin_)) + "," + QString::number(source_) +
                            "," + MapScript() + "); 0",
                        QWebEngineScript::ApplicationWorld);
+  hears_ = false; // keys that overtake the script would go with the old text
+  AskWhetherItHears();
 }
 
 /// Finds the parts of the source in the page, when somebody asks for it.
