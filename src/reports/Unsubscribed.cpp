@@ -78,7 +78,8 @@ void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &p
   }
 }
 
-/// `message`: by which they have said so.
+} // namespace
+
 void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
                        const std::string &message) {
   if (people.IsEmpty()) return;
@@ -94,8 +95,6 @@ void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &place
   });
   if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
 }
-
-} // namespace
 
 void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
   if (said == Unsubscription::None || who.empty()) return;

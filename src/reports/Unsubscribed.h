@@ -43,3 +43,6 @@ int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &pla
 /// Into each of the campaign's blacklists of addresses; what can't go there yet waits beside them (see
 /// deliverability/lists/UnsettledPeople.h). Throws ETovarelle; it can be done again.
 void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people);
+/// The same by the rules of a campaign that may be elsewhere. `message`: by which they have said so.
+void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
+                       const std::string &message);
