@@ -562,10 +562,7 @@ void TSendSession::Abort() {
 /// The plan of another campaign stays.
 void TSendSession::ForgetPlan() {
   const TCampaign &campaign = session_.Campaign;
-  const auto planned = FindPlannedSend(session_.Settings);
-  if (!planned || order_.IsTest()) return;
-  if (planned->CampaignFolder == campaign.Folder || planned->CampaignId == campaign.Preferences.CampaignId)
-    ForgetPlannedSend(session_.Settings);
+  if (!order_.IsTest()) ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
 }
 
 void TSendSession::EndRun(const std::string &status, bool tells) {

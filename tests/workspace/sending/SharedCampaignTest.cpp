@@ -149,14 +149,14 @@ TEST_F(SharedCampaign, APlannedSendIsRememberedUntilSomebodyHasAnswered) {
   Start();
   for (int start = 0; start < 2; ++start) {
     ask.Answer(Modal::No); // ask again
-    workspace->Campaigns.RecallPlannedSend();
+    workspace->Campaigns.RecallPlannedSends();
     EXPECT_THAT(ask.Asked.back(), HasSubstr("\"Spring\""));
   }
   std::filesystem::rename(elsewhere, Other());
   ask.Answer(Modal::Yes);
-  workspace->Campaigns.RecallPlannedSend();
+  workspace->Campaigns.RecallPlannedSends();
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
   EXPECT_THAT(server.Mails(), SizeIs(2));
   EXPECT_EQ(campaign().Folder, Other());
-  EXPECT_FALSE(FindPlannedSend(settings));
+  EXPECT_THAT(PlannedSends(settings), IsEmpty());
 }
