@@ -371,7 +371,7 @@ void TMailRun::SeeWhetherAllArePutOff() {
 
 ESpamError TMailRun::WhyAllArePutOff() const {
   const TServerAnswer answer(later_.back().Reason, AnswerTo::Recipient);
-  return ESpamError(answer.Text(plan_.Smtp.Authentification), answer.Place());
+  return ESpamError(answer.Text(plan_.Smtp.Authentification), answer.Place(plan_.Smtp.Authentification));
 }
 
 void TMailRun::SendLater() {

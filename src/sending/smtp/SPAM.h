@@ -196,6 +196,7 @@ private:
   /// Ends the session.
   [[noreturn]] void Refuse(AnswerTo step, const TReply &reply);
   std::string Told(const TServerAnswer &answer) const { return answer.Text(setup_.Authentification); }
+  MendAt PlaceOf(const TServerAnswer &answer) const { return answer.Place(setup_.Authentification); }
   void SeeWhetherAllAreRefused(const TServerAnswer &answer);
   void LogTo(std::string_view line);
   void LogEvent(std::string_view kind, std::string_view text);

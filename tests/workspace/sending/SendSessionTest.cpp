@@ -381,6 +381,17 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
 }
 
+TEST_F(SendSession, WhoForgotTheSenderIsLedToTheSender) {
+  MakeList(1);
+  Track(campaign(), 1, false);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.Smtp.Sender = ""; });
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = ""; });
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("in the header is empty"));
+  EXPECT_EQ(windows.Places.back(), SendPlace::Header);
+  EXPECT_THAT(CampaignFaults(*workspace, MessageToSend(*workspace)), SizeIs(1));
+}
+
 TEST_F(SendSession, NobodyIsLedToTheSampleAddressesOfATemplateUnasked) {
   MakeList(1);
   campaign().Content.SetBoth("<a href=\"https://www.example.com/new\">Our wines</a>", "Our wines");
