@@ -5,6 +5,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/MailPasswords.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "data/RowsWhere.h"
@@ -262,6 +263,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
+  KeepMailPasswordPrivate(folder, Preferences.Smtp);
   try {
     if (!HaveOthersWritten(folder)) ClearUnusedFromHtmlCacheIncluded(folder);
   } catch (const EFileError &) {
@@ -311,6 +313,7 @@ void TCampaignDocument::SaveNew() const {
   files.Put(CampaignFile::Header, header.Text());
   files.Put(CampaignFile::Preferences, preferences.Text());
   files.Commit();
+  KeepMailPasswordPrivate(Folder, Preferences.Smtp);
 }
 
 std::string TCampaignDocument::FindLoss() const {

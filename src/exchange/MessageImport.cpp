@@ -79,6 +79,8 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
     bool isMissing = false;
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
+      // The page names its style sheets, and the person the page alone.
+      objects.IsUnasked = objects.Page.empty() || (url != objects.Page && url != objects.Page + "/");
       std::vector<TGetUrl> page{{url}};
       objects.MultipleGetUrl(page);
       isMissing = page[0].Content.empty();

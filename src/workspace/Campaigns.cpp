@@ -6,6 +6,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
+#include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
@@ -246,6 +247,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
+  KeepMailPasswordPrivate(folder, preferences.Smtp); // it may be from before the program did so
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
