@@ -59,21 +59,35 @@ void TEarlyInput::Shown() {
   AskWhetherItHears();
 }
 
+void TEarlyInput::Hidden() {
+  hears_ = false;
+  ++visit_;
+}
+
 void TEarlyInput::AskWhetherItHears() {
-  if (hears_ || !view_.isVisible()) return;
   QKeyEvent mark(QEvent::KeyPress, Mark, Qt::NoModifier);
   if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &mark);
-  view_.RunScript(Heard("marks"), [this](const TPageValue &marks) {
-    hears_ = view_.isVisible() && marks.Integer() > 0;
-    if (!hears_) QTimer::singleShot(Pause, &view_, [this] { AskWhetherItHears(); });
+  view_.RunScript(Heard("marks"), [this, visit = visit_](const TPageValue &marks) {
+    if (visit != visit_) return;
+    hears_ = marks.Integer() > 0;
+    if (!hears_)
+      QTimer::singleShot(Pause, &view_, [this, visit] {
+        if (visit == visit_) AskWhetherItHears();
+      });
     else if (awaited_ == Awaited::Arrival) Next(); // it came before the mark, or was dropped
   });
 }
 
-bool TEarlyInput::Keeps(const QEvent &event) {
-  if (isSending_ || !IsInput(event)) return false;
-  if (awaited_ == Awaited::Nothing && waiting_.empty()) return !hears_ && Deliver(event);
+bool TEarlyInput::Keeps(QEvent &event) {
+  const bool isIdle = awaited_ == Awaited::Nothing && waiting_.empty();
+  if (isSending_ || (isIdle && hears_)) return false;
+  if (event.type() == QEvent::ShortcutOverride) {
+    HoldShortcut(event);
+    return true;
+  }
+  if (!IsInput(event)) return false;
   waiting_.emplace_back(event.clone());
+  if (isIdle) Next();
   return true;
 }
 
@@ -89,7 +103,7 @@ bool TEarlyInput::Deliver(const QEvent &event) {
 
 void TEarlyInput::Send(QEvent &event) {
   const QScopedValueRollback sending(isSending_, true);
-  if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &event);
+  SendInput(view_.focusProxy(), event);
 }
 
 std::function<void()> TEarlyInput::Await(Awaited what) {

@@ -14,9 +14,9 @@ public:
   explicit TEarlyInput(TIE4WebBrowser &view) : view_(view) {}
 
   void Shown();
-  void Hidden() { hears_ = false; }
+  void Hidden();
   /// True for a key or a click that the page must not get itself, or not yet.
-  bool Keeps(const QEvent &event);
+  bool Keeps(QEvent &event);
   /// Somebody reads the page now: all that still waits goes there first.
   void Finish();
 
@@ -32,6 +32,6 @@ private:
   TIE4WebBrowser &view_;
   std::deque<std::unique_ptr<QEvent>> waiting_;
   Awaited awaited_ = Awaited::Nothing;
-  int step_ = 0; // answers to former ones come too late
+  int step_ = 0, visit_ = 0; // answers to former ones come too late
   bool hears_ = false, isSending_ = false;
 };
