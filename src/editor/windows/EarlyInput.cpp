@@ -61,24 +61,32 @@ void TEarlyInput::Shown() {
 
 void TEarlyInput::Hidden() {
   hears_ = false;
-  ++visit_;
+  ++asked_;
 }
 
+/// Without the keyboard it gets no marks: the next focus asks.
 void TEarlyInput::AskWhetherItHears() {
+  Hidden();
+  AskAgain();
+}
+
+void TEarlyInput::AskAgain() {
+  if (!view_.isVisible() || !view_.focusProxy() || !view_.focusProxy()->hasFocus()) return;
   QKeyEvent mark(QEvent::KeyPress, Mark, Qt::NoModifier);
-  if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &mark);
-  view_.RunScript(Heard("marks"), [this, visit = visit_](const TPageValue &marks) {
-    if (visit != visit_) return;
+  QApplication::sendEvent(view_.focusProxy(), &mark);
+  view_.RunScript(Heard("marks"), [this, asked = asked_](const TPageValue &marks) {
+    if (asked != asked_) return;
     hears_ = marks.Integer() > 0;
     if (!hears_)
-      QTimer::singleShot(Pause, &view_, [this, visit] {
-        if (visit == visit_) AskWhetherItHears();
+      QTimer::singleShot(Pause, &view_, [this, asked] {
+        if (asked == asked_) AskAgain();
       });
     else if (awaited_ == Awaited::Arrival) Next(); // it came before the mark, or was dropped
   });
 }
 
 bool TEarlyInput::Keeps(QEvent &event) {
+  if (event.type() == QEvent::FocusIn && !hears_) AskWhetherItHears();
   const bool isIdle = awaited_ == Awaited::Nothing && waiting_.empty();
   if (isSending_ || (isIdle && hears_)) return false;
   if (event.type() == QEvent::ShortcutOverride) {
@@ -117,8 +125,9 @@ std::function<void()> TEarlyInput::Await(Awaited what) {
 
 void TEarlyInput::AskWhetherItArrived(const std::function<void()> &next) {
   view_.RunScript(Heard("others"), [this, next, step = step_](const TPageValue &others) {
-    if (others.Integer() > 0) return next();
-    if (step == step_) QTimer::singleShot(Pause, &view_, [this, next] { AskWhetherItArrived(next); });
+    if (step != step_) return;
+    if (others.Integer() > 0) next();
+    else QTimer::singleShot(Pause, &view_, [this, next] { AskWhetherItArrived(next); });
   });
 }
 

@@ -306,7 +306,10 @@ TEST_F(MessagePage, WhatIsTypedForOneFieldNeverLandsInTheNext) {
                      text >> places[id].rx() >> places[id].ry();
                    });
   ASSERT_TRUE(WaitUntil([&] { return places.size() == 3; }));
+  view.RunScript(
+      R"(window.logg = []; for (const k of ['mousedown','keydown','keypress','input','focus','blur']) addEventListener(k, e => { if (e.key != 'Control') logg.push(k + ' ' + (e.key || '') + (e.target.id || '') + (k == 'input' ? e.target.value : '')) }, true); 0)");
   for (int visit = 0; visit < 12; ++visit) {
+    view.RunScript("logg = []; 0");
     page->ShowTab("tsText");
     page->ShowTab("tsHeader");
     std::map<std::string, std::string> words;
@@ -318,6 +321,16 @@ TEST_F(MessagePage, WhatIsTypedForOneFieldNeverLandsInTheNext) {
     const THeaderInfos &header = Content().HeaderInfos;
     EXPECT_TRUE(WaitUntil([&] { return header.Subject == words["EditObject"]; }, 5000)) << header.Subject;
     EXPECT_EQ(header.FromName + header.ReplyToName, words["EditFromName"] + words["EditAnswerName"]);
+    if (header.FromName + header.ReplyToName != words["EditFromName"] + words["EditAnswerName"]) {
+      bool told = false;
+      view.RunScript("logg.join('\\n')", [&](const TPageValue &v) {
+        std::cerr << v.Text() << "\n";
+        told = true;
+      });
+      WaitUntil([&] { return told; });
+      return;
+    }
+    std::cerr << "------\n";
   }
 }
 
