@@ -6,6 +6,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
+#include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
@@ -233,6 +234,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.CampaignId.clear();
   }
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
+  if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
+    former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
   // Somebody else's mail program: the header page offers only this person's, and the mail names what it shows.
   const std::string &mailer = document.Content.HeaderInfos.Mailer;
   if (!mailer.starts_with('-') && std::none_of(w_.Program.XMailers.begin(), w_.Program.XMailers.end(),
