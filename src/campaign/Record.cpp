@@ -10,6 +10,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <fstream>
 #include <random>
 
@@ -59,6 +60,12 @@ std::string ReadFrom(const std::string &path, size_t from) {
 void AppendMissing(const std::string &from, const std::string &to) {
   const auto known = static_cast<size_t>(FileSize(to));
   std::ofstream(to, std::ios::binary | std::ios::app) << ReadFrom(from, known);
+}
+
+/// Nobody brings back so old a state of a campaign, and goes on sending it.
+bool IsOld(const std::string &path) {
+  constexpr int64_t days = 92;
+  return FileTime(path) / 1'000'000'000 < std::time(nullptr) - days * 24 * 3600;
 }
 
 template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
@@ -190,7 +197,9 @@ void TRecord::KeepCopies(const std::map<std::string, TSource> &sources) const {
     for (const auto &[id, source] : sources) {
       const std::string name = id + RecordEnding;
       const int64_t own = FileSize(source.Own), shared = FileSize(source.Shared);
-      if (own < shared) AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (own < shared && !IsOld(source.Shared))
+        AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (own == shared && IsOld(source.Own)) DeleteFile(source.Own);
       if (shared < own) MakeRecordFolder(places_);
       if (shared < own) AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
     }

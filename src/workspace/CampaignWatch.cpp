@@ -162,8 +162,9 @@ void TCampaignWatch::LookAtPen() {
   ShowWriter(pen_.OtherHolder(folder));
   if (HasChanges()) {
     looksWithoutChange_ = 0;
-    if (!writer_ && !pen_.IsOurs()) pen_.Take(folder, [this](const TPen::THeld &other) { ShowWriter(other); });
-  } else if (pen_.WasTaken() && ++looksWithoutChange_ > LooksAfterSave) {
+    if (!pen_.IsOurs() && !(writer_ && pen_.IsWaiting()))
+      pen_.Take(folder, [this](const TPen::THeld &other) { ShowWriter(other); });
+  } else if (!pen_.WasTaken() || ++looksWithoutChange_ > LooksAfterSave) {
     pen_.LetGo();
   }
 }

@@ -159,6 +159,23 @@ TEST_F(Record, TheSumOfAllFilesCountsWhateverBecomesOfThem) {
   EXPECT_FALSE(DirectoryExists(campaigns)) << "and nothing is made there";
 }
 
+TEST_F(Record, OwnCopiesLastAsLongAsSomebodyMayNeedThem) {
+  { TSendRecord(places, "letter").Write(Keys("a"), MessageFate::Arrived); }
+  const auto age = [&](int days) {
+    for (const std::string &folder : {places.Shared, places.Own})
+      for (const std::string &path : GetFiles(folder, "*"))
+        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::hours(24 * days));
+  };
+  age(80);
+  EXPECT_EQ(Reached(), "a");
+  EXPECT_EQ(GetFiles(places.Own, "*").size(), 1U);
+  age(20);
+  for (int look = 0; look < 2; ++look) {
+    EXPECT_EQ(Reached(), "a");
+    EXPECT_THAT(GetFiles(places.Own, "*"), IsEmpty());
+  }
+}
+
 TEST_F(Record, WhatIsTakenBackIsWhatWasKnownThen) {
   const auto send = [&](const char *people) {
     TSendRecord record(places, "letter");

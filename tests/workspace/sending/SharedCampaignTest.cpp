@@ -102,6 +102,25 @@ TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
   EverybodyHasItOnce(100);
 }
 
+TEST_F(SharedCampaign, WhomAnotherComputerMayHaveReachedIsNamed) {
+  MakeList(4);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  MakeRecordFolder(campaign().RecordPlaces());
+  const auto key = [this](int person) { return " " + KeyOfAddress(Address(person), list()); };
+  WriteFile(campaign().RecordPlaces().Shared + "1-2.sent",
+            "sent 1 1-2 another-computer start letter\na" + key(0) + key(1) + key(2) + "\n?" + key(0) + "\n+\n");
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(std::string(campaign().Folder)));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Perhaps 2 recipients have got it"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Address(1)));
+  EXPECT_EQ(campaign().SentCount(), 3);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(std::string(campaign().Folder)));
+  EXPECT_EQ(campaign().SentCount(), 1);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(3));
+}
+
 TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
   MakeList(4);
   WhenWaiting([this] {
