@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/SaveIt.h"
@@ -448,8 +449,25 @@ bool TCampaignDocument::ForceSaveNbDestsIni() const {
   }
 }
 
+TRecord *TCampaignDocument::LetterRecord() const {
+  try {
+    if (Record) Record->Follow(Preferences.Letter());
+  } catch (const EFileError &) { // its disk is away: what is known holds
+  }
+  return Record.get();
+}
+
+TDateTime TCampaignDocument::GotLetter(std::string_view key) const {
+  const TRecord *record = LetterRecord();
+  if (!record) return Reached.Has(key) ? FirstSending(Preferences) : TDateTime();
+  const std::optional<int32_t> since = record->LetterSince(key);
+  return since ? std::max(UTCToLocal(TDateTime::FromUnixTime(*since * int64_t(60'000))), FirstSending(Preferences))
+               : TDateTime();
+}
+
 int TCampaignDocument::ReachedCount() const {
-  return std::max(Reached.Count() - Preferences.Tracking.ReachedBefore, 0);
+  const TRecord *record = LetterRecord();
+  return record ? record->LetterCount() : Reached.Count();
 }
 
 int TCampaignDocument::SentCount() const {

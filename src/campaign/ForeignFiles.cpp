@@ -61,6 +61,7 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
                                      {"Tracking", "IDCMP"},
                                      {"Tracking", "IDCMP_Date"},
                                      {"Tracking", "FormerIDs"},
+                                     {"Tracking", "CopiedIDs"},
                                      {"Tracking", "LinksListMD5"},
                                      {"Tracking", "USBAdmin"}, // who says no would tell somebody else alone
                                      {"Routing", "IDs"},

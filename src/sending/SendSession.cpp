@@ -175,7 +175,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
 void TSendSession::BeginFirstSending() {
   TCampaign &campaign = session_.Campaign;
   reachedBefore_.reset();
-  if (order_.IsTest() || (!campaign.Preferences.StartSendCmp.empty() && campaign.Reached.Count() > 0)) return;
+  if (order_.IsTest() || (!campaign.Preferences.StartSendCmp.empty() && campaign.ReachedCount() > 0)) return;
   reachedBefore_ = campaign.Reached.Count();
   campaign.ChangePreferences([this](TCampaignPreferences &settings) { SetFirstSending(settings, order_.Start); });
 }

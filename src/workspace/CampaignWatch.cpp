@@ -214,12 +214,15 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     }
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
-    const bool hasOtherColumns = newer->List->TakeResultsInto(campaign.Recipients);
+    // Results of the letter that was given up here aren't those of the new one.
+    const bool isSameLetter = newer->Campaign.Preferences.Letter() == campaign.Preferences.Letter(),
+               hasOtherColumns = isSameLetter && newer->List->TakeResultsInto(campaign.Recipients);
     campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, newer->Campaign.Reached);
-    campaign.Content.Change([&](TMessageRecords &message) {
-      for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
-        message.Links.SetHits(link.LinkId, link.Hits);
-    });
+    if (isSameLetter)
+      campaign.Content.Change([&](TMessageRecords &message) {
+        for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
+          message.Links.SetHits(link.LinkId, link.Hits);
+      });
     if (hasOtherColumns) emit w_.Recipients.DestFileChanged();
     campaign.SetStored(std::move(newer->Campaign));
   } else {

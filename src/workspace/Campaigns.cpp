@@ -48,6 +48,7 @@
 namespace {
 
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
+constexpr int64_t longHitsBytes = 500'000;    // of a download that was interrupted: merging them takes longer
 constexpr const char *lastRulesFile = "LastRules.dat";
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
@@ -639,7 +640,9 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
 
 void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder,
                          const std::function<void(TProgress *)> &work, bool canStop) {
-  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work(nullptr);
+  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes &&
+      FileSize(campaignFolder + ResultsFile::Delivered) < longHitsBytes)
+    return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 

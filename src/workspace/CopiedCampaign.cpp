@@ -106,7 +106,10 @@ std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFold
 
 void SeparateFromOriginal(TCampaignDocument &document) {
   TCampaignPreferences &preferences = document.Preferences;
+  std::string letter = preferences.CampaignId; // whose results the copy has
+  for (const std::string &id : preferences.Letter()) letter += ";" + id;
   preferences.ForgetTracking();
+  preferences.Tracking.CopiedIds = letter;
   preferences.Tracking.FormerIds.clear();
   preferences.StatId.clear();
   preferences.Routing.Ids.clear();

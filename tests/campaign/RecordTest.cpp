@@ -209,3 +209,37 @@ TEST_F(Record, OneProgramSendsAtATime) {
   }
   EXPECT_FALSE(TSendRecord::IsInUse(places));
 }
+
+/// A campaign is used for several letters. That people may get it again doesn't change who got one of them.
+TEST_F(Record, EachLetterHasItsOwnPeople) {
+  const auto send = [&](const char *letter, std::string_view people, MessageFate fate = MessageFate::Arrived) {
+    TSendRecord(places, letter).Write(Keys(people), fate);
+  };
+  send("spring", "abc");
+  send("spring", "d", MessageFate::Refused);
+  TRecord record(places);
+  record.Follow({"spring"});
+  record.Read();
+  const auto people = [&] {
+    std::string found;
+    record.EachOfLetter([&](std::string_view key) { found += key[0]; });
+    std::ranges::sort(found);
+    EXPECT_EQ(record.LetterCount(), std::ssize(found));
+    return found;
+  };
+  EXPECT_EQ(people(), "abc");
+  record.TakeBackAll();
+  record.TakeBack(Keys("c")); // the platform didn't send it
+  EXPECT_EQ(people(), "ab");
+  record.Follow({"summer"});
+  EXPECT_EQ(people(), "");
+  send("summer", "be");
+  send("summer", "b");
+  record.Read();
+  EXPECT_EQ(people(), "be");
+  EXPECT_NEAR(*record.LetterSince(Key('b')), std::time(nullptr) / 60, 1);
+  EXPECT_EQ(record.LetterSince(Key('a')), std::nullopt);
+  record.Follow({"spring"});
+  EXPECT_EQ(people(), "ab");
+  EXPECT_EQ(Reached(), "be");
+}

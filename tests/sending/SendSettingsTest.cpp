@@ -342,7 +342,7 @@ TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
   ForcePath(session.Campaign.Folder + "Sessions/");
   WriteFile(session.Campaign.Folder + "Sessions/1-8.dat", "a@x.example\r\n");
   EXPECT_TRUE(session.Campaign.AllDestHaveReceived());
-  TrackingAndEmailsDBClear(session.Campaign, true, true);
+  TrackingAndEmailsDBClear(session.Campaign);
   EXPECT_FALSE(FileExists(session.Campaign.Folder + "Sessions/1-8.dat")) << "it would free those who got the next send";
   EXPECT_EQ(session.Campaign.SentCount(), 0);
   EXPECT_EQ(session.Campaign.Preferences.StartSendCmp, "");
