@@ -3,6 +3,7 @@
 #include "data/ColumnPairs.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sql/RequestApproval.h"
+#include "exchange/sql/SqlTables.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
