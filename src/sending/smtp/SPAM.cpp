@@ -780,9 +780,3 @@ void TSPAM::Interrupt() {
   stopping_ = true;
   if (!committed_) socket_.Interrupt();
 }
-
-void TSPAM::Resume() {
-  const std::lock_guard lock(stopMutex_);
-  stopping_ = mayNotWait_ = false;
-  socket_.Resume();
-}

@@ -103,7 +103,6 @@ public:
   void Interrupt();
   /// The same while no message is on its way: it waits for a server that is away. From now on it waits for none.
   void StopWaiting();
-  void Resume();
 
   /// Asked on the sending thread at the beginning of each session: the server may have been away for long, and somebody whom
   /// the message is for may have said no meanwhile.
