@@ -37,12 +37,18 @@ void KeepFromOthers(const std::string &file) {
   if (own.st_mode & 0077 && chmod(file.c_str(), own.st_mode & 07700) != 0) errno = 0;
 }
 
+int MakeFile(const std::string &path, int flags) {
+  const int handle = open(path.c_str(), flags | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  if (handle >= 0) ShareWithFolder(path);
+  return handle;
+}
+
 int OpenOrMake(const std::string &path, int flags) {
   int handle = open(path.c_str(), flags | O_CLOEXEC);
   while (handle < 0 && errno == ENOENT && !IsDiskAway(path)) {
-    handle = open(path.c_str(), flags | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (handle >= 0) ShareWithFolder(path);
-    else if (errno != EEXIST || (handle = open(path.c_str(), flags | O_CLOEXEC)) >= 0) break; // somebody else made it
+    handle = MakeFile(path, flags);
+    if (handle >= 0 || errno != EEXIST || (handle = open(path.c_str(), flags | O_CLOEXEC)) >= 0)
+      break; // else somebody made it
   }
   return handle;
 }

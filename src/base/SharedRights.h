@@ -9,5 +9,7 @@ void ShareWithFolder(int made, int folder);
 void ShareWithFolder(const std::string &made);
 /// For a file that holds a password: whoever may not write to its folder can't read it either.
 void KeepFromOthers(const std::string &file);
-/// As open() with these flags, for a file that is made when it is missing. -1 and "errno" after a failure.
+/// As open() with these flags, none of which makes a file, for one that isn't there yet. -1 and "errno" after a failure.
+int MakeFile(const std::string &path, int flags);
+/// The same for a file that is made when it is missing.
 int OpenOrMake(const std::string &path, int flags);

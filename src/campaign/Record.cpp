@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
@@ -11,8 +12,10 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <fcntl.h>
 #include <fstream>
 #include <random>
+#include <unistd.h>
 
 namespace {
 
@@ -37,20 +40,39 @@ uint64_t DigestOf(std::string_view text, uint64_t digest) { // FNV-1a
   return digest;
 }
 
+/// Whoever took a file that can't be read for one that says nothing would write to its people again.
+void Check(const std::ifstream &file, const std::string &path) {
+  const int error = errno;
+  if (file.bad() || (!file.is_open() && error != ENOENT)) throw EFileError(path, error ? error : EIO);
+}
+
 /// Its first line tells; empty while that isn't whole.
 std::vector<std::string> HeadOf(const std::string &path) {
+  errno = 0;
   std::ifstream file(path, std::ios::binary);
   std::string line;
-  if (!std::getline(file, line) || file.eof() || !line.starts_with(firstWords)) return {};
+  std::getline(file, line);
+  Check(file, path);
+  if (!file || file.eof() || !line.starts_with(firstWords)) return {};
   std::vector<std::string> fields = StringToList(line.substr(firstWords.size()), ' ');
   return fields.size() >= 4 ? fields : std::vector<std::string>();
 }
 
+/// Whatever they are called; locks are hidden, and some network drives let nobody read them.
+std::vector<std::string> FilesOf(const std::string &folder) {
+  std::vector<std::string> files = folder.empty() ? std::vector<std::string>() : GetFiles(folder, "*");
+  std::erase_if(files, [](const std::string &path) { return FileNameOf(path).starts_with('.'); });
+  return files;
+}
+
 std::string ReadFrom(const std::string &path, size_t from) {
+  errno = 0;
   std::ifstream file(path, std::ios::binary);
+  Check(file, path);
   std::string text(static_cast<size_t>(std::max<int64_t>(FileSize(path) - static_cast<int64_t>(from), 0)), '\0');
   file.seekg(static_cast<std::streamoff>(from));
   file.read(text.data(), static_cast<std::streamsize>(text.size()));
+  Check(file, path);
   text.resize(static_cast<size_t>(std::max<std::streamsize>(file.gcount(), 0)));
   text.resize(text.rfind('\n') + 1); // npos + 1 is 0
   return text;
@@ -58,8 +80,10 @@ std::string ReadFrom(const std::string &path, size_t from) {
 
 /// One is the beginning of the other.
 void AppendMissing(const std::string &from, const std::string &to) {
-  const auto known = static_cast<size_t>(FileSize(to));
-  std::ofstream(to, std::ios::binary | std::ios::app) << ReadFrom(from, known);
+  const std::string missing = ReadFrom(from, static_cast<size_t>(FileSize(to)));
+  const int made = MakeFile(to, O_WRONLY); // with the rights of its folder
+  if (made >= 0) close(made);
+  std::ofstream(to, std::ios::binary | std::ios::app) << missing;
 }
 
 /// Nobody brings back so old a state of a campaign, and goes on sending it.
@@ -99,7 +123,7 @@ TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::strin
 
 bool HasSent(const TRecordPlaces &places, const std::string &letter) {
   for (const std::string &folder : {places.Shared, places.Own})
-    for (const std::string &path : folder.empty() ? std::vector<std::string>() : GetFiles(folder, "*"))
+    for (const std::string &path : FilesOf(folder))
       if (const std::vector<std::string> head = HeadOf(path); !head.empty() && head[3] == letter) return true;
   return false;
 }
@@ -181,8 +205,7 @@ TRecord::~TRecord() = default;
 std::map<std::string, TRecord::TSource> TRecord::Sources() {
   std::map<std::string, TSource> sources;
   for (const auto &[folder, place] : {std::pair(&places_.Shared, &TSource::Shared), {&places_.Own, &TSource::Own}}) {
-    if (folder->empty()) continue;
-    for (const std::string &path : GetFiles(*folder, "*")) {
+    for (const std::string &path : FilesOf(*folder)) {
       std::string &id = ids_[path];
       if (id.empty())
         if (const std::vector<std::string> head = HeadOf(path); !head.empty()) {

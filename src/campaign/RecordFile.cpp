@@ -32,8 +32,6 @@ std::string IdFrom(const char *path) {
   return std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
 }
 
-int Create(const std::string &path) { return OpenOrMake(path, O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC); }
-
 bool Append(int handle, std::string_view text) {
   while (!text.empty()) {
     const ssize_t written = write(handle, text.data(), text.size());
@@ -87,12 +85,12 @@ TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
     : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding),
       copyPath_(places.Own.empty() ? "" : places.Own + id_ + RecordEnding) {
   MakeRecordFolder(places);
-  handle_ = Create(path_);
+  handle_ = MakeFile(path_, O_WRONLY | O_APPEND);
   if (handle_ < 0) throw EFileError(path_, errno);
   if (!copyPath_.empty()) {
     try {
       ForcePath(places.Own);
-      copy_ = Create(copyPath_);
+      copy_ = MakeFile(copyPath_, O_WRONLY | O_APPEND);
     } catch (const EFileError &) { // it is only a copy
     }
   }

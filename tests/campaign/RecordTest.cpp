@@ -4,11 +4,10 @@
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include "support/Colleague.h"
 #include "support/TemporaryFolder.h"
 #include <filesystem>
 #include <gmock/gmock.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -198,6 +197,37 @@ TEST_F(Record, WhatIsTakenBackIsWhatWasKnownThen) {
   EXPECT_EQ(Reached(), "ab");
   theirs.Add(Keys("c"));
   EXPECT_EQ(Reached(), "abc");
+}
+
+TEST_F(Record, OtherPeopleOfTheComputerReadItOrAreToldThatTheyCannot) {
+  if (geteuid() != 0) GTEST_SKIP() << "can't be two people";
+  const TTemporaryFolder folder{MemoryDisk()}; // others can look into its parents
+  ASSERT_EQ(chmod(folder.Path().c_str(), 0755), 0);
+  const TRecordPlaces shared = RecordPlacesOf(folder / "Campaigns/Spring/", "1234");
+  ForcePath(folder / "Campaigns/");
+  ASSERT_EQ(chown((folder / "Campaigns/").c_str(), 20001, 4711), 0);
+  ASSERT_EQ(chmod((folder / "Campaigns/").c_str(), 0770), 0);
+  const auto knows = [&] {
+    TRecord record(shared);
+    record.Read();
+    if (record.StateOf(Key('a')) != TRecord::State::Reached) throw ETovarelle("forgotten");
+  };
+  EXPECT_TRUE(AsColleague([&] {
+    TSendRecord record(shared, "letter");
+    record.Write(Keys("a"));
+    record.Conclude(MessageFate::Arrived);
+  }));
+  EXPECT_TRUE(AsColleague(knows)) << "who has sent it";
+  EXPECT_TRUE(AsColleague(knows, 20003)) << "a colleague";
+  for (const std::string &path : GetFiles(shared.Shared, "*.sent")) ASSERT_EQ(chmod(path.c_str(), 0), 0);
+  EXPECT_TRUE(AsColleague([&] {
+    try {
+      TRecord(shared).Read();
+    } catch (const EFileError &) {
+      return;
+    }
+    throw ETovarelle("nobody says that it can't be read");
+  }));
 }
 
 TEST_F(Record, OneProgramSendsAtATime) {
