@@ -11,6 +11,7 @@
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
+#include "online/LocalServers.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
@@ -237,6 +238,9 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
+  // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
+  if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
+    document.Content.SetSourceUrl("");
   // Somebody else's mail program: the header page offers only this person's, and the mail names what it shows.
   const std::string &mailer = document.Content.HeaderInfos.Mailer;
   if (!mailer.starts_with('-') && std::none_of(w_.Program.XMailers.begin(), w_.Program.XMailers.end(),
