@@ -45,7 +45,7 @@ constexpr const char *migrations[] = {
     R"(
   CREATE TABLE doubts(session TEXT NOT NULL, address TEXT NOT NULL, PRIMARY KEY(session, address)) WITHOUT ROWID;
 )",
-    // 7: links to pages of the senders themselves that unsubscribe, and who has clicked them; see OwnUnsubscriptions.h.
+    // 7: links to pages of the senders themselves that unsubscribe, and who has clicked them; see SaidNo.h.
     R"(
   ALTER TABLE links ADD COLUMN unsubscribes INTEGER NOT NULL DEFAULT 0;
   CREATE TABLE ownUnsubscriptions(campaign INTEGER, recipient TEXT, PRIMARY KEY(campaign, recipient)) WITHOUT ROWID;
@@ -58,6 +58,14 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE sessions ADD COLUMN asked INTEGER NOT NULL DEFAULT 0;
   UPDATE sessions SET asked = unixepoch() WHERE stage = 7;
+)",
+    // 10: who has unsubscribed, and by which campaign, see SaidNo.h. Those of before may have done so by any.
+    R"(
+  CREATE TABLE saidNo(recipient TEXT, campaign TEXT, time INTEGER NOT NULL, number INTEGER NOT NULL,
+    PRIMARY KEY(recipient, campaign)) WITHOUT ROWID;
+  CREATE INDEX saidNoByNumber ON saidNo(number);
+  INSERT INTO saidNo SELECT recipient, '', time, row_number() OVER () FROM unsubscriptions;
+  DROP TABLE unsubscriptions;
 )",
 };
 

@@ -162,6 +162,11 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
   std::string answer;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields.size() == 2 && fields[0] == "*") {
+      int64_t last = converttoint(fields[1]);
+      const std::string people = store_.ReadWhoSaidNo(last);
+      answer += fmt::format("*\t{}\r\n{}", last, people);
+    }
     if (fields.size() != 3 || !store_.HasCampaign(fields[0])) continue;
     std::vector<int32_t> links;
     for (const std::string &link : ParseTokens(fields[2], ","))

@@ -9,6 +9,8 @@
 //   /qv/unsubscribed  a post asks who has unsubscribed by these campaigns, which delivers and deletes nothing. A line
 //                   for each: campaign TAB number of the last known hit TAB links that unsubscribe, with "," between.
 //                   The answer has campaign TAB number for each, and below it the hits of who clicked such a link.
+//                   The line "*" TAB number asks who has unsubscribed by any campaign behind that entry, also when its hits
+//                   are gone: see SaidNo.h.
 //   /qv/statistics  how a campaign did
 //   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.
 //   /qv/use         a post brings a ZIP archive of what people did with the program; it is kept in "Usage/"

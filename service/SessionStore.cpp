@@ -1,5 +1,5 @@
 #include "service/SessionStore.h"
-#include "service/OwnUnsubscriptions.h"
+#include "service/SaidNo.h"
 #include "shared/ServiceSecret.h"
 #include <ctime>
 #include <fmt/format.h>
@@ -163,12 +163,12 @@ std::vector<std::string> TSessionStore::Doubts(std::string_view id) {
 
 void TSessionStore::TakeUnsubscriptions() {
   const std::lock_guard lock(mutex_);
-  JudgeOwnUnsubscriptions(database_);
+  JudgeOwnUnsubscriptions(database_, Judgement::Waits);
 }
 
 bool TSessionStore::HasSaidNo(std::string_view recipient, std::string_view address, int64_t since) {
   const std::lock_guard lock(mutex_);
-  return database_.Prepare("SELECT 1 FROM unsubscriptions WHERE recipient = ? AND time >= ?").Run(recipient, since) ||
+  return database_.Prepare("SELECT 1 FROM saidNo WHERE recipient = ? AND time >= ?").Run(recipient, since) ||
          // Only their day is known.
          database_
              .Prepare("SELECT 1 FROM complaints WHERE address = ? COLLATE NOCASE AND day >= strftime('%Y%m%d', ?, "

@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "service/Migrations.h"
-#include "service/OwnUnsubscriptions.h"
+#include "service/SaidNo.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
 #include <chrono>
@@ -171,7 +171,7 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     const std::lock_guard lock(databaseMutex_);
     TTransaction transaction(*database_);
     TStatement insert = database_->Prepare("INSERT INTO hits VALUES(?, ?, ?, ?, ?, ?)");
-    TStatement unsubscribe = database_->Prepare("INSERT OR REPLACE INTO unsubscriptions VALUES(?, ?)");
+    TStatement idOf = database_->Prepare("SELECT id FROM campaigns WHERE number = ?");
     TStatement clicked = database_->Prepare(
         "INSERT OR IGNORE INTO ownUnsubscriptions SELECT campaign, ?3 FROM links WHERE campaign = ?1 AND link = ?2 AND "
         "unsubscribes = 1");
@@ -179,8 +179,8 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     for (const auto &[hit, time] : hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
       insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
-      if (hit.Unsubscribes) unsubscribe.Run(recipient, time);
-      else clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
+      if (hit.Unsubscribes && idOf.Run(hit.Campaign)) NoteSaidNo(*database_, idOf.Text(0), recipient, time);
+      if (!hit.Unsubscribes) clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
     }
     transaction.Commit();
     lastHit_ = number;
@@ -237,6 +237,12 @@ std::string TStore::ReadWhoClicked(std::string_view campaign, std::span<const in
   return lines;
 }
 
+std::string TStore::ReadWhoSaidNo(int64_t &last) {
+  const std::lock_guard lock(databaseMutex_);
+  JudgeOwnUnsubscriptions(*database_, Judgement::Waits);
+  return ReadSaidNo(*database_, last);
+}
+
 bool TStore::DeleteDelivery(std::string_view campaign) {
   const std::lock_guard lock(databaseMutex_);
   TTransaction transaction(*database_);
@@ -244,7 +250,7 @@ bool TStore::DeleteDelivery(std::string_view campaign) {
   if (!delivery.Run(NumberOf(campaign))) return false;
   const int64_t number = delivery.Number(0), last = delivery.Number(1);
   delivery.Reset();
-  JudgeOwnUnsubscriptions(*database_);
+  JudgeOwnUnsubscriptions(*database_, Judgement::Final);
   database_->Prepare("DELETE FROM hits WHERE campaign = ? AND hit <= ?").Run(number, last);
   database_->Prepare("DELETE FROM deliveries WHERE campaign = ?").Run(number);
   transaction.Commit();

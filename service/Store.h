@@ -73,6 +73,8 @@ public:
   /// What a delivery would say, of those alone who have clicked one of these links, behind hit number `last`, which
   /// becomes that of the latest. Nothing is deleted.
   std::string ReadWhoClicked(std::string_view campaign, std::span<const int32_t> links, int64_t &last);
+  /// Who has unsubscribed by any campaign, behind entry number `last`, which becomes that of the latest; see SaidNo.h.
+  std::string ReadWhoSaidNo(int64_t &last);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 

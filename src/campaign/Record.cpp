@@ -10,6 +10,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 #include <fstream>
 #include <random>
 
@@ -59,6 +60,12 @@ std::string ReadFrom(const std::string &path, size_t from) {
 void AppendMissing(const std::string &from, const std::string &to) {
   const auto known = static_cast<size_t>(FileSize(to));
   std::ofstream(to, std::ios::binary | std::ios::app) << ReadFrom(from, known);
+}
+
+/// Nobody brings back so old a state of a campaign, and goes on sending it.
+bool IsOld(const std::string &path) {
+  constexpr int64_t days = 92;
+  return FileTime(path) / 1'000'000'000 < std::time(nullptr) - days * 24 * 3600;
 }
 
 template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
@@ -114,6 +121,10 @@ const TKeyCounts::TEntry *TKeyCounts::Find(std::string_view key) const {
   return entry.Key[0] ? &entry : nullptr;
 }
 
+void TKeyCounts::ForgetLetter() {
+  for (TEntry &entry : entries_) entry.Letters = 0;
+}
+
 void TKeyCounts::Expect(size_t more) {
   size_t size = std::max<size_t>(entries_.size(), 64);
   while (size < 2 * (count_ + more)) size *= 2;
@@ -139,12 +150,17 @@ struct TRecord::TFile {
   std::vector<std::string> Head;              // id, computer, its start, letter
   size_t Read = 0;                            // bytes
   std::string Announced, Message, Unanswered; // keys with a blank behind each
+  std::string OfLetter;                       // those of the latest message whom the followed letter has reached by it
   size_t AnnouncedAt = 0;
   MessageFate Fate = MessageFate::Arrived; // of the latest message
   bool HasEnded = false, IsDecided = false;
   int Reached = 0;
   int64_t Time = 0; // seconds since 1970
   bool IsOfThisComputer() const { return Head.size() > 1 && Head[1] == ThisComputer(); }
+  bool IsOf(const std::vector<std::string> &letter) const {
+    return std::ranges::find(letter, Head.at(3)) != letter.end();
+  }
+  int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
 };
 
@@ -190,7 +206,9 @@ void TRecord::KeepCopies(const std::map<std::string, TSource> &sources) const {
     for (const auto &[id, source] : sources) {
       const std::string name = id + RecordEnding;
       const int64_t own = FileSize(source.Own), shared = FileSize(source.Shared);
-      if (own < shared) AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (own < shared && !IsOld(source.Shared))
+        AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (own == shared && IsOld(source.Own)) DeleteFile(source.Own);
       if (shared < own) MakeRecordFolder(places_);
       if (shared < own) AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
     }
@@ -223,6 +241,7 @@ bool TRecord::Read(Sender sender) {
   for (const TNews &each : news) isOther |= Learn(each.Text);
   if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
     people_ = {}; // what was counted may count no more
+    letterCount_ = 0;
     for (auto &[id, file] : *files_) file = {.Head = file.Head};
     news = News(sources);
     takenBack_ = {};
@@ -230,6 +249,7 @@ bool TRecord::Read(Sender sender) {
   }
   for (const TNews &each : news) Take(each);
   for (const auto &[key, clocks] : takenBack_.People) people_.Add(key).IsFreed = true;
+  CountEarlier();
   if (sender == Sender::Others) KeepCopies(sources);
   FindDoubtful();
   return hasNews_ = true;
@@ -258,22 +278,34 @@ bool TRecord::Learn(std::string_view text) {
   return hasLearned;
 }
 
-bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) const {
-  const auto covers = [&](const TClock &clock) {
-    const auto known = clock.find(file.Head[0]);
-    return known != clock.end() && place < known->second;
-  };
-  if (!takenBack_.Everybody.empty() && covers(takenBack_.Everybody)) return false;
-  if (takenBack_.People.empty()) return true;
+static bool Covers(const std::map<std::string, size_t, std::less<>> &clock, const std::string &file, size_t place) {
+  const auto known = clock.find(file);
+  return known != clock.end() && place < known->second;
+}
+
+/// Of this person alone.
+bool TRecord::IsTakenBack(std::string_view key, size_t place, const TFile &file) const {
+  if (takenBack_.People.empty()) return false;
   const auto person = takenBack_.People.find(std::string(key));
-  return person == takenBack_.People.end() ||
-         std::ranges::none_of(person->second, [&](const auto &clock) { return covers(*clock); });
+  return person != takenBack_.People.end() &&
+         std::ranges::any_of(person->second, [&](const auto &clock) { return Covers(*clock, file.Head[0], place); });
+}
+
+bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) const {
+  return !Covers(takenBack_.Everybody, file.Head[0], place) && !IsTakenBack(key, place, file);
 }
 
 void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.Message.clear();
+  file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
+  const bool isLetter = file.IsOf(letter_);
+  const int32_t minute = isLetter ? file.Begun() : 0;
   EachKey(keys, [&](std::string_view key) {
+    if (isLetter && !IsTakenBack(key, place, file)) {
+      CountLetter(key, minute);
+      file.OfLetter.append(key).append(" ");
+    }
     TKeyCounts::TEntry &entry = people_.Add(key);
     if (!Counts(key, place, file)) {
       entry.IsFreed = true;
@@ -285,15 +317,67 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   });
 }
 
-void TRecord::Conclude(MessageFate fate, TFile &file, TKeyCounts &people) {
+void TRecord::Conclude(MessageFate fate, TFile &file) {
   file.Fate = fate;
   if (fate == MessageFate::Unanswered) file.Unanswered += file.Message;
   if (fate != MessageFate::Refused) return;
   EachKey(file.Message, [&](std::string_view key) {
-    --people.Add(key).Times;
+    --people_.Add(key).Times;
     --file.Reached;
   });
+  EachKey(file.OfLetter, [&](std::string_view key) { letterCount_ -= --people_.Add(key).Letters == 0; });
   file.Message.clear();
+  file.OfLetter.clear();
+}
+
+// Whom one letter has reached
+
+void TRecord::CountLetter(std::string_view key, int32_t minute) {
+  TKeyCounts::TEntry &entry = people_.Add(key);
+  if (entry.Letters == 0) ++letterCount_;
+  if (entry.Letters == 0 || minute < entry.Since) entry.Since = minute;
+  if (entry.Letters < UINT16_MAX) ++entry.Letters;
+}
+
+std::optional<int32_t> TRecord::LetterSince(const TKeyCounts &people, std::string_view key) {
+  const TKeyCounts::TEntry *entry = people.Find(key);
+  return entry && entry->Letters ? std::optional(entry->Since) : std::nullopt;
+}
+
+void TRecord::Follow(std::vector<std::string> letter) {
+  if (letter.empty()) letter.emplace_back("-");
+  if (letter == letter_) return;
+  const auto isKnown = [&](const auto &file) { return file.second.Read > 0 && file.second.IsOf(letter); };
+  if (std::ranges::none_of(*files_, isKnown)) { // nobody has it yet
+    letter_ = letter;
+    letterCount_ = 0;
+    earlier_ = {};
+    people_.ForgetLetter();
+    return;
+  }
+  TRecord anew(places_); // until that has read everything, this one still knows who was reached
+  anew.letter_ = letter;
+  anew.Read();
+  letter_ = letter;
+  earlier_ = {};
+  letterCount_ = anew.letterCount_;
+  isSent_ = anew.isSent_;
+  hasNews_ = true;
+  ids_.swap(anew.ids_);
+  files_.swap(anew.files_);
+  std::swap(takenBack_, anew.takenBack_);
+  std::swap(people_, anew.people_);
+  doubtful_.swap(anew.doubtful_);
+}
+
+void TRecord::AddEarlier(std::vector<std::string> keys, int32_t minute) {
+  earlier_ = {std::move(keys), minute};
+  CountEarlier();
+}
+
+void TRecord::CountEarlier() {
+  for (const std::string &key : earlier_.People)
+    if (!LetterSince(key)) CountLetter(key, earlier_.Minute);
 }
 
 void TRecord::Take(const TNews &news) {
@@ -312,7 +396,7 @@ void TRecord::Take(const TNews &news) {
       break;
     case '+':
     case '-':
-    case '!': Conclude(static_cast<MessageFate>(line[0]), file, people_); break;
+    case '!': Conclude(static_cast<MessageFate>(line[0]), file); break;
     case 'e': (*files_)[std::string(rest)].HasEnded = true; break;
     case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
     default: break;
@@ -372,7 +456,7 @@ std::vector<TRecord::TInterrupted> TRecord::Settle() {
     if (!doubtful.empty()) lines += "?" + doubtful + "\n!\n";
     lines += "e " + id + "\n";
   }
-  if (!lines.empty()) Write(lines);
+  if (!lines.empty()) Write(lines, letter_.front());
   return interrupted;
 }
 
@@ -386,7 +470,7 @@ void TRecord::Decide(bool areReached) {
   if (!reached.empty()) lines = "?" + reached + "\n+\n";
   for (const auto &[id, file] : *files_)
     if (!file.IsDecided && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay)) lines += "d " + id + "\n";
-  if (!lines.empty()) Write(lines);
+  if (!lines.empty()) Write(lines, letter_.front());
 }
 
 // Adding
@@ -399,9 +483,9 @@ std::string TRecord::Clock() const {
   return clock;
 }
 
-void TRecord::Write(const std::string &lines) {
+void TRecord::Write(const std::string &lines, const std::string &letter) {
   {
-    TRecordFile file({places_.Shared, ""}, ""); // the copy comes with the next look
+    TRecordFile file({places_.Shared, ""}, letter); // the copy comes with the next look
     file.Write(lines + "e " + file.Id() + "\n", true);
   }
   Read();
@@ -419,9 +503,9 @@ void TRecord::TakeBackAll() {
   if (const std::string clock = Clock(); !clock.empty()) Write("= " + clock + "\n");
 }
 
-void TRecord::Add(std::span<const std::string> keys) {
+void TRecord::Add(std::span<const std::string> keys, bool byLetter) {
   if (keys.empty()) return;
   std::string line = "?";
   for (const std::string &key : keys) line += " " + key;
-  Write(line + "\n+\n");
+  Write(line + "\n+\n", byLetter ? letter_.front() : "-");
 }

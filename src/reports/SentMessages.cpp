@@ -3,6 +3,7 @@
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/lists/ListFiles.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "reports/Hits.h"
 #include "reports/LinkCounters.h"
 #include "reports/Unsubscribed.h"
@@ -13,12 +14,15 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <ctime>
+#include <map>
+#include <set>
 #include <unordered_map>
 
 namespace {
 
 constexpr const char *fileName = BesideLists::SentMessages, *formerName = "GoneCampaigns.txt";
-constexpr size_t most = 5000; // the latest
+constexpr size_t most = 5000;               // the latest
+constexpr std::string_view everybody = "*"; // in the place of an id
 
 struct TSentMessage {
   TFormerMessage Message;
@@ -88,13 +92,15 @@ TSentMessages MessagesOf(const std::string &campaignFolder) {
 std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const TSentMessages &messages,
                 THeard &heard) {
   const std::string address = LocUrl("~unsubscribed");
-  if (address.empty() || messages.empty()) return "";
+  if (address.empty()) return "";
   TRequestHttpParams params;
   params.Stop = std::move(stop);
   params.SetAddress(ParseURL(address));
   params.IsGet = false;
-  for (const auto &[message, lastHit, rules] : messages)
-    params.PostData += message.Id + "\t" + lastHit + "\t" + Joined(message.Unsubscribing) + "\r\n";
+  for (const auto &[message, lastHit, rules] : messages) {
+    params.PostData += message.Id + "\t" + lastHit;
+    params.PostData += message.Id == everybody ? "\r\n" : "\t" + Joined(message.Unsubscribing) + "\r\n";
+  }
   params.Timeout = request.TimeOut;
   params.Proxy = request.Proxy;
   params.ServiceSecret = request.Secret;
@@ -137,6 +143,22 @@ bool IsOver(const TSentMessage &sent, std::string_view hits, int32_t now) {
   return latest < now - TUnsubscribeClicks::AtOnce;
 }
 
+/// Who has unsubscribed for certain, by whatever message: lines of time, key and message. Those of messages that nobody here
+/// knows are blocked for all campaigns. `heard` are known already.
+void BlockEverybody(std::string_view lines, const TSentMessages &known, const TMergePlaces &places,
+                    const std::set<std::string, std::less<>> &heard) {
+  std::map<std::string, TUnsubscribed, std::less<>> people; // by message
+  while (!lines.empty()) {
+    const std::vector<std::string> fields = StringToList(TakeLine(lines), '\t');
+    if (fields.size() != 3 || !IsKeyOfPerson(fields[1]) || heard.contains(fields[2] + fields[1])) continue;
+    people[fields[2]].Add(fields[1], Unsubscription::Certain);
+  }
+  for (const auto &[message, said] : people) {
+    const auto sent = std::ranges::find(known, message, [](const TSentMessage &each) { return each.Message.Id; });
+    PutIntoBlacklists(sent == known.end() ? TUnsubscribeRules() : sent->Rules, places, said, message);
+  }
+}
+
 } // namespace
 
 void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder) {
@@ -173,27 +195,43 @@ void RememberGone(const std::string &campaignFolder, const TMergePlaces &places)
 
 THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token stop) {
   const std::string &folder = request.Places.Blacklists;
-  TSentMessages asked = Load(folder);
+  const TSentMessages known = Load(folder);
+  TSentMessages asked = known;
   std::erase_if(asked, [&](const TSentMessage &sent) {
     return sent.Message.Id == request.CampaignId ||
            std::ranges::find(request.Former, sent.Message.Id, &TFormerMessage::Id) != request.Former.end();
   });
+  if (std::ranges::none_of(asked, [](const TSentMessage &sent) { return sent.Message.Id == everybody; }))
+    asked.push_back({.Message = {std::string(everybody), {}, {}}});
   THeard heard;
   const std::string answer = Ask(request, std::move(stop), asked, heard);
   std::unordered_map<std::string, std::string> lastHits; // by message
+  std::set<std::string, std::less<>> judged;             // message and key of those whose clicks came
+  std::string_view ofEverybody;
   const auto now = static_cast<int32_t>(std::time(nullptr) / 60);
   auto sent = asked.cbegin();
   for (std::string_view rest = answer; const std::optional<TNews> news = TakeNews(rest);) {
     sent = std::find_if(sent, asked.cend(), [&](const TSentMessage &each) { return each.Message.Id == news->Id; });
     if (sent == asked.cend()) break;
     if (news->Hits.empty()) continue;
+    if (news->Id == everybody) {
+      ofEverybody = news->Hits;
+      lastHits[news->Id] = news->LastHit;
+      continue;
+    }
+    for (std::string_view hits = news->Hits; !hits.empty();)
+      if (const auto hit = ReadDeliveredHit(TakeLine(hits))) judged.insert(news->Id + std::string(hit->Key));
     heard.Unsubscribed += MergeUnsubscriptions(sent->Rules, request.Places, news->Hits, sent->Message, now);
     if (IsOver(*sent, news->Hits, now)) lastHits[news->Id] = news->LastHit; // else they come once more
   }
+  BlockEverybody(ofEverybody, known, request.Places, judged);
   if (lastHits.empty()) return heard;
   Change(folder, [&](TSentMessages &messages) {
-    for (TSentMessage &sent : messages)
-      if (const auto last = lastHits.find(sent.Message.Id); last != lastHits.end()) sent.LastHit = last->second;
+    if (lastHits.contains(std::string(everybody)) &&
+        std::ranges::none_of(messages, [](const TSentMessage &each) { return each.Message.Id == everybody; }))
+      messages.push_back({.Message = {std::string(everybody), {}, {}}});
+    for (TSentMessage &each : messages)
+      if (const auto last = lastHits.find(each.Message.Id); last != lastHits.end()) each.LastHit = last->second;
     return true;
   });
   return heard;

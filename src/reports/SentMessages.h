@@ -1,10 +1,11 @@
 // Messages by which people may unsubscribe: of all campaigns that share the blacklists, on whatever computer they lie, also of
 // those that were deleted or archived. Their mails are read for years, and whoever unsubscribes by one gets nothing more: one
-// question to the service, before each send and every now and then, tells what is new in all of them.
+// question to the service, before each send and every now and then, tells what is new in all of them. It also tells who has
+// unsubscribed by messages that nobody here knows, or whose results somebody else has fetched: the service never forgets that.
 //
 // "SentMessages.txt" of the blacklists folder, a line for each message, with tabs between: its id at the service, the
 // number of the last hit that was heard, "1" where a mere click unsubscribes, the links that unsubscribe, the others (","
-// between links), and the names of the campaign's blacklists.
+// between links), and the names of the campaign's blacklists. The id "*" stands for what was heard of everybody.
 #pragma once
 #include "reports/ResultsDownload.h"
 #include <span>

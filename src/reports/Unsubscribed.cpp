@@ -78,7 +78,8 @@ void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &p
   }
 }
 
-/// `message`: by which they have said so.
+} // namespace
+
 void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
                        const std::string &message) {
   if (people.IsEmpty()) return;
@@ -94,8 +95,6 @@ void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &place
   });
   if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
 }
-
-} // namespace
 
 void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
   if (said == Unsubscription::None || who.empty()) return;
@@ -140,10 +139,12 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
   return rules;
 }
 
-std::vector<TRecipientKey> UnconfirmedPeople(const std::string &message, const std::string &blacklistsFolder) {
+std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &letter,
+                                             const std::string &blacklistsFolder) {
   std::vector<TRecipientKey> people;
   for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
-    if (person.Message == message && (person.Claim == TClaim::Doubtful || person.Claim == TClaim::Dismissed))
+    if (std::ranges::find(letter, person.Message) != letter.end() &&
+        (person.Claim == TClaim::Doubtful || person.Claim == TClaim::Dismissed))
       if (const auto key = TRecipientKey::From(KeyOf(person.Who))) people.push_back(*key);
   std::ranges::sort(people);
   return people;

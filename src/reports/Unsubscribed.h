@@ -29,7 +29,8 @@ TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const 
 
 /// For whom a program seems to have clicked in the message, as far as nobody has said otherwise; in the order of their keys.
 /// Throws EFileError.
-std::vector<TRecipientKey> UnconfirmedPeople(const std::string &message, const std::string &blacklistsFolder);
+std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &letter,
+                                             const std::string &blacklistsFolder);
 
 /// Of these delivered lines only unsubscriptions count.
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
@@ -43,3 +44,6 @@ int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &pla
 /// Into each of the campaign's blacklists of addresses; what can't go there yet waits beside them (see
 /// deliverability/lists/UnsettledPeople.h). Throws ETovarelle; it can be done again.
 void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people);
+/// The same by the rules of a campaign that may be elsewhere. `message`: by which they have said so.
+void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
+                       const std::string &message);

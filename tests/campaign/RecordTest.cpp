@@ -159,6 +159,23 @@ TEST_F(Record, TheSumOfAllFilesCountsWhateverBecomesOfThem) {
   EXPECT_FALSE(DirectoryExists(campaigns)) << "and nothing is made there";
 }
 
+TEST_F(Record, OwnCopiesLastAsLongAsSomebodyMayNeedThem) {
+  { TSendRecord(places, "letter").Write(Keys("a"), MessageFate::Arrived); }
+  const auto age = [&](int days) {
+    for (const std::string &folder : {places.Shared, places.Own})
+      for (const std::string &path : GetFiles(folder, "*"))
+        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::hours(24 * days));
+  };
+  age(80);
+  EXPECT_EQ(Reached(), "a");
+  EXPECT_EQ(GetFiles(places.Own, "*").size(), 1U);
+  age(20);
+  for (int look = 0; look < 2; ++look) {
+    EXPECT_EQ(Reached(), "a");
+    EXPECT_THAT(GetFiles(places.Own, "*"), IsEmpty());
+  }
+}
+
 TEST_F(Record, WhatIsTakenBackIsWhatWasKnownThen) {
   const auto send = [&](const char *people) {
     TSendRecord record(places, "letter");
@@ -191,4 +208,38 @@ TEST_F(Record, OneProgramSendsAtATime) {
     EXPECT_THROW(TSendRecord(places, ""), ETovarelle);
   }
   EXPECT_FALSE(TSendRecord::IsInUse(places));
+}
+
+/// A campaign is used for several letters. That people may get it again doesn't change who got one of them.
+TEST_F(Record, EachLetterHasItsOwnPeople) {
+  const auto send = [&](const char *letter, std::string_view people, MessageFate fate = MessageFate::Arrived) {
+    TSendRecord(places, letter).Write(Keys(people), fate);
+  };
+  send("spring", "abc");
+  send("spring", "d", MessageFate::Refused);
+  TRecord record(places);
+  record.Follow({"spring"});
+  record.Read();
+  const auto people = [&] {
+    std::string found;
+    record.EachOfLetter([&](std::string_view key) { found += key[0]; });
+    std::ranges::sort(found);
+    EXPECT_EQ(record.LetterCount(), std::ssize(found));
+    return found;
+  };
+  EXPECT_EQ(people(), "abc");
+  record.TakeBackAll();
+  record.TakeBack(Keys("c")); // the platform didn't send it
+  EXPECT_EQ(people(), "ab");
+  record.Follow({"summer"});
+  EXPECT_EQ(people(), "");
+  send("summer", "be");
+  send("summer", "b");
+  record.Read();
+  EXPECT_EQ(people(), "be");
+  EXPECT_NEAR(*record.LetterSince(Key('b')), std::time(nullptr) / 60, 1);
+  EXPECT_EQ(record.LetterSince(Key('a')), std::nullopt);
+  record.Follow({"spring"});
+  EXPECT_EQ(people(), "ab");
+  EXPECT_EQ(Reached(), "be");
 }

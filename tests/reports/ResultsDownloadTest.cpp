@@ -1,10 +1,13 @@
 #include "reports/ResultsDownload.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
 #include "reports/ScriptedService.h"
+#include "reports/SentMessages.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -152,6 +155,43 @@ TEST_F(ResultsDownload, WhoUnsubscribesByTheCampaignIsCountedOnce) {
   ASSERT_EQ(unsubscribed.Requests().size(), 1u);
   EXPECT_THAT(unsubscribed.Requests().front(),
               AllOf(HasSubstr("other\t0\t7"), Not(HasSubstr(request.CampaignId + "\t"))));
+}
+
+/// Another computer, with lists of its own, has fetched the results.
+TEST_F(ResultsDownload, WhoUnsubscribedIsKnownToEachProgram) {
+  const TServicePeer service;
+  TCheats cheats;
+  cheats.Activated = true;
+  cheats.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
+  cheats.ApplyCheatsHosts();
+  const std::string known = CreateCampaign(service), theirs = CreateCampaign(service);
+  for (const auto &[campaign, person] : {std::pair(known, "a@x.example"), {theirs, "b@x.example"}}) {
+    SaveLinks(service, {{campaign, 1, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf&mel=us@x.example&adm=us"}});
+    TRequestHttpParams unsubscribe;
+    unsubscribe.SetAddress(ParseURL(service.RecipientsUrl() + "/qv/ev?3&" + campaign + "&1&" +
+                                    HTTPEncode(lowercaseStringToMd5(person), true)));
+    unsubscribe.IsGet = false;
+    unsubscribe.PostData = "List-Unsubscribe=One-Click";
+    ASSERT_EQ(RequestHttp(unsubscribe), 200);
+    ASSERT_THAT(FetchResults(service, campaign), SizeIs(1));
+    ASSERT_EQ(AskResults(service, "DelResults", campaign), "DelResults : OK.");
+  }
+  const std::string &lists = request.Places.Blacklists;
+  ForcePath(lists);
+  WriteFile(lists + "Party.dbe", "");
+  WriteFile(lists + BesideLists::SentMessages, known + "\t0\t0\t1\t\tParty.dbe\r\n");
+  request.Secret = service.Secret();
+  const auto blocked = [&](const std::string &list, const std::string &address) {
+    return ReadRowlists(lists, {lists + list}).Lists->IsInBlackList(address);
+  };
+  EXPECT_EQ(AskWhoUnsubscribed(request).NoAnswer, "");
+  EXPECT_TRUE(blocked("Party.dbe", "a@x.example"));
+  EXPECT_FALSE(blocked(ListName::DefaultEmails, "a@x.example")) << "he wants the other newsletter";
+  EXPECT_TRUE(blocked(ListName::DefaultEmails, "b@x.example"));
+
+  DeleteFile(lists + BesideLists::Unsettled); // the office takes them back
+  EXPECT_EQ(AskWhoUnsubscribed(request).NoAnswer, "");
+  EXPECT_FALSE(blocked("Party.dbe", "a@x.example")) << "nothing is said twice";
 }
 
 TEST_F(ResultsDownload, MergesWhatAnInterruptedRunHasLeftWithoutTheService) {
