@@ -75,7 +75,7 @@ public:
   std::shared_ptr<TRoutingPlatform> Platform(const TAccountAnswer &account) const;
   /// Tests bring their own.
   std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
-  bool HasScheduled() const { return !records_.Delayed().empty(); }
+  bool HasScheduled() const;
   /// `message`: what a scheduled one holds.
   void AddSession(const std::string &id, TDateTime scheduled, bool isTest = false, const std::string &message = "");
   /// It never came about.
@@ -135,5 +135,6 @@ private:
   std::set<std::string> answered_; // ids of this round
   std::string lastError_;
   QTimer refresh_, clock_;
+  TDateTime clockTime_; // when it has last ticked
   TJobHandle finding_, resolving_, statistics_;
 };

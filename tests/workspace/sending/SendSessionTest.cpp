@@ -217,6 +217,7 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
     ++ended;
   };
   TCollections &collections = workspace->Collections;
+  ask.Answer(Modal::Yes); // it quotes none of the messages, and the person knows the address
   ASSERT_TRUE(collections.UpdateBounces({.MessageFolder = disk / "returned/"}, {.OnEnd = collected}));
   ASSERT_TRUE(collections.UpdateAbuses({.OnEnd = collected}));
   ASSERT_TRUE(WaitUntil([&] { return ended == 2; }));
