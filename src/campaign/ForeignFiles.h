@@ -35,6 +35,9 @@ void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *t
 
 /// The record says that the campaign's present message was sent from here. `place` is the folder that the campaign gets.
 bool WasSentFromHere(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// Somebody may have added them to a campaign that he was given.
+std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignFolder, const std::string &place,
+                                                    const std::string &ownData);
 /// Takes from a campaign all that speaks of messages and people elsewhere. Its results stay, which are only shown.
 void ForgetForeignMessages(const std::string &campaignFolder);
 /// Takes from a campaign the former messages that others have sent.

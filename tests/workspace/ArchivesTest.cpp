@@ -167,7 +167,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
   MakeCampaign("Spring", "text");
   Campaign().ChangePreferences([](TCampaignPreferences &own) {
     own.Tracking.Id = "spring";
-    own.Tracking.FormerIds = "news 1,2 3;before 4 5";
+    own.Tracking.FormerIds = "news 1,2 3;before 4 5;added 6 7";
     own.Routing.Ids = "12";
   });
   Campaign().Content.SetSourceUrl("http://10.99.0.5/");
@@ -186,10 +186,13 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     std::string Archive;
     bool IsRecorded; // as sent from here
     std::string Id, FormerIds;
-  } cases[] = {{outside, false, "", ""}, {own, false, "spring", "before 4 5"}, {outside, true, "spring", "before 4 5"}};
+  } cases[] = {{outside, false, "", ""},
+               {own, false, "spring", "before 4 5;added 6 7"},
+               {outside, true, "spring", "before 4 5"}};
   for (const auto &[archive, isRecorded, id, former] : cases) {
     DelTree(Folder("Spring"));
-    if (isRecorded) TSendRecord(RecordPlacesOf(Folder("Spring"), recordId), "spring");
+    for (const char *sent : {"before", "spring"})
+      if (isRecorded) TSendRecord(RecordPlacesOf(Folder("Spring"), recordId), sent);
     ask.Answer(Modal::Yes);
     const std::string restored = TCampaignArchives(*workspace).Restore(archive);
     ASSERT_EQ(restored, Folder("Spring"));
