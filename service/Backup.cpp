@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "service/DataFolder.h"
+#include "service/Life.h"
 #include "service/Migrations.h"
 #include "service/SessionFiles.h"
 #include "shared/Archive.h"
@@ -144,6 +145,7 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
+    BeginNewLife(older, std::time(nullptr));
   }
   {
     TSessionStore store(fresh.Path());

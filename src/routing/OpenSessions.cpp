@@ -6,11 +6,13 @@
 #include "routing/SessionPeople.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <ctime>
 #include <fstream>
 
 namespace {
-constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out";
+constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out", *endedFile = "ended";
+constexpr size_t mostEnded = 1000;
 constexpr int64_t longestClosed = int64_t{366} * 86'400; // seconds: by then nobody opens the campaign any more
 } // namespace
 
@@ -55,11 +57,30 @@ std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const
 }
 
 void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
-  for (const char *mask : {"*.txt", "*.out"})
+  for (const char *mask : {"*.txt", "*.out", endedFile})
     for (const std::string &path : GetFiles(formerFolder + sessionsFolder, mask)) {
       ForcePath(folder_);
       CopyFile(path, folder_ + FileNameOf(path));
     }
+}
+
+void TOpenSessions::Close(const std::string &id, Ended how) const {
+  const std::string line = id + (how == Ended::Stopped ? "\tstopped" : "\tdelivered");
+  if (std::vector<std::string> lines = Closed(); std::ranges::find(lines, line) == lines.end()) {
+    ForcePath(folder_);
+    const TFolderLock lock(folder_);
+    lines = Closed();
+    lines.push_back(line);
+    std::string text;
+    for (size_t i = lines.size() > mostEnded ? lines.size() - mostEnded : 0; i < lines.size(); ++i)
+      text += lines[i] + "\r\n";
+    WriteFile(folder_ + endedFile, text);
+  }
+  Delete(id);
+}
+
+std::vector<std::string> TOpenSessions::Closed() const {
+  return ParseTokens(ReadFileIfExists(folder_ + endedFile).value_or(""), "\r\n");
 }
 
 void TOpenSessions::Delete(const std::string &id) const { DeleteFile(PathOf(id)); }

@@ -1,4 +1,5 @@
 #include "sending/WaitingSessions.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -18,9 +19,24 @@ TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
     finding_.Drop();
     telling_.Drop();
   });
+  connect(&routing, &TRoutingSessions::Lost, this, &TWaitingSessions::Lost);
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (!isDirty) LookAtMessage(); // it was saved
   });
+}
+
+void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &people) {
+  if (!people.empty()) {
+    if (AskWhetherToRepeat(session_.Ask, people)) routing_.FreeLost(people);
+    return;
+  }
+  const std::string text = LocFormat("qsWaitingSessionLost", DateAndTimeInWords(planned));
+  if (planned <= TDateTime::Now()) return session_.Ask.Tell(text, Picture::Stopped);
+  if (AskAct(session_.Ask, {.text = text + "||" + Loc("qsWaitingSessionLostQuestion"),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsWaitingSessionLostYes"},
+                            .leave = "qsWaitingSessionLostNo"}))
+    emit PlanAnew(planned);
 }
 
 void TWaitingSessions::LookAtMessage() {

@@ -1,6 +1,6 @@
 // A session that waits for its time at the platform holds the message as it was when it was planned, while people go on
 // working. When another one is saved, the person hears that the former will leave, and may withdraw the session and plan it
-// anew.
+// anew. He is also asked when the platform has lost the session.
 #pragma once
 #include "routing/RoutingSessions.h"
 #include "session/Session.h"
@@ -19,6 +19,7 @@ signals:
 
 private:
   void LookAtMessage();
+  void Lost(TDateTime planned, const std::vector<std::string> &people);
   bool MayWithdraw(const TDelayedRoutingID &waiting) const;
   void Withdraw(const TDelayedRoutingID &waiting);
   void Withdrawn(const TDelayedRoutingID &waiting, RoutingVerdict verdict);
