@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "online/ServiceMemory.h"
 #include "reports/Hits.h"
 #include "reports/LinkCounters.h"
 #include "reports/Unsubscribed.h"
@@ -214,6 +215,8 @@ void RememberGone(const std::string &campaignFolder, const TMergePlaces &places)
 THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token stop) {
   const std::string &folder = request.Places.Blacklists;
   const TSentMessages known = Load(folder);
+  // Who has never worked with a service isn't told before each send that there is none.
+  if (known.empty() && TServiceMemory(request.Places.ApplicationData).Mark().empty()) return {};
   TSentMessages asked = known;
   std::erase_if(asked, [&](const TSentMessage &sent) {
     return sent.Message.Id == request.CampaignId ||
