@@ -283,6 +283,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return;
   }
   pass.failures = 0;
+  problem_ = delivery.Reply;
   const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
   if (delivery.State == DeliveryState::Refused || isLate)
     pass.refusals.push_back({number, delivery.Address, delivery.Reply});

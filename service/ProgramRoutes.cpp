@@ -1,6 +1,7 @@
 #include "service/ProgramRoutes.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "service/Backup.h"
 #include "service/SessionFiles.h"
 #include "shared/Dates.h"
 #include "shared/ServiceSecret.h"
@@ -113,6 +114,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
+  if (!BackupProblem(AddEndSlash(settings_.Data)).empty()) answer += "|ComUrl=" + programs + "/pages/backup";
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));

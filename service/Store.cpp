@@ -30,11 +30,12 @@ std::string HitTime(int64_t seconds) {
                      utc.tm_min);
 }
 
-/// Of a row with hit, time, recipient, link and place.
+/// Of a row with hit, time, recipient, link and place. The hit's number comes last: after a restore the same hits are delivered
+/// once more, and programs know them by it.
 std::string LineOfHit(TStatement &hits) {
   const std::string_view place = hits.Text(4);
-  return fmt::format("{}\t{}\t{}{}{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
-                     place.empty() ? "" : "\t", place);
+  return fmt::format("{}\t{}\t{}{}{}\t#{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
+                     place.empty() ? "" : "\t", place, hits.Number(0));
 }
 
 } // namespace

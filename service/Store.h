@@ -69,8 +69,8 @@ public:
   bool AddHits(std::span<const THit> hits);
 
   TPreparedResults PrepareDelivery(std::string_view campaign);
-  /// Reads on in a delivery: lines of time, recipient and link between TABs, and the place when one
-  /// is known. Empty at its end; `position` begins
+  /// Reads on in a delivery: lines of time, recipient and link between TABs, the place when one
+  /// is known, and "#" with the hit's number. Empty at its end; `position` begins
   /// with 0. None when there is no such delivery.
   std::optional<std::string> ReadDelivery(std::string_view name, int64_t &position);
   /// What a delivery would say, of those alone who have clicked one of these links, behind hit number `last`, which

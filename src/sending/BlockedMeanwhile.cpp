@@ -5,16 +5,15 @@
 #include "online/ProxyAuthenticate.h"
 #include "online/ServiceMemory.h"
 #include "routing/OpenSessions.h"
+#include "routing/Patience.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include <algorithm>
-#include <condition_variable>
 #include <ctime>
 #include <filesystem>
 #include <map>
-#include <mutex>
 
 namespace {
 
@@ -113,6 +112,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
         std::erase_if(people.Addresses,
                       [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get(), {}); });
       }
+      std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
       if (!people.Addresses.empty() || isDue(session)) look.People.push_back(std::move(people));
     }
   } catch (const ETovarelle &) { // a disk that isn't there just now
@@ -156,7 +156,7 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     if (verdict == RoutingVerdict::Asking) look.Asking.push_back(people.Session);
     try {
       if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
-        sessions.AddLeftOut(people.Session, people.Addresses);
+        sessions.AddLeftOut(people.Session, people.Addresses), sessions.SetGone(people.Session, {});
       if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
       if (verdict == RoutingVerdict::Over) sessions.Close(people.Session, TOpenSessions::Ended::Delivered);
     } catch (const ETovarelle &) { // it is asked about again
@@ -215,13 +215,7 @@ void TBlockedMeanwhile::TellAtOnce() {
   Find(look);
   std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
   if (look.People.empty()) return;
-  std::stop_source late;
-  const std::jthread patience([&late](const std::stop_token &ended) {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, ended, mostAtEnd, [] { return false; });
-    late.request_stop();
-  });
-  Tell(look, platform.get(), late.get_token());
+  const TPatience patience(mostAtEnd);
+  Tell(look, platform.get(), patience.Token());
   seen_ = look.IsComplete ? look.Seen : "";
 }

@@ -344,6 +344,35 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(reached("unconfirmed"), 0);
 }
 
+/// The mail server refuses, or the service was off for a night.
+TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
+  std::atomic<bool> isRefusing = true;
+  mails.OnRecipient = [&](const std::string &) { return isRefusing ? "451 4.7.1 sender refused" : ""; };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  const auto eventually = [&](const char *key, const std::string &value) {
+    for (int i = 0; i < 200 && Numbers(id).ReadString(id, key) != value; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return Numbers(id).ReadString(id, key);
+  };
+  EXPECT_EQ(eventually("problem", "x").substr(0, 3), "451");
+  EXPECT_NE(Numbers(id).ReadString(id, "authid"), "") << "it can be canceled";
+
+  service.Kill();
+  TDatabase(service.Data() + "Service.db")
+      .Execute("UPDATE sessions SET created = created - 3600, start = start - 3600");
+  isRefusing = false;
+  service.Start();
+  EXPECT_EQ(eventually("state", "0"), "0");
+  EXPECT_THAT(mails.Reached(), IsEmpty());
+  const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
+  EXPECT_THAT(Ask(service, page), HasSubstr("Nobody has got it yet"));
+  EXPECT_THAT(Ask(service, page + "&answer=send", "x"), HasSubstr("is being sent"));
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), SizeIs(2));
+}
+
 TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", people), IncSecond(TDateTime::Now(), 2)), 200);

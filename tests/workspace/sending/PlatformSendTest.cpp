@@ -381,6 +381,38 @@ TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {
   EXPECT_EQ(campaign().Preferences.SendCount, 2);
 }
 
+TEST_F(PlatformSend, WhoIsDeletedFromTheListGetsNothing) {
+  MakeList(3);
+  UseRouting(true);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 12)), "OK") << testing::PrintToString(ask.Asked);
+  list().Get(1).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TRoutingSession *session = WaitForEnd();
+  EXPECT_EQ(session->State, RoutingState::Sending);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
+TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  sessions.Ask();
+  ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(sessions.Items().front().CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  ASSERT_EQ(RequestHttp(browser), 200);
+  ask.Asked.clear();
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Corrected"; });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   MakeList(3);
   UseRouting(true);
