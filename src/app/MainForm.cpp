@@ -257,7 +257,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          workspace_.Watch.Start([atRest = std::make_shared<TAtRest>()] { return (*atRest)(); });
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
-      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSend([this] { ShowPage("nbpEnvoi"); }); }},
+      {"planned send", [this] { workspace_.Campaigns.RecallPlannedSends([this] { ShowPage("nbpEnvoi"); }); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };
 }

@@ -16,7 +16,7 @@ public:
   int AddPage(const char *name, const char *icon);
   /// Which button stands first, second ...
   void SetOrder(const std::vector<int> &order);
-  /// UpdateLeftButtons: the button of the page that is shown.
+  /// Marks the button of the page that is shown.
   void Select(int page);
   /// The box appears with the first zone that there is to show.
   void SetHasHintZones(bool has);

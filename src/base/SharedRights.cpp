@@ -6,11 +6,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+/// In a folder for everybody's temporary files each keeps his own.
+static bool IsShared(const struct stat &folder) {
+  return !(folder.st_mode & S_ISVTX) && folder.st_mode & (S_IWGRP | S_IWOTH);
+}
+
 void ShareWithFolder(int made, int folder) {
   struct stat own, above;
-  if (fstat(folder, &above) != 0 || fstat(made, &own) != 0) return;
-  // In a folder for everybody's temporary files each keeps his own.
-  if (above.st_mode & S_ISVTX || !(above.st_mode & (S_IWGRP | S_IWOTH))) return;
+  if (fstat(folder, &above) != 0 || fstat(made, &own) != 0 || !IsShared(above)) return;
   // What can't be changed belongs to somebody else, who has done this.
   if (own.st_gid != above.st_gid && fchown(made, static_cast<uid_t>(-1), above.st_gid) != 0) errno = 0;
   const mode_t shared = S_ISDIR(own.st_mode) ? 02077 : 0066, mode = (own.st_mode | (above.st_mode & shared)) & 07777;
@@ -26,12 +29,26 @@ void ShareWithFolder(const std::string &made) {
     if (open >= 0) close(open);
 }
 
+void KeepFromOthers(const std::string &file) {
+  struct stat own, above;
+  if (stat(file.c_str(), &own) != 0 || stat(FolderOf(file).c_str(), &above) != 0) return;
+  if (IsShared(above)) return ShareWithFolder(file);
+  // What can't be changed is somebody else's.
+  if (own.st_mode & 0077 && chmod(file.c_str(), own.st_mode & 07700) != 0) errno = 0;
+}
+
+int MakeFile(const std::string &path, int flags) {
+  const int handle = open(path.c_str(), flags | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+  if (handle >= 0) ShareWithFolder(path);
+  return handle;
+}
+
 int OpenOrMake(const std::string &path, int flags) {
   int handle = open(path.c_str(), flags | O_CLOEXEC);
   while (handle < 0 && errno == ENOENT && !IsDiskAway(path)) {
-    handle = open(path.c_str(), flags | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (handle >= 0) ShareWithFolder(path);
-    else if (errno != EEXIST || (handle = open(path.c_str(), flags | O_CLOEXEC)) >= 0) break; // somebody else made it
+    handle = MakeFile(path, flags);
+    if (handle >= 0 || errno != EEXIST || (handle = open(path.c_str(), flags | O_CLOEXEC)) >= 0)
+      break; // else somebody made it
   }
   return handle;
 }

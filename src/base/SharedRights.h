@@ -7,5 +7,9 @@
 void ShareWithFolder(int made, int folder);
 /// The same for a file or folder by its path.
 void ShareWithFolder(const std::string &made);
-/// As open() with these flags, for a file that is made when it is missing. -1 and "errno" after a failure.
+/// For a file that holds a password: whoever may not write to its folder can't read it either.
+void KeepFromOthers(const std::string &file);
+/// As open() with these flags, none of which makes a file, for one that isn't there yet. -1 and "errno" after a failure.
+int MakeFile(const std::string &path, int flags);
+/// The same for a file that is made when it is missing.
 int OpenOrMake(const std::string &path, int flags);

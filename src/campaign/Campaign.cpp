@@ -19,19 +19,35 @@ void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences 
   emit PreferencesChanged(before);
 }
 
-void TCampaign::ClearHtml() {
-  const bool begins = HasResults();
+void TCampaign::BeginLetter() {
+  const bool wasFollowed = HasResults();
   DeleteResults();
-  for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
-    if (Recipients.Fields()[column].InContent(ResultKinds)) Recipients.DeleteColumn(column);
   ChangePreferences([&](TCampaignPreferences &settings) { // while the links are still there
     settings.Tracking.FormerIds =
         AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links.Items());
     settings.ForgetTracking();
-    if (!begins) return;
-    ForgetFirstSending(settings); // of this message
+    settings.Routing.TestIds = CleanUpRoutIDs(settings.Routing.TestIds + ";" + settings.Routing.Ids);
+    if (!wasFollowed) return;
+    ForgetFirstSending(settings);
     settings.Tracking.ReachedBefore = Reached.Count();
   });
+  std::vector<int> columns;
+  for (int column = 0; column < Recipients.GetfieldCount(); ++column)
+    if (Recipients.Fields()[column].InContent(ResultKinds)) columns.push_back(column);
+  Recipients.BeginUpdate();
+  for (const TRow row : Recipients.Rows())
+    for (const int column : columns)
+      if (!row.IsEmptyField(column)) row.SetField(column, "");
+  Recipients.EndUpdate();
+  Content.Change([](TMessageRecords &message) {
+    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 0);
+  });
+}
+
+void TCampaign::ClearHtml() {
+  BeginLetter();
+  for (int column = Recipients.GetfieldCount() - 1; column >= 0; --column)
+    if (Recipients.Fields()[column].InContent(ResultKinds)) Recipients.DeleteColumn(column);
   Content.SetSource("");
   Content.Change([&](TMessageRecords &message) { message.Links.TrackedLinksClear(message.OpenTracking); });
 }

@@ -20,10 +20,12 @@ public:
   ///   campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.SignatureId = id; });
   void ChangePreferences(const std::function<void(TCampaignPreferences &)> &edit);
 
-  /// Another message begins here: its links are counted from 0 again. What the former one's links brought goes with
-  /// them, also from the disk, and the service knows the campaign by a new id, since clicks in mails that were sent
+  /// What leaves from now on is another letter, with people, results and dates of its own. What the former one brought
+  /// goes, also from the disk, and the service knows the campaign by a new id, since clicks in mails that were sent
   /// already name the old one. Who was reached stays. Throws ETovarelle when somebody who has unsubscribed couldn't be
   /// written down; then nothing has changed.
+  void BeginLetter();
+  /// The same with another message, whose links are counted from 0.
   void ClearHtml();
   /// There is something that this would delete, or may soon come.
   bool HasResults() const;

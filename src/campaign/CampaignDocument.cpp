@@ -4,7 +4,9 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/MailPasswords.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
 #include "data/RowsWhere.h"
@@ -262,6 +264,7 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
+  KeepMailPasswordPrivate(folder, Preferences.Smtp);
   try {
     if (!HaveOthersWritten(folder)) ClearUnusedFromHtmlCacheIncluded(folder);
   } catch (const EFileError &) {
@@ -311,6 +314,7 @@ void TCampaignDocument::SaveNew() const {
   files.Put(CampaignFile::Header, header.Text());
   files.Put(CampaignFile::Preferences, preferences.Text());
   files.Commit();
+  KeepMailPasswordPrivate(Folder, Preferences.Smtp);
 }
 
 std::string TCampaignDocument::FindLoss() const {
@@ -445,8 +449,25 @@ bool TCampaignDocument::ForceSaveNbDestsIni() const {
   }
 }
 
+TRecord *TCampaignDocument::LetterRecord() const {
+  try {
+    if (Record) Record->Follow(Preferences.Letter());
+  } catch (const EFileError &) { // its disk is away: what is known holds
+  }
+  return Record.get();
+}
+
+TDateTime TCampaignDocument::GotLetter(std::string_view key) const {
+  const TRecord *record = LetterRecord();
+  if (!record) return Reached.Has(key) ? FirstSending(Preferences) : TDateTime();
+  const std::optional<int32_t> since = record->LetterSince(key);
+  return since ? std::max(UTCToLocal(TDateTime::FromUnixTime(*since * int64_t(60'000))), FirstSending(Preferences))
+               : TDateTime();
+}
+
 int TCampaignDocument::ReachedCount() const {
-  return std::max(Reached.Count() - Preferences.Tracking.ReachedBefore, 0);
+  const TRecord *record = LetterRecord();
+  return record ? record->LetterCount() : Reached.Count();
 }
 
 int TCampaignDocument::SentCount() const {

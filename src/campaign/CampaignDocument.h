@@ -11,6 +11,7 @@
 #include "message/MessageSnapshot.h"
 #include "message/References.h"
 #include "shared/Ask.h"
+#include "shared/Dates.h"
 #include <memory>
 #include <string>
 
@@ -73,8 +74,12 @@ public:
   bool ForceSaveNbDestsIni() const;
 
   int SentCount() const; // recipients that count as reached
-  /// People who got the present message, whether they still stand in the list or not.
+  /// People who got the present letter, whether they still stand in the list or not.
   int ReachedCount() const;
+  /// By the clock of this machine, when the present letter left for the person; none for who didn't get it.
+  TDateTime GotLetter(std::string_view key) const;
+  /// The record, which knows more of them. None before the list is prepared.
+  TRecord *LetterRecord() const;
   bool AllDestHaveReceived() const;
   /// As a campaign that was never sent and never followed: nobody counts as reached.
   void ForgetSending();

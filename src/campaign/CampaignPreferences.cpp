@@ -39,6 +39,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "USBTheme", tracking.UnsubscribeTheme, 0);
   ini.Field("Tracking", "USBAdmin", tracking.UnsubscribeAdmin, "");
   ini.Field("Tracking", "LinksListMD5", tracking.LinksListMd5, "");
+  ini.Field("Tracking", "CopiedIDs", tracking.CopiedIds, "");
   ini.Field("Tracking", "ReachedBefore", tracking.ReachedBefore, 0);
 }
 
@@ -204,8 +205,13 @@ void TCampaignPreferences::CaclLengthsForMessage() {
   BoundarySecondLength = 5 + draw(6);
 }
 
+std::vector<std::string> TCampaignPreferences::Letter() const {
+  return ParseTokens(Tracking.Id + ";" + Tracking.CopiedIds, ";");
+}
+
 void TCampaignPreferences::ForgetTracking() {
   Tracking.Id.clear();
+  Tracking.CopiedIds.clear();
   Tracking.IdDate.clear();
   Tracking.LinksListMd5.clear();
   Tracking.HelpAsked = false;

@@ -58,7 +58,8 @@ struct TCampaignPreferences {
     bool HelpAsked = false;
     int UnsubscribeKind = 0, UnsubscribeTheme = 0;
     std::string UnsubscribeAdmin;
-    int ReachedBefore = 0; // people who got an earlier message of the campaign
+    int ReachedBefore = 0;      // people who count as reached and got an earlier letter
+    std::string CopiedIds = {}; // those of the campaign that this one is a copy of, with its results; with ";"
     bool operator==(const TTracking &) const = default;
   } Tracking;
 
@@ -66,7 +67,7 @@ struct TCampaignPreferences {
     bool Use = false;
     std::string Ids, LastIdDate; // sessions with ";", the latest last
     bool HelpAsked = false, Authenticated = true;
-    std::string TestIds = {}; // those of them that were tests
+    std::string TestIds = {}; // those of them that were tests, or sent another letter
     bool operator==(const TRouting &) const = default;
   } Routing;
 
@@ -95,6 +96,8 @@ struct TCampaignPreferences {
   /// The three parameters that links get for the analytics service.
   void DefaultAnalytics();
   void CaclLengthsForMessage();
+  /// The ids by which the present letter is known to the record of the campaign and to returned mail; none before it is sent.
+  std::vector<std::string> Letter() const;
   /// The campaign as one that the service doesn't know yet.
   void ForgetTracking();
   /// The same, and never sent.

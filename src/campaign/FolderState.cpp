@@ -36,10 +36,13 @@ bool IsAnswering(const std::string &folder) {
 
 FolderState StateOfFolder(const TCampaign &campaign) {
   const TOpenFolder *place = campaign.Place();
-  if (!place) return FolderState::There;
-  if (!IsAnswering(campaign.Folder)) return FolderState::Away;
-  if (!place->IsGone()) return FolderState::There;
-  if (!place->MovedTo().empty()) return FolderState::Moved;
-  const std::string above = FolderOf(campaign.Folder.substr(0, campaign.Folder.size() - 1));
+  return place ? StateOfFolder(campaign.Folder, *place) : FolderState::There;
+}
+
+FolderState StateOfFolder(const std::string &campaignFolder, const TOpenFolder &place) {
+  if (!IsAnswering(campaignFolder)) return FolderState::Away;
+  if (!place.IsGone()) return FolderState::There;
+  if (!place.MovedTo().empty()) return FolderState::Moved;
+  const std::string above = FolderOf(campaignFolder.substr(0, campaignFolder.size() - 1));
   return DirectoryExists(above) ? FolderState::Gone : FolderState::Away; // nobody deletes all campaigns at once
 }

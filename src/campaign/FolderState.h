@@ -2,7 +2,10 @@
 // a folder that is there may anything be read or written.
 #pragma once
 
+#include <string>
+
 class TCampaign;
+class TOpenFolder;
 
 enum class FolderState {
   There,
@@ -13,3 +16,4 @@ enum class FolderState {
 
 /// Looks at the disk, but waits for no share that hangs. There also while no campaign is open.
 FolderState StateOfFolder(const TCampaign &campaign);
+FolderState StateOfFolder(const std::string &campaignFolder, const TOpenFolder &place);

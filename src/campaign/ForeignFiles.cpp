@@ -61,7 +61,9 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
                                      {"Tracking", "IDCMP"},
                                      {"Tracking", "IDCMP_Date"},
                                      {"Tracking", "FormerIDs"},
+                                     {"Tracking", "CopiedIDs"},
                                      {"Tracking", "LinksListMD5"},
+                                     {"Tracking", "USBAdmin"}, // who says no would tell somebody else alone
                                      {"Routing", "IDs"},
                                      {"Routing", "TestIDs"},
                                      {"Routing", "LastID_Date"}})
@@ -79,11 +81,8 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
 void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers) {
   const std::string file = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(file);
-  std::string kept;
-  for (const std::string &message : ParseTokens(settings.ReadString("Tracking", "FormerIDs"), ";"))
-    if (const auto read = ReadFormerMessages(message); !read.empty() && !ofOthers.contains(read.front().Id))
-      kept += (kept.empty() ? "" : ";") + message;
-  if (kept == settings.ReadString("Tracking", "FormerIDs")) return;
+  const std::string former = settings.ReadString("Tracking", "FormerIDs"), kept = WithoutMessages(former, ofOthers);
+  if (kept == former) return;
   settings.WriteString("Tracking", "FormerIDs", kept);
   settings.SaveTo(file);
 }

@@ -21,6 +21,14 @@ std::vector<TFormerMessage> ReadFormerMessages(std::string_view text) {
   return messages;
 }
 
+std::string WithoutMessages(std::string_view text, const std::set<std::string> &ids) {
+  std::string kept;
+  for (const std::string &entry : ParseTokens(text, ";"))
+    if (const auto read = ReadFormerMessages(entry); !read.empty() && !ids.contains(read.front().Id))
+      kept += (kept.empty() ? "" : ";") + entry;
+  return kept;
+}
+
 std::string AddFormerMessage(std::string_view text, const std::string &id, std::span<const TTrackedLink> links) {
   std::string unsubscribing, others;
   for (const TTrackedLink &link : links) {

@@ -6,6 +6,7 @@
 #pragma once
 #include "message/TrackedLinks.h"
 #include <cstdint>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -17,5 +18,6 @@ struct TFormerMessage {
 };
 
 std::vector<TFormerMessage> ReadFormerMessages(std::string_view text);
+std::string WithoutMessages(std::string_view text, const std::set<std::string> &ids);
 /// The text with one more, the latest last. A message by which nobody can unsubscribe is forgotten.
 std::string AddFormerMessage(std::string_view text, const std::string &id, std::span<const TTrackedLink> links);

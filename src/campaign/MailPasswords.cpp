@@ -1,4 +1,5 @@
 #include "campaign/MailPasswords.h"
+#include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -22,6 +23,10 @@ std::string KeyOf(const TIni &settings) {
 
 } // namespace
 
+void KeepMailPasswordPrivate(const std::string &campaignFolder, const TSmtpSetup &smtp) {
+  if (!smtp.Password.empty()) KeepFromOthers(campaignFolder + CampaignFile::Preferences);
+}
+
 bool TakeOutMailPassword(TIni &settings, const std::string &ownData) {
   const std::string stored = settings.ReadString(smtp, password), key = KeyOf(settings);
   if (stored.empty()) return false;
@@ -42,5 +47,6 @@ void GiveBackMailPassword(const std::string &campaignFolder, const std::string &
   if (known.empty() && key == KeyOf(usual.Server, usual.UserName)) known = EncodeBlowfish(usual.Password);
   if (known.empty()) return;
   settings.WriteString(smtp, password, IsEnciphered(settings) ? known : DecodeBlowfish(known));
+  KeepFromOthers(file);
   settings.SaveTo(file);
 }

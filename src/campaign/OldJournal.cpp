@@ -31,7 +31,7 @@ std::string TakeOldJournal(const std::string &campaignFolder, const TDataList &l
   std::vector<std::string> reached;
   for (const auto &[key, count] : messages)
     if (count > 0) reached.push_back(key);
-  record.Add(reached);
+  record.Add(reached, true);
   if (const std::string known = campaignFolder + CampaignFile::Reached; !states.empty())
     WriteFile(known, ReadFileIfExists(known).value_or("") + states);
   DeleteFile(path);

@@ -56,10 +56,10 @@ TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
   TTaken taken;
   taken.Folder = folder;
   const TFolderLock lock(folder);
-  if (!takesOver && (taken.Holder = HolderIn(folder))) return taken;
   const std::string word = fmt::format("{:08x}{:08x}", std::random_device()(), std::random_device()());
   taken.Lock = std::make_unique<TLockFile>(folder, LockNameOf(word), TLockFile::Kind::Alone);
   if (!taken.Lock->IsHeld()) return taken;
+  if (!takesOver && (taken.Holder = HolderIn(folder))) return taken;
   try {
     WriteFile(folder + penNoteName, word + "\n" + PersonHere() + "\n");
     taken.Word = word;
@@ -70,7 +70,6 @@ TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
 }
 
 void TPen::Keep(TTaken taken) {
-  if (taken.Word.empty()) return;
   folder_ = std::move(taken.Folder);
   word_ = std::move(taken.Word);
   lock_ = std::move(taken.Lock);

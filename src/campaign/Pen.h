@@ -5,7 +5,8 @@
 //   ".pen"        names who has it: a word drawn for this one time, then the person. Its time is the disk's own, since
 //                 clocks of computers differ
 //   ".pen-WORD"   empty, and locked for as long as that program runs. Who writes into a file that he holds locked is refused
-//                 by some network drives, so nothing ever stands in it
+//                 by some network drives, so nothing ever stands in it. Who has begun to write, and hasn't got the pen,
+//                 has one too: the pictures that he has added stay until he has decided where he goes on
 //
 // A folder that knows no locks, or can't be written to, has no pen: saving finds out what others have written there.
 #pragma once
@@ -37,6 +38,8 @@ public:
 
   /// It was taken here, and not let go of since.
   bool WasTaken() const { return !word_.empty(); }
+  /// Somebody else has it, and knows that there are changes here too.
+  bool IsWaiting() const { return lock_ && word_.empty(); }
   /// Looks at the disk: nobody has taken it over.
   bool IsOurs() const;
   /// Another program, perhaps this person's own.

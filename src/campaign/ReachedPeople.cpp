@@ -214,6 +214,13 @@ bool TReachedPeople::MeetRecord(TRecord &record, TDataList &list, const TStateOf
   return true;
 }
 
+std::vector<std::string> TReachedPeople::UnknownTo(const TRecord &record) const {
+  if (!people_) return {};
+  return KeysWhere(*people_, [&](const std::string &key) {
+    return record.StateOf(key) == TRecord::State::Unknown && !IsBarred(key);
+  });
+}
+
 void TReachedPeople::Reach(TDataList &list, std::span<const std::string> addresses) {
   for (const std::string &address : addresses)
     if (const std::string key = KeyOfAddress(address, list); IndexOf(key) < 0) Add(key, SentState::Sent);

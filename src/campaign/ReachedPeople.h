@@ -58,6 +58,8 @@ public:
   /// others have reached. False when there was nothing new. Throws EFileError.
   bool MeetRecord(TRecord &record, TDataList &list, const TStateOf &stateOf = {},
                   TRecord::Sender sender = TRecord::Sender::Others);
+  /// Of whom the record knows nothing: keys.
+  std::vector<std::string> UnknownTo(const TRecord &record) const;
   /// These were reached, whether or not the record could be told.
   void Reach(TDataList &list, std::span<const std::string> addresses);
   /// What others have written since this program and they knew the same people, `before`: whom they have reached, and who

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
@@ -10,8 +11,11 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstring>
+#include <ctime>
+#include <fcntl.h>
 #include <fstream>
 #include <random>
+#include <unistd.h>
 
 namespace {
 
@@ -36,20 +40,39 @@ uint64_t DigestOf(std::string_view text, uint64_t digest) { // FNV-1a
   return digest;
 }
 
+/// Whoever took a file that can't be read for one that says nothing would write to its people again.
+void Check(const std::ifstream &file, const std::string &path) {
+  const int error = errno;
+  if (file.bad() || (!file.is_open() && error != ENOENT)) throw EFileError(path, error ? error : EIO);
+}
+
 /// Its first line tells; empty while that isn't whole.
 std::vector<std::string> HeadOf(const std::string &path) {
+  errno = 0;
   std::ifstream file(path, std::ios::binary);
   std::string line;
-  if (!std::getline(file, line) || file.eof() || !line.starts_with(firstWords)) return {};
+  std::getline(file, line);
+  Check(file, path);
+  if (!file || file.eof() || !line.starts_with(firstWords)) return {};
   std::vector<std::string> fields = StringToList(line.substr(firstWords.size()), ' ');
   return fields.size() >= 4 ? fields : std::vector<std::string>();
 }
 
+/// Whatever they are called; locks are hidden, and some network drives let nobody read them.
+std::vector<std::string> FilesOf(const std::string &folder) {
+  std::vector<std::string> files = folder.empty() ? std::vector<std::string>() : GetFiles(folder, "*");
+  std::erase_if(files, [](const std::string &path) { return FileNameOf(path).starts_with('.'); });
+  return files;
+}
+
 std::string ReadFrom(const std::string &path, size_t from) {
+  errno = 0;
   std::ifstream file(path, std::ios::binary);
+  Check(file, path);
   std::string text(static_cast<size_t>(std::max<int64_t>(FileSize(path) - static_cast<int64_t>(from), 0)), '\0');
   file.seekg(static_cast<std::streamoff>(from));
   file.read(text.data(), static_cast<std::streamsize>(text.size()));
+  Check(file, path);
   text.resize(static_cast<size_t>(std::max<std::streamsize>(file.gcount(), 0)));
   text.resize(text.rfind('\n') + 1); // npos + 1 is 0
   return text;
@@ -57,8 +80,16 @@ std::string ReadFrom(const std::string &path, size_t from) {
 
 /// One is the beginning of the other.
 void AppendMissing(const std::string &from, const std::string &to) {
-  const auto known = static_cast<size_t>(FileSize(to));
-  std::ofstream(to, std::ios::binary | std::ios::app) << ReadFrom(from, known);
+  const std::string missing = ReadFrom(from, static_cast<size_t>(FileSize(to)));
+  const int made = MakeFile(to, O_WRONLY); // with the rights of its folder
+  if (made >= 0) close(made);
+  std::ofstream(to, std::ios::binary | std::ios::app) << missing;
+}
+
+/// Nobody brings back so old a state of a campaign, and goes on sending it.
+bool IsOld(const std::string &path) {
+  constexpr int64_t days = 92;
+  return FileTime(path) / 1'000'000'000 < std::time(nullptr) - days * 24 * 3600;
 }
 
 template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
@@ -92,7 +123,7 @@ TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::strin
 
 bool HasSent(const TRecordPlaces &places, const std::string &letter) {
   for (const std::string &folder : {places.Shared, places.Own})
-    for (const std::string &path : folder.empty() ? std::vector<std::string>() : GetFiles(folder, "*"))
+    for (const std::string &path : FilesOf(folder))
       if (const std::vector<std::string> head = HeadOf(path); !head.empty() && head[3] == letter) return true;
   return false;
 }
@@ -112,6 +143,10 @@ const TKeyCounts::TEntry *TKeyCounts::Find(std::string_view key) const {
   if (entries_.empty() || key.size() != std::tuple_size_v<TKey>) return nullptr;
   const TEntry &entry = entries_[IndexOf(key)];
   return entry.Key[0] ? &entry : nullptr;
+}
+
+void TKeyCounts::ForgetLetter() {
+  for (TEntry &entry : entries_) entry.Letters = 0;
 }
 
 void TKeyCounts::Expect(size_t more) {
@@ -139,12 +174,17 @@ struct TRecord::TFile {
   std::vector<std::string> Head;              // id, computer, its start, letter
   size_t Read = 0;                            // bytes
   std::string Announced, Message, Unanswered; // keys with a blank behind each
+  std::string OfLetter;                       // those of the latest message whom the followed letter has reached by it
   size_t AnnouncedAt = 0;
   MessageFate Fate = MessageFate::Arrived; // of the latest message
   bool HasEnded = false, IsDecided = false;
   int Reached = 0;
   int64_t Time = 0; // seconds since 1970
   bool IsOfThisComputer() const { return Head.size() > 1 && Head[1] == ThisComputer(); }
+  bool IsOf(const std::vector<std::string> &letter) const {
+    return std::ranges::find(letter, Head.at(3)) != letter.end();
+  }
+  int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
 };
 
@@ -165,8 +205,7 @@ TRecord::~TRecord() = default;
 std::map<std::string, TRecord::TSource> TRecord::Sources() {
   std::map<std::string, TSource> sources;
   for (const auto &[folder, place] : {std::pair(&places_.Shared, &TSource::Shared), {&places_.Own, &TSource::Own}}) {
-    if (folder->empty()) continue;
-    for (const std::string &path : GetFiles(*folder, "*")) {
+    for (const std::string &path : FilesOf(*folder)) {
       std::string &id = ids_[path];
       if (id.empty())
         if (const std::vector<std::string> head = HeadOf(path); !head.empty()) {
@@ -190,7 +229,9 @@ void TRecord::KeepCopies(const std::map<std::string, TSource> &sources) const {
     for (const auto &[id, source] : sources) {
       const std::string name = id + RecordEnding;
       const int64_t own = FileSize(source.Own), shared = FileSize(source.Shared);
-      if (own < shared) AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (own < shared && !IsOld(source.Shared))
+        AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
+      if (own == shared && IsOld(source.Own)) DeleteFile(source.Own);
       if (shared < own) MakeRecordFolder(places_);
       if (shared < own) AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
     }
@@ -223,6 +264,7 @@ bool TRecord::Read(Sender sender) {
   for (const TNews &each : news) isOther |= Learn(each.Text);
   if (isOther && std::ranges::any_of(*files_, [](const auto &file) { return file.second.Read > 0; })) {
     people_ = {}; // what was counted may count no more
+    letterCount_ = 0;
     for (auto &[id, file] : *files_) file = {.Head = file.Head};
     news = News(sources);
     takenBack_ = {};
@@ -230,6 +272,7 @@ bool TRecord::Read(Sender sender) {
   }
   for (const TNews &each : news) Take(each);
   for (const auto &[key, clocks] : takenBack_.People) people_.Add(key).IsFreed = true;
+  CountEarlier();
   if (sender == Sender::Others) KeepCopies(sources);
   FindDoubtful();
   return hasNews_ = true;
@@ -258,22 +301,34 @@ bool TRecord::Learn(std::string_view text) {
   return hasLearned;
 }
 
-bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) const {
-  const auto covers = [&](const TClock &clock) {
-    const auto known = clock.find(file.Head[0]);
-    return known != clock.end() && place < known->second;
-  };
-  if (!takenBack_.Everybody.empty() && covers(takenBack_.Everybody)) return false;
-  if (takenBack_.People.empty()) return true;
+static bool Covers(const std::map<std::string, size_t, std::less<>> &clock, const std::string &file, size_t place) {
+  const auto known = clock.find(file);
+  return known != clock.end() && place < known->second;
+}
+
+/// Of this person alone.
+bool TRecord::IsTakenBack(std::string_view key, size_t place, const TFile &file) const {
+  if (takenBack_.People.empty()) return false;
   const auto person = takenBack_.People.find(std::string(key));
-  return person == takenBack_.People.end() ||
-         std::ranges::none_of(person->second, [&](const auto &clock) { return covers(*clock); });
+  return person != takenBack_.People.end() &&
+         std::ranges::any_of(person->second, [&](const auto &clock) { return Covers(*clock, file.Head[0], place); });
+}
+
+bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) const {
+  return !Covers(takenBack_.Everybody, file.Head[0], place) && !IsTakenBack(key, place, file);
 }
 
 void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.Message.clear();
+  file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
+  const bool isLetter = file.IsOf(letter_);
+  const int32_t minute = isLetter ? file.Begun() : 0;
   EachKey(keys, [&](std::string_view key) {
+    if (isLetter && !IsTakenBack(key, place, file)) {
+      CountLetter(key, minute);
+      file.OfLetter.append(key).append(" ");
+    }
     TKeyCounts::TEntry &entry = people_.Add(key);
     if (!Counts(key, place, file)) {
       entry.IsFreed = true;
@@ -285,15 +340,67 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   });
 }
 
-void TRecord::Conclude(MessageFate fate, TFile &file, TKeyCounts &people) {
+void TRecord::Conclude(MessageFate fate, TFile &file) {
   file.Fate = fate;
   if (fate == MessageFate::Unanswered) file.Unanswered += file.Message;
   if (fate != MessageFate::Refused) return;
   EachKey(file.Message, [&](std::string_view key) {
-    --people.Add(key).Times;
+    --people_.Add(key).Times;
     --file.Reached;
   });
+  EachKey(file.OfLetter, [&](std::string_view key) { letterCount_ -= --people_.Add(key).Letters == 0; });
   file.Message.clear();
+  file.OfLetter.clear();
+}
+
+// Whom one letter has reached
+
+void TRecord::CountLetter(std::string_view key, int32_t minute) {
+  TKeyCounts::TEntry &entry = people_.Add(key);
+  if (entry.Letters == 0) ++letterCount_;
+  if (entry.Letters == 0 || minute < entry.Since) entry.Since = minute;
+  if (entry.Letters < UINT16_MAX) ++entry.Letters;
+}
+
+std::optional<int32_t> TRecord::LetterSince(const TKeyCounts &people, std::string_view key) {
+  const TKeyCounts::TEntry *entry = people.Find(key);
+  return entry && entry->Letters ? std::optional(entry->Since) : std::nullopt;
+}
+
+void TRecord::Follow(std::vector<std::string> letter) {
+  if (letter.empty()) letter.emplace_back("-");
+  if (letter == letter_) return;
+  const auto isKnown = [&](const auto &file) { return file.second.Read > 0 && file.second.IsOf(letter); };
+  if (std::ranges::none_of(*files_, isKnown)) { // nobody has it yet
+    letter_ = letter;
+    letterCount_ = 0;
+    earlier_ = {};
+    people_.ForgetLetter();
+    return;
+  }
+  TRecord anew(places_); // until that has read everything, this one still knows who was reached
+  anew.letter_ = letter;
+  anew.Read();
+  letter_ = letter;
+  earlier_ = {};
+  letterCount_ = anew.letterCount_;
+  isSent_ = anew.isSent_;
+  hasNews_ = true;
+  ids_.swap(anew.ids_);
+  files_.swap(anew.files_);
+  std::swap(takenBack_, anew.takenBack_);
+  std::swap(people_, anew.people_);
+  doubtful_.swap(anew.doubtful_);
+}
+
+void TRecord::AddEarlier(std::vector<std::string> keys, int32_t minute) {
+  earlier_ = {std::move(keys), minute};
+  CountEarlier();
+}
+
+void TRecord::CountEarlier() {
+  for (const std::string &key : earlier_.People)
+    if (!LetterSince(key)) CountLetter(key, earlier_.Minute);
 }
 
 void TRecord::Take(const TNews &news) {
@@ -312,7 +419,7 @@ void TRecord::Take(const TNews &news) {
       break;
     case '+':
     case '-':
-    case '!': Conclude(static_cast<MessageFate>(line[0]), file, people_); break;
+    case '!': Conclude(static_cast<MessageFate>(line[0]), file); break;
     case 'e': (*files_)[std::string(rest)].HasEnded = true; break;
     case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
     default: break;
@@ -372,7 +479,7 @@ std::vector<TRecord::TInterrupted> TRecord::Settle() {
     if (!doubtful.empty()) lines += "?" + doubtful + "\n!\n";
     lines += "e " + id + "\n";
   }
-  if (!lines.empty()) Write(lines);
+  if (!lines.empty()) Write(lines, letter_.front());
   return interrupted;
 }
 
@@ -386,7 +493,7 @@ void TRecord::Decide(bool areReached) {
   if (!reached.empty()) lines = "?" + reached + "\n+\n";
   for (const auto &[id, file] : *files_)
     if (!file.IsDecided && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay)) lines += "d " + id + "\n";
-  if (!lines.empty()) Write(lines);
+  if (!lines.empty()) Write(lines, letter_.front());
 }
 
 // Adding
@@ -399,9 +506,9 @@ std::string TRecord::Clock() const {
   return clock;
 }
 
-void TRecord::Write(const std::string &lines) {
+void TRecord::Write(const std::string &lines, const std::string &letter) {
   {
-    TRecordFile file({places_.Shared, ""}, ""); // the copy comes with the next look
+    TRecordFile file({places_.Shared, ""}, letter); // the copy comes with the next look
     file.Write(lines + "e " + file.Id() + "\n", true);
   }
   Read();
@@ -419,9 +526,9 @@ void TRecord::TakeBackAll() {
   if (const std::string clock = Clock(); !clock.empty()) Write("= " + clock + "\n");
 }
 
-void TRecord::Add(std::span<const std::string> keys) {
+void TRecord::Add(std::span<const std::string> keys, bool byLetter) {
   if (keys.empty()) return;
   std::string line = "?";
   for (const std::string &key : keys) line += " " + key;
-  Write(line + "\n+\n");
+  Write(line + "\n+\n", byLetter ? letter_.front() : "-");
 }

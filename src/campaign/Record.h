@@ -9,7 +9,8 @@
 //
 // People are known by the keys of their addresses (KeyOfAddress). A file, a line each; an unfinished last one doesn't count:
 //
-//   sent 1 <id of the file> <computer> <its present start> <letter>   the letter's id at the online service, or "-"
+//   sent 1 <id of the file> <computer> <its present start> <letter>   the letter's id at the online service, or "-"; the
+//                                                                     id of the file begins with the time, in hexadecimal
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   ? KEY KEY...         a message is about to reach them
 //   + or - or !          what became of that message, see MessageFate
@@ -22,6 +23,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <span>
 #include <string>
@@ -59,7 +61,9 @@ public:
   struct TEntry {
     TKey Key{};
     uint16_t Times = 0;   // messages that have reached the person
+    uint16_t Letters = 0; // those of the letter that is followed (TRecord::Follow), whether or not he may get it again
     bool IsFreed = false; // something that was said of him counts no more
+    int32_t Since = 0;    // when that letter first left for him, in minutes since 1970
     std::string_view Text() const { return {Key.data(), Key.size()}; }
   };
   /// Null for a key that isn't there.
@@ -67,6 +71,7 @@ public:
   /// Throws ETovarelle for what is no key.
   TEntry &Add(std::string_view key);
   void Expect(size_t more);
+  void ForgetLetter();
   template <class TTake> void Each(const TTake &take) const {
     for (const TEntry &entry : entries_)
       if (entry.Key[0]) take(entry);
@@ -84,6 +89,25 @@ public:
   ~TRecord();
   TRecord(const TRecord &) = delete;
   TRecord &operator=(const TRecord &) = delete;
+
+  /// Of the people of one letter more is known from now on: a campaign is used for many. `letter` is its id at the online
+  /// service, or several where one was continued in a copy of the campaign; none for those that aren't followed.
+  /// Throws EFileError.
+  void Follow(std::vector<std::string> letter);
+  /// People whom that letter has reached. That some of them may get it again takes nothing back.
+  int LetterCount() const { return letterCount_; }
+  /// When it first left for the person, in minutes since 1970; none for others.
+  std::optional<int32_t> LetterSince(std::string_view key) const { return LetterSince(people_, key); }
+  static std::optional<int32_t> LetterSince(const TKeyCounts &people, std::string_view key);
+  template <class TTake> void EachOfLetter(const TTake &take) const {
+    people_.Each([&](const TKeyCounts::TEntry &entry) {
+      if (entry.Letters > 0) take(entry.Text());
+    });
+  }
+  /// For who asks on another thread.
+  std::shared_ptr<const TKeyCounts> CopyPeople() const { return std::make_shared<TKeyCounts>(people_); }
+  /// The letter went to these before there were records.
+  void AddEarlier(std::vector<std::string> keys, int32_t minute);
 
   /// Takes in what was added since. True for news. Throws EFileError while the campaigns folder is away.
   enum class Sender { Others, This }; // who may be sending the campaign now
@@ -127,8 +151,8 @@ public:
   /// What is known now counts no more, for these people or for everybody. Throws EFileError.
   void TakeBack(std::span<const std::string> keys);
   void TakeBackAll();
-  /// These were reached, by what others than a send have told. Throws EFileError.
-  void Add(std::span<const std::string> keys);
+  /// These were reached, by what others than a send have told; `byLetter`: by the one that is followed. Throws EFileError.
+  void Add(std::span<const std::string> keys, bool byLetter = false);
 
 private:
   struct TSource;
@@ -146,13 +170,22 @@ private:
   bool Learn(std::string_view text);
   void Take(const TNews &news);
   void TakeMessage(std::string_view keys, size_t place, TFile &file);
-  static void Conclude(MessageFate fate, TFile &file, TKeyCounts &people);
+  void Conclude(MessageFate fate, TFile &file);
+  void CountLetter(std::string_view key, int32_t minute);
+  void CountEarlier();
+  bool IsTakenBack(std::string_view key, size_t place, const TFile &file) const;
   bool Counts(std::string_view key, size_t place, const TFile &file) const;
   void FindDoubtful();
   std::string Clock() const;
-  void Write(const std::string &lines);
+  void Write(const std::string &lines, const std::string &letter = "-");
 
   const TRecordPlaces places_;
+  std::vector<std::string> letter_{"-"}; // as in the files
+  int letterCount_ = 0;
+  struct {
+    std::vector<std::string> People; // keys
+    int32_t Minute = 0;
+  } earlier_;
   std::map<std::string, std::string> ids_; // of the files by their paths
   std::unique_ptr<TFiles> files_;
   TTakenBack takenBack_;

@@ -32,8 +32,6 @@ std::string IdFrom(const char *path) {
   return std::to_string(getpid()) + "-" + std::to_string(std::random_device()());
 }
 
-int Create(const std::string &path) { return OpenOrMake(path, O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC); }
-
 bool Append(int handle, std::string_view text) {
   while (!text.empty()) {
     const ssize_t written = write(handle, text.data(), text.size());
@@ -84,14 +82,15 @@ const std::string &PresentStart() {
 }
 
 TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
-    : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding) {
+    : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding),
+      copyPath_(places.Own.empty() ? "" : places.Own + id_ + RecordEnding) {
   MakeRecordFolder(places);
-  handle_ = Create(path_);
+  handle_ = MakeFile(path_, O_WRONLY | O_APPEND);
   if (handle_ < 0) throw EFileError(path_, errno);
-  if (!places.Own.empty()) {
+  if (!copyPath_.empty()) {
     try {
       ForcePath(places.Own);
-      copy_ = Create(places.Own + id_ + RecordEnding);
+      copy_ = MakeFile(copyPath_, O_WRONLY | O_APPEND);
     } catch (const EFileError &) { // it is only a copy
     }
   }
@@ -135,12 +134,36 @@ void TRecordFile::WaitForDisk() const {
   if (fdatasync(handle_) != 0) throw EFileError(path_, errno);
 }
 
+bool TRecordFile::IsCutOff() const { return !IsInFolder(handle_, path_); }
+
+void TRecordFile::GoOn() {
+  const int handle = open(path_.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+  if (handle < 0) throw EFileError(path_, errno);
+  close(std::exchange(handle_, handle));
+  const int64_t size = std::min(FileSize(path_), size_);
+  const std::string copy = copy_ < 0 ? "" : ReadFile(copyPath_);
+  const std::string_view missing = std::string_view(copy).substr(std::min(copy.size(), static_cast<size_t>(size)));
+  if (ftruncate(handle_, size) != 0 || !Append(handle_, missing) || fdatasync(handle_) != 0 ||
+      size + static_cast<int64_t>(missing.size()) != size_)
+    throw EFileError(path_, errno);
+}
+
 TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter)
     : places_(places), letter_(std::move(letter)), length_(firstLength) {
   MakeRecordFolder(places_);
+  Lock();
+  BeginFile();
+}
+
+void TSendRecord::Lock() {
   lock_.emplace(places_.Shared, lockName, TLockFile::Kind::Alone, longestLook);
   if (lock_->IsTaken()) throw ETovarelle(Loc("qsSentElsewhere"));
-  BeginFile();
+}
+
+void TSendRecord::GoOn() {
+  Lock();
+  const std::lock_guard lock(mutex_);
+  file_->GoOn();
 }
 
 TSendRecord::~TSendRecord() {

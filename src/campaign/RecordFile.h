@@ -35,9 +35,13 @@ public:
   /// Whole lines. Throws EFileError: then nothing of them stands there.
   void Write(std::string_view lines, bool waitForDisk);
   void WaitForDisk() const;
+  /// The folder's disk or share went, perhaps with what was written last, and what is written now stands nowhere.
+  bool IsCutOff() const;
+  /// It is back: all that was written stands there again. Throws EFileError.
+  void GoOn();
 
 private:
-  const std::string id_, path_;
+  const std::string id_, path_, copyPath_;
   int handle_ = -1, copy_ = -1;
   int64_t size_ = 0, reserved_ = 0;
 };
@@ -65,7 +69,12 @@ public:
   /// couldn't be written.
   bool Conclude(MessageFate fate);
 
+  bool IsCutOff() const { return file_->IsCutOff(); }
+  /// Meanwhile others may have sent. Throws as the constructor does. Nobody may be being announced.
+  void GoOn();
+
 private:
+  void Lock();
   void Add(std::string lines, bool waitForDisk);
   void BeginFile();
 

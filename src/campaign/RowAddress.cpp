@@ -17,6 +17,8 @@ void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row,
     reached.Remember(row);
     if (barred != SentState::NotSent || (!isSame && (isWrittenOtherwise || !former.empty()))) row.SetField(sent, "");
     row.SetField(md5, key);
+    for (int column = 0; !former.empty() && column < list.GetfieldCount(); ++column) // what another one did
+      if (list.Fields()[column].InContent(ResultKinds) && !row.IsEmptyField(column)) row.SetField(column, "");
     if (barred != SentState::NotSent) reached.Bar(row, barred);
   }
   reached.Remember(row);

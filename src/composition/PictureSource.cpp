@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "composition/pictures/PicturesFX.h"
 #include "message/PhysicalUrl.h"
+#include "message/PictureFormats.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -22,7 +23,7 @@ void TPictureSource::Find(const std::string &source, std::function<void(const st
     if (folder != session_.Campaign.Folder) return;
     std::string file;
     try {
-      if (!IsStatusError(fetched.Status) && !fetched.Content.empty())
+      if (!IsStatusError(fetched.Status) && IsPictureContent(fetched.Content))
         file = CopyFile2Campaign(folder, fetched.Url, fetched.Content);
     } catch (const EFileError &) {
       // As if it couldn't be fetched.

@@ -31,6 +31,7 @@ class TCRM {
 public:
   static constexpr const char *FileName = "CRM.db";
   static constexpr int64_t NoGroup = 7777777, SeveralGroups = -777, ReservedGroup = 8888888;
+  static constexpr int64_t Nobody = -1; // has the hits of people who aren't in the store
   static constexpr std::string_view NeverSent = "197707140000";
   /// An address that begins so stands for none: it is never shown, copied or exported.
   static constexpr std::string_view PlaceholderBegin = "¤@";

@@ -1,15 +1,13 @@
 #include "crm/CampaignHits.h"
-#include "base/Files.h"
-#include "campaign/CampaignFiles.h"
-#include "reports/StoredResults.h"
+#include "reports/CampaignResults.h"
 #include "shared/Dates.h"
 #include <algorithm>
 
-void TCampaignHits::Load(const std::string &campaignFolder) {
+void TCampaignHits::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge) {
   hits_.clear();
-  const std::string file = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
-  std::string room;
-  for (std::string_view rest = OrderedResults(file, room); !rest.empty();)
+  TCampaignResults results;
+  results.Load(campaignFolder, judge);
+  for (std::string_view rest = results.Hits(); !rest.empty();)
     if (const auto hit = ReadStoredHit(TakeLine(rest))) hits_.push_back({hit->Recipient, hit->Minute, hit->Link});
 }
 

@@ -1,6 +1,7 @@
 // The openings and clicks of a campaign, person by person in any order, in 24 bytes each.
 #pragma once
 #include "reports/Hits.h"
+#include "reports/ProgramClicks.h"
 #include <map>
 #include <span>
 #include <string>
@@ -12,8 +13,9 @@ public:
     TRecipientKey Recipient;
     int32_t Minute = 0, Link = 0;
   };
-  /// Throws EFileError. A campaign without results has no hits.
-  void Load(const std::string &campaignFolder);
+  /// As the results page counts them. Throws EFileError. A campaign without results has no hits.
+  void Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge);
+  const std::vector<TPersonHit> &All() const { return hits_; }
   /// `key` is that of the person's address.
   std::span<const TPersonHit> Of(std::string_view key) const;
   /// The local time of a hit as a stamp. Many hits share a minute.

@@ -38,16 +38,16 @@ public:
   explicit TCampaignViews(TCRM &crm) : crm_(crm) {}
 
   std::optional<TCrmCampaign> GetInfoCampaignByIDCa(int64_t campaign);
-  /// LoadCampaignOfContactIntoComboBox: those that the contact was in, or all.
+  /// Those that the contact was in, or all.
   std::vector<TCrmItem> CampaignsOf(std::optional<int64_t> contact);
-  /// LoadLinkOfCampaignIntoDataView: with the opening, and with hits counted when wanted.
+  /// With the opening, and with hits counted when wanted.
   std::vector<TCrmLink> LinksOf(int64_t campaign, bool withHits);
   /// One of them, with its address.
   TCrmLink LinkOf(int64_t campaign, int64_t link);
   /// The hits have no index, and a look for one person's goes through all. Where there are many, this makes a copy that is
   /// found by contact, behind the wait window; it lives until hits change.
   bool PrepareHits();
-  /// LoadTrackingIntoDataView: newest first.
+  /// Newest first.
   std::vector<TCrmHit> HitsOf(int64_t contact, int64_t campaign);
 
 private:

@@ -15,6 +15,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -223,6 +224,27 @@ public:
     });
   }
 
+  /// Of people who have left the list since. Where no contact has such an address, what they did counts for the campaign all the
+  /// same.
+  void ImportRest(const TDataList &list) {
+    std::set<TRecipientKey> done, rest;
+    for (const auto &[key, contact] : done_)
+      if (const auto person = TRecipientKey::From(key)) done.insert(*person);
+    for (const auto &hit : hits_.All())
+      if (!done.contains(hit.Recipient)) rest.insert(hit.Recipient);
+    if (!rest.empty()) {
+      TStatement contacts = database_.Prepare("SELECT IDCo, Email FROM CONTACT");
+      for (bool more = contacts.Run(); more; more = contacts.Next()) {
+        const std::string key = KeyOfAddress(contacts.Text(1), list);
+        if (const auto person = TRecipientKey::From(key); person && rest.erase(*person))
+          Import(contacts.Number(0), key);
+      }
+    }
+    database_.Prepare("DELETE FROM ACTIVITE WHERE IDCa = ? AND IDCo = ?").Run(campaign_, TCRM::Nobody);
+    for (const auto &hit : hits_.All())
+      if (rest.contains(hit.Recipient)) addHit_.Run(TCRM::Nobody, campaign_, hits_.LocalStamp(hit), int64_t{hit.Link});
+  }
+
   /// After a stop, people who weren't reached keep what they have.
   void DropOld() {
     database_
@@ -293,16 +315,17 @@ bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, T
 }
 
 bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
-                                TProgress &progress, TImportCounts &counts) {
+                                TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge) {
   counts = {};
   return crm.Change([&] {
     TCampaignHits hits;
-    hits.Load(campaign.Folder);
+    hits.Load(campaign.Folder, judge);
     crm.DropHitsByContact();
     const int64_t id = ImportCampaignIntoBase(crm, campaign);
     ImportLinkIntoBase(crm, campaign, id);
     TActivityRows activity(crm.Database(), id, std::move(hits));
     ImportRows(crm, campaign.Recipients, choice, MomentOf(campaign.Preferences), &activity, progress, counts);
+    if (!counts.Stopped) activity.ImportRest(campaign.Recipients);
     activity.DropOld();
   });
 }

@@ -8,6 +8,7 @@
 #include "crm/FieldMapping.h"
 #include "crm/Groups.h"
 #include "data/DataList.h"
+#include "reports/ProgramClicks.h"
 #include "shared/DateReader.h"
 
 class TCampaignDocument;
@@ -37,7 +38,7 @@ bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, T
                 TImportCounts &counts);
 /// ImportFullCampaignIntoBase. `campaign` may be a copy of the open one.
 bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
-                                TProgress &progress, TImportCounts &counts);
+                                TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge = {});
 
 /// One "@" with something on either side.
 bool EmailValide(std::string_view address);

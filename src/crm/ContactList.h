@@ -43,7 +43,7 @@ public:
   /// Contacts whose address stands for none.
   std::vector<TRow> WithoutEmail();
   bool SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode);
-  /// CalculGreetingOnContact: a first name that nobody knows leaves the greeting.
+  /// Greetings by first names; one that nobody knows leaves the greeting as it is.
   bool SetGreetings(const std::vector<TRow> &rows);
 
 private:

@@ -9,7 +9,7 @@
 void CreateContactColumns(TDataList &table);
 /// In pixels, at first.
 int WidthOfColumn(ContactField field);
-/// LoadContactIntoDataView: all contacts in the place of the table's rows. On a failure the table stays as it was, and when
+/// Puts all contacts in the place of the table's rows. On a failure the table stays as it was, and when
 /// the person stops it, which throws EAbort.
 bool LoadContactIntoDataView(TCRM &crm, const TCrmGroups &groups, TDataList &table, TProgress *progress = nullptr);
 /// What the table shows of a stored value.

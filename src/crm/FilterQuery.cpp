@@ -98,7 +98,8 @@ std::string TFilterQuery::OfHits(const TFilterOption &filter) {
     return "SELECT IDCo FROM CONTACT WHERE IDCo NOT IN (SELECT IDCo FROM ACTIVITE WHERE IDCa = " + campaign + ")";
   const int64_t least = filter.Number(2), most = filter.HasMost() ? filter.Number(3) : INT64_MAX;
   const int64_t link = filter.Number(0) == TFilterOption::OpeningLink ? -1 : filter.Number(0);
-  const std::string hits = " FROM ACTIVITE WHERE IDCa = " + campaign + " AND IDLi = " + Bind(link);
+  const std::string hits = " FROM ACTIVITE WHERE IDCo <> " + std::to_string(TCRM::Nobody) + " AND IDCa = " + campaign +
+                           " AND IDLi = " + Bind(link);
   const std::string never =
       "SELECT IDCo FROM CAMPAGNEASS WHERE IDCa = " + campaign + " AND IDCo NOT IN (SELECT IDCo" + hits + ")";
   if (least == 0 && most == 0) return never;

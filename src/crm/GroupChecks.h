@@ -10,11 +10,11 @@ class TGroupChecks {
 public:
   explicit TGroupChecks(const TCrmGroups &groups) : groups_(groups) {}
   GroupCheck StateOf(int64_t id) const;
-  /// ChangeCheckGroupInTreeViewByIDGr: a click. An id that is no group unchecks all; `single` allows one group at a time.
+  /// A click. An id that is no group unchecks all; `single` allows one group at a time.
   void Toggle(int64_t id, bool single);
-  /// CheckGroupInTreeViewByIDGr: these alone.
+  /// These are checked, and no others.
   void Show(const TMembership &groups) { chosen_ = {groups.begin(), groups.end()}; }
-  /// GetIDGrCheckedGroupInTreeView: who was in a group and in one below it stays in both.
+  /// What is checked. Who was in a group and in one below it stays in both.
   TMembership Chosen() const;
 
 private:

@@ -2,9 +2,8 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/FirstSending.h"
-#include "campaign/FormerMessages.h"
 #include "campaign/SaveIt.h"
+#include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListsElsewhere.h"
@@ -427,28 +426,29 @@ bool TBlacklists::HearsOfComplaints() const {
 TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, bool byDate) const {
   constexpr int Soon = 14; // days: people don't look into the mailbox each day
   const TCampaign &campaign = session_.Campaign;
-  const TDateTime sent = FirstSending(campaign.Preferences);
-  const auto cameSoon = [&](TDateTime date) {
-    return sent && date && date >= IncDay(sent, -1) && date <= IncDay(sent, Soon);
+  const std::vector<std::string> letter = campaign.Preferences.Letter();
+  const auto isLetter = [&](std::string_view id) {
+    return std::ranges::any_of(letter, [&](const std::string &known) { return EqualNoCase(known, id); });
   };
-  std::set<std::string, std::less<>> messages{campaign.Preferences.Tracking.Id};
-  for (const TFormerMessage &former : ReadFormerMessages(campaign.Preferences.Tracking.FormerIds))
-    messages.insert(former.Id);
-
-  const TBounceColumns columns = list.Edited.Columns();
-  const int entry = list.Edited.EntryColumn();
   std::set<std::string> people, byPlatform;
-  for (const TRow row : list.Edited.Rows.Rows()) {
-    const TSourceOfRow source(row.GetField(columns.Source));
-    const bool isPlatform = !source.Name.empty() && EqualNoCase(source.Name, campaign.Preferences.CampaignId);
-    const bool isMeant = isPlatform || (source.Message.empty() ? byDate && source.IsMail() &&
-                                                                     cameSoon(ReadListDate(row.GetField(columns.Date)))
-                                                               : messages.contains(source.Message));
-    if (!isMeant) continue;
-    std::string key = KeyOfAddress(row.GetField(entry), campaign.Recipients);
-    if (!campaign.Reached.Has(key)) continue;
+  const auto take = [&](std::string_view address, std::string_view from, std::string_view listDate) {
+    const TSourceOfRow source(from);
+    const bool isPlatform = !source.Name.empty() &&
+                            (EqualNoCase(source.Name, campaign.Preferences.CampaignId) || isLetter(source.Name)),
+               isQuoted = !source.Message.empty() && isLetter(source.Message);
+    if (!isPlatform && !isQuoted && !(byDate && source.IsMail() && source.Message.empty())) return;
+    std::string key = KeyOfAddress(address, campaign.Recipients);
+    const TDateTime sent = campaign.GotLetter(key), date = ReadListDate(listDate);
+    if (!sent) return;
+    // The platform names the campaign, which may have sent other letters before.
+    const bool isAfter = date && date >= IncDay(sent, -1);
+    if (!isQuoted && !(isPlatform ? isAfter || !date : isAfter && date <= IncDay(sent, Soon))) return;
     if (isPlatform) byPlatform.insert(key);
     people.insert(std::move(key));
-  }
+  };
+  const TBounceColumns columns = list.Edited.Columns();
+  for (const TRow row : list.Edited.Rows.Rows())
+    take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
+  ForEachEarlierRow(list.Edited.Path(), [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
   return {static_cast<int>(people.size()), static_cast<int>(byPlatform.size())};
 }

@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <future>
 #include <map>
+#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -86,6 +87,7 @@ class TExamination {
 public:
   explicit TExamination(const TMailStore &store) : store_(store) {}
   std::vector<TMailedPerson> Bounces;
+  std::vector<std::pair<int, TMailedPerson>> Unproven; // bounces that anybody may have written, by number
   TMailFindings Complaints;
   std::vector<std::string> Unsubscribed;
   std::vector<int> Done; // numbers of mails that nobody needs any more
@@ -121,12 +123,14 @@ private:
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
-      const bool isReport = isBounce || isComplaint;
-      if (isBounce) Bounces.push_back(FindingOf(mail).Person);
+      const bool isReport = isBounce || isComplaint, isProven = isBounce && mail.QuotesOwn;
+      if (isProven) Bounces.push_back(FindingOf(mail).Person);
+      else if (isBounce) Unproven.emplace_back(number, FindingOf(mail).Person);
       if (isComplaint) Complaints.push_back(FindingOf(mail));
       const std::vector<std::string> leaving = isReport ? std::vector<std::string>() : WhoUnsubscribes(mail);
       Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
-      if (isReport || (mail.AutoReply && !mail.ByPhraseAlone) || !leaving.empty()) Done.push_back(number);
+      if (isProven || isComplaint || (mail.AutoReply && !mail.ByPhraseAlone) || !leaving.empty())
+        Done.push_back(number);
     }
   }
 
@@ -144,13 +148,45 @@ void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
   }
 }
 
-} // namespace
+/// Who is among the bounces already needs no proof.
+void TakeListed(TExamination &mails, const std::string &folder) {
+  if (mails.Unproven.empty()) return;
+  TDataList list;
+  LoadList(list, folder + ListName::Bounces);
+  std::unordered_set<std::string> listed;
+  for (const TRow row : list.Rows()) listed.insert(LowerText(TrimView(row.GetField(ListColumn::Email))));
+  std::erase_if(mails.Unproven, [&](const auto &found) {
+    const auto &[number, person] = found;
+    if (!listed.contains(LowerText(person.Address))) return false;
+    mails.Bounces.push_back(person);
+    mails.Done.push_back(number);
+    return true;
+  });
+}
 
-void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest &request, std::string_view source,
+std::vector<TMailedPerson> AskAboutUnproven(TJob &job, const TExamination &mails) {
+  constexpr size_t shown = 10;
+  std::vector<TMailedPerson> people;
+  std::string names;
+  for (const auto &[number, person] : mails.Unproven) {
+    if (people.size() < shown) names += (people.empty() ? "" : ", ") + person.Address;
+    people.push_back(person);
+  }
+  if (people.size() > shown) names += ", ...";
+  const TAnswer answer = job.Ask({.text = LocFormat("qsBounceUnproven", names),
+                                  .buttons = Buttons::YesNo,
+                                  .picture = Picture::Question,
+                                  .buttonCaptions = "YesBut=qsBounceAddUnproven\r\nNoBut=qsBounceLeaveUnproven",
+                                  .defaultButton = Modal::No});
+  return answer.button == Modal::Yes ? people : std::vector<TMailedPerson>();
+}
+
+/// `collected` gets what was found, for the callers of several stores.
+void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, std::string_view source,
                   bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results) {
   TExamination mails(store);
   try {
-    Examine(progress, store, mails);
+    Examine(job, store, mails);
   } catch (const EAbort &) {
     results.Error = Loc("qsBounceUserAbort");
   } catch (const std::exception &error) {
@@ -160,6 +196,7 @@ void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest 
   results.Examined += mails.Count;
   // What was found until then counts.
   const std::string &folder = request.BlacklistsFolder;
+  TakeListed(mails, folder);
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
@@ -167,10 +204,17 @@ void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest 
     results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
-  if (results.Error.empty()) store.Delete(deleteMails ? mails.Done : std::vector<int>());
+  if (!results.Error.empty()) return;
+  store.Delete(deleteMails ? mails.Done : std::vector<int>());
+  if (mails.Unproven.empty()) return;
+  // No server waits for the answer. Their mails stay, and go when they are read again.
+  const std::vector<TMailedPerson> people =
+      request.Silent ? std::vector<TMailedPerson>() : AskAboutUnproven(job, mails);
+  if (people.empty()) return void(results.Unproven += static_cast<int>(mails.Unproven.size()));
+  AddMailedBounces(folder, people, source);
+  results.Found += static_cast<int>(people.size());
+  collected.insert(collected.end(), people.begin(), people.end());
 }
-
-namespace {
 
 void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMailedPerson> &collected,
                      TBouncesResults &results) {

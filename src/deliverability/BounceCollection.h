@@ -3,6 +3,9 @@
 //
 // Whatever happens on the way, no bounce is lost: the list is saved before a mail that told of it is deleted, and the
 // rows that a collection replaces go in the same moment in which the new ones come, at the end of a good run.
+//
+// Anybody can write that somebody couldn't be reached. So a report that quotes nothing of what this person has sent blocks
+// nobody without a question.
 #pragma once
 #include "deliverability/MailStore.h"
 #include "deliverability/OutlookSession.h"
@@ -18,6 +21,7 @@ struct TBouncesResults {
   int Examined = 0, Found = 0;
   int Unsubscribed = 0;   // people who asked by mail
   int Complaints = 0;     // new ones that mails told of
+  int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask
   std::string Error = {}; // empty when all went well
 };
 
@@ -49,11 +53,8 @@ struct TBouncesRequest {
   int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
   std::string Secret = {};                     // of the online service
-  std::shared_ptr<TSilentServers> Silent = {}; // for who starts many collections
+  std::shared_ptr<TSilentServers> Silent = {}; // for who starts many collections, and asks nothing
 };
 
 [[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,
                                          TJobCallbacks<TBouncesResults> callbacks);
-/// The same on the thread that calls it. `collected` gets what was found, for the callers of several stores.
-void CollectMails(TProgress &progress, TMailStore &store, const TBouncesRequest &request, std::string_view source,
-                  bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results);

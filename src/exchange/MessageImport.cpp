@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/AnotherMessage.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/PageImport.h"
 #include "editor/QualityCache.h"
@@ -12,7 +13,6 @@
 #include "message/ReferenceFiles.h"
 #include "online/PageObjects.h"
 #include "sending/CampaignChecks.h"
-#include "session/AnotherMessage.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -79,6 +79,8 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
     bool isMissing = false;
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
+      // The page names its style sheets, and the person the page alone.
+      objects.IsUnasked = objects.Page.empty() || (url != objects.Page && url != objects.Page + "/");
       std::vector<TGetUrl> page{{url}};
       objects.MultipleGetUrl(page);
       isMissing = page[0].Content.empty();
@@ -95,7 +97,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     // Who begins with a template has written nothing yet: no text of another message may stay behind its back.
     const bool isReplaced = !HasWrittenText() || (!templateFolder.empty() && !isOwn);
     const TAct act = isReplaced ? "qsReplace" : AskAboutText("qsImportHtmlConvertToText");
-    const std::optional<OldResults> results = act ? AskAboutResults(session_) : std::nullopt;
+    const std::optional<OldResults> results = act ? AskAboutResults(session_.Campaign, session_.Ask) : std::nullopt;
     if (!results) return false;
     Take(page, *results);
     if (act == "qsReplace")
@@ -118,7 +120,7 @@ TAct TMessageImport::AskAboutText(const char *question) {
 
 void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
-  BeginAnotherMessage(session_, results);
+  BeginAnotherMessage(session_.Campaign, results);
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))
@@ -146,7 +148,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
     const TAct act = other.Content.GetText().empty() ? "qsKeepTextVersion"
                      : HasWrittenText()              ? AskAboutText("qsImportHtmlConvertToTextFromArchive")
                                                      : "qsReplace";
-    const std::optional<OldResults> results = act ? AskAboutResults(session_) : std::nullopt;
+    const std::optional<OldResults> results = act ? AskAboutResults(session_.Campaign, session_.Ask) : std::nullopt;
     if (!results || !TakeRules(other)) return false;
     TMessageContent page = other.Content;
     page.CampaignFolder = session_.Campaign.Folder;

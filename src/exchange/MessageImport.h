@@ -2,8 +2,8 @@
 // file. Each is read first; only then the former message goes, so a failure changes nothing. Files of the former one stay
 // until the campaign is saved. With the message of another campaign come the rules of its texts for some.
 #pragma once
+#include "campaign/AnotherMessage.h"
 #include "campaign/MessageContent.h"
-#include "session/AnotherMessage.h"
 #include "shared/Acts.h"
 #include "shared/Ask.h"
 #include <functional>

@@ -22,6 +22,7 @@
 #include "shared/Services.h"
 #include "shared/WorkFolder.h"
 #include "workspace/CampaignList.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -83,6 +84,11 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
   const TOptions &options = workspace.Options;
   const auto end = [this] { Finish(true); };
   steps_ = {
+      {"foreign messages", LaunchPart::None, "", true, false,
+       [this] {
+         Work([campaigns = w_.Folders.Campaigns](TJob &) { ForgetMessagesOfOthers(campaigns); },
+              [this](bool) { End(); });
+       }},
       {"people", LaunchPart::None, "", true, false, [this] { BuildEmailsHash(); }},
       {"soft bounces", LaunchPart::None, "", true, false, [this] { RemoveSoftBounces(); }},
       {"lists", LaunchPart::Blacklists, "qsLaunchActionBlacklistsUpdate", options.OnLaunchUPDSQLBlacklists, true,

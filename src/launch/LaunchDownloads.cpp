@@ -225,6 +225,8 @@ void TLaunchDownloads::NextPOPBounce() {
                               [this](const TBouncesResults &results) {
                                 if (!results.Error.empty()) log_.Failure(results.Error);
                                 if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+                                if (results.Unproven > 0)
+                                  log_.Detail(LocFormat("qsLaunchBouncesUnproven", results.Unproven));
                                 NextPOPBounce();
                               },
                           .OnProgress = Progress()});

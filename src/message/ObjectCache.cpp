@@ -32,13 +32,3 @@ std::string TObjectCache::Put(std::string_view address, std::string_view content
   WriteFile(path, content);
   return path;
 }
-
-std::string TObjectCache::NameOfCopy(std::string_view reference) const {
-  std::string path(reference);
-  return IsUrlFromCache(path, campaignFolder_) ? FileNameOf(path) : "";
-}
-
-bool TObjectCache::IsNamed(std::string_view address, std::string_view name) {
-  const std::string own = NameOf(address);
-  return EqualNoCase(own, name) || EqualNoCase(WebString(own), WebString(name)); // editors change escapes
-}

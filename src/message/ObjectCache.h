@@ -4,7 +4,6 @@
 // A copy is named after its whole address, so the latest one holds. A name that no file system takes is cut, with a
 // digest of the address at its end.
 #pragma once
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -19,18 +18,6 @@ public:
   /// Keeps the content that an address has now, and gives its file. Throws EFileError.
   std::string Put(std::string_view address, std::string_view content) const;
 
-  /// The address behind a reference that an editor shows: the first of `known` whose copy it is. None when the
-  /// reference is no copy, or nobody knows what it was made from.
-  template <class TAddresses>
-  std::optional<std::string> AddressOf(std::string_view reference, const TAddresses &known) const {
-    if (const std::string name = NameOfCopy(reference); !name.empty())
-      for (const std::string &address : known)
-        if (IsNamed(address, name)) return address;
-    return {};
-  }
-
 private:
-  std::string NameOfCopy(std::string_view reference) const; // empty for one that isn't in the cache
-  static bool IsNamed(std::string_view address, std::string_view name);
   std::string campaignFolder_;
 };

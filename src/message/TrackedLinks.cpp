@@ -1,6 +1,7 @@
 #include "message/TrackedLinks.h"
 #include <algorithm>
 #include <charconv>
+#include <compare>
 #include <cstddef>
 #include <unordered_set>
 
@@ -15,23 +16,12 @@ size_t CaselessLength(std::string_view url) {
 
 char LowerAscii(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
-bool SameAddress(std::string_view a, std::string_view b) {
-  if (a.size() != b.size()) return false;
-  const size_t caseless = CaselessLength(a);
-  return a.substr(caseless) == b.substr(caseless) &&
-         std::equal(a.begin(), a.begin() + static_cast<std::ptrdiff_t>(caseless), b.begin(),
-                    [](char x, char y) { return LowerAscii(x) == LowerAscii(y); });
-}
-
-bool BeforeWithoutCase(std::string_view a, std::string_view b) {
-  return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
-    return static_cast<unsigned char>(LowerAscii(x)) < static_cast<unsigned char>(LowerAscii(y));
-  });
-}
-
-/// Addresses that differ in nothing but letter case stand in byte order.
+/// Sorted without letter case. Neither stands before the other only when both are the same address.
 bool AddressBefore(std::string_view a, std::string_view b) {
-  return BeforeWithoutCase(a, b) || (!BeforeWithoutCase(b, a) && a < b);
+  const auto order = std::lexicographical_compare_three_way(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
+    return static_cast<unsigned char>(LowerAscii(x)) <=> static_cast<unsigned char>(LowerAscii(y));
+  });
+  return order != 0 ? order < 0 : a.substr(CaselessLength(a)) < b.substr(CaselessLength(b));
 }
 
 template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number, int base) {
@@ -43,16 +33,14 @@ template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number,
 
 void TTrackedLinks::TrackedLinksClear(bool openTracking, bool empty) {
   items_.clear();
-  if (!empty) items_.push_back({std::string(OpeningUrl), openTracking, false, OpeningId, 0});
+  addresses_.clear();
+  if (!empty) Add({std::string(OpeningUrl), openTracking, false, OpeningId, 0});
 }
 
 size_t TTrackedLinks::IndexOf(std::string_view url) const {
-  auto link = std::lower_bound(items_.begin(), items_.end(), url, [](const auto &item, std::string_view address) {
-    return BeforeWithoutCase(item.Url, address);
-  });
-  for (; link != items_.end() && !BeforeWithoutCase(url, link->Url); ++link)
-    if (SameAddress(link->Url, url)) return static_cast<size_t>(link - items_.begin());
-  return items_.size();
+  const auto link = std::ranges::lower_bound(items_, url, AddressBefore, &TTrackedLink::Url);
+  return link != items_.end() && !AddressBefore(url, link->Url) ? static_cast<size_t>(link - items_.begin())
+                                                                : items_.size();
 }
 
 const TTrackedLink *TTrackedLinks::Find(std::string_view url) const {
@@ -61,8 +49,8 @@ const TTrackedLink *TTrackedLinks::Find(std::string_view url) const {
 }
 
 const TTrackedLink *TTrackedLinks::FindId(int32_t id) const {
-  const auto found = std::find_if(items_.begin(), items_.end(), [&](const auto &link) { return link.LinkId == id; });
-  return found == items_.end() ? nullptr : &*found;
+  const auto found = addresses_.find(id);
+  return found == addresses_.end() ? nullptr : Find(found->second);
 }
 
 const TTrackedLink *TTrackedLinks::IsLinkForUSB() const {
@@ -73,8 +61,8 @@ const TTrackedLink *TTrackedLinks::IsLinkForUSB() const {
 
 void TTrackedLinks::Add(TTrackedLink link) {
   if (Find(link.Url)) return;
-  const auto place = std::upper_bound(items_.begin(), items_.end(), link,
-                                      [](const auto &a, const auto &b) { return AddressBefore(a.Url, b.Url); });
+  addresses_.try_emplace(link.LinkId, link.Url);
+  const auto place = std::ranges::upper_bound(items_, link.Url, AddressBefore, &TTrackedLink::Url);
   items_.insert(place, std::move(link));
 }
 
@@ -99,9 +87,10 @@ void TTrackedLinks::AddNewLinks(const std::vector<std::string> &urls) {
     if (Find(url) || !added.insert(std::move(compared)).second) continue;
     while (used[id]) ++id;
     links.push_back({url, true, false, static_cast<int32_t>(id++), 0});
+    addresses_[links.back().LinkId] = url;
   }
   items_.insert(items_.end(), links.begin(), links.end());
-  std::ranges::stable_sort(items_, [](const auto &a, const auto &b) { return AddressBefore(a.Url, b.Url); });
+  std::ranges::sort(items_, AddressBefore, &TTrackedLink::Url);
 }
 
 void TTrackedLinks::RemoveTrackedLink(std::string_view url) {
@@ -122,6 +111,7 @@ void TTrackedLinks::ChangeAddress(std::string_view oldUrl, std::string_view newU
     return;
   }
   items_.erase(items_.begin() + static_cast<std::ptrdiff_t>(index));
+  if (const auto known = addresses_.find(link.LinkId); known->second == link.Url) addresses_.erase(known);
   link.Url = newUrl;
   Add(std::move(link));
 }

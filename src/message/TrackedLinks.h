@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 struct TTrackedLink {
@@ -26,7 +27,7 @@ public:
   static constexpr std::string_view OpeningUrl = "-1";
 
   const std::vector<TTrackedLink> &Items() const { return items_; }
-  bool operator==(const TTrackedLinks &) const = default;
+  bool operator==(const TTrackedLinks &other) const { return items_ == other.items_; }
 
   /// Leaves the entry of the opening alone, or nothing at all with `empty`.
   void TrackedLinksClear(bool openTracking, bool empty = false);
@@ -58,8 +59,9 @@ public:
 
 private:
   std::vector<bool> UsedIds(size_t below) const;
-  size_t IndexOf(std::string_view url) const; // the number of items when there is none
-  std::vector<TTrackedLink> items_;           // sorted by address without letter case
+  size_t IndexOf(std::string_view url) const;          // the number of items when there is none
+  std::vector<TTrackedLink> items_;                    // sorted by address without letter case
+  std::unordered_map<int32_t, std::string> addresses_; // by id: results name thousands of links by it
 };
 
 /// Only such links can be tracked.

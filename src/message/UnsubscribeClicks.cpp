@@ -19,6 +19,13 @@ bool TUnsubscribeClicks::CameWithAllLinks(const TClick &click, std::span<const T
 
 bool TUnsubscribeClicks::MayBeServer() const { return byClick_ && !others_.empty(); }
 
+bool TUnsubscribeClicks::IsOfServer(const TClick &click, std::span<const TClick> clicks) const {
+  return std::ranges::any_of(clicks, [&](const TClick &other) {
+    return Unsubscribes(other.Link) && std::abs(other.Minute - click.Minute) <= AtOnce &&
+           CameWithAllLinks(other, clicks);
+  });
+}
+
 Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
   Unsubscription said = Unsubscription::None;
   for (const TClick &click : clicks) {

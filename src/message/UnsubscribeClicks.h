@@ -32,6 +32,8 @@ public:
   bool MayBeServer() const;
   /// All clicks of one person, in any order.
   Unsubscription Judge(std::span<const TClick> clicks) const;
+  /// It came with one that unsubscribes and with all others, as those of mail servers do.
+  bool IsOfServer(const TClick &click, std::span<const TClick> clicks) const;
 
 private:
   bool CameWithAllLinks(const TClick &click, std::span<const TClick> clicks) const;

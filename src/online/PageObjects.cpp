@@ -81,8 +81,12 @@ TPageObjects::TFetcher TPageObjects::MakeFetcher() const {
 bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGetUrl &)> onGetDone) {
   if (busy_) return false;
   busy_ = true;
+  TFetcher objects = MakeFetcher();
+  const TMessageContent &message = session_.Campaign.Content;
+  if (std::ranges::find(message.ObjList(), url) != message.ObjList().end()) // it names the object, and not the person
+    objects.localServers.Network = LeadsToOwnNetwork(message.SourceUrl());
   job_ = session_.Jobs.Start<TGetUrl>(
-      [url, fetcher = MakeFetcher()](TJob &job, TGetUrl &object) mutable {
+      [url, fetcher = std::move(objects)](TJob &job, TGetUrl &object) mutable {
         object.Url = url;
         fetcher.Fetch(object, job.Stop(), job);
       },

@@ -57,27 +57,23 @@ std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
   return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
 }
 
-bool TIncomingLists::IsTracked() const {
-  return campaign_.Content.TrackingActive && !campaign_.Preferences.Tracking.Id.empty();
-}
-
-bool TIncomingLists::MayForgetTracking() {
-  if (!List().GetCount() || !IsTracked()) return true;
-  const TActQuestion question{.text = Loc("qsConfirmRAZTracking"),
-                              .caption = Loc("qsDialogCaptionAttention"),
-                              .acts = {"qsDeleteResults"},
-                              .destroys = true};
-  return AskAct(ask_, question).has_value();
+/// False when the person wants this list to stay.
+bool TIncomingLists::AskAboutResults() {
+  results_ = OldResults::Keep;
+  if (!List().GetCount() || !campaign_.HasResults()) return true;
+  const std::optional<OldResults> answer = ::AskAboutResults(campaign_, ask_);
+  results_ = answer.value_or(OldResults::Keep);
+  return answer.has_value();
 }
 
 int TIncomingLists::SrcSelectText(const std::string &path) {
-  if (!MayForgetTracking()) return -1;
+  if (!AskAboutResults()) return -1;
   std::optional<TImportedList> imported = ReadListFile(path, campaign_.Preferences.LastImportFile, ask_);
   return imported ? ReplaceWith(std::move(*imported)) : -1;
 }
 
 int TIncomingLists::ImportText(const std::string &text) {
-  if (!MayForgetTracking()) return -1;
+  if (!AskAboutResults()) return -1;
   try {
     return ReplaceWith(RecipientsTextImport(text, Loc("qsClipboard")));
   } catch (const ETovarelle &error) {
@@ -93,7 +89,7 @@ TIncomingLists::ImportMode TIncomingLists::AddorReplaceDests() {
                                  .acts = {"qsComplete", "qsReplace"},
                                  .destroys = true});
   if (act == "qsComplete") return ImportMode::Complete;
-  return act && MayForgetTracking() ? ImportMode::Replace : ImportMode::Cancel;
+  return act && AskAboutResults() ? ImportMode::Replace : ImportMode::Cancel;
 }
 
 void TIncomingLists::TellImport(const std::string &text, int picture) {
@@ -284,12 +280,19 @@ bool TIncomingLists::KeepReached(TDataList &list) {
     restored = list;
     reached.Restore(restored);
   });
+  TAct act = "qsKeepReachedYes";
+  if (forgotten)
+    act = AskAct(ask_, {.text = LocFormat("qsKeepReached", forgotten),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
+  if (!act) return false;
+  if (std::exchange(results_, OldResults::Keep) == OldResults::Delete) campaign_.BeginLetter();
   campaign_.Reached = reached;
   if (!forgotten) return true;
-  const TAct act = AskAct(ask_, {.text = LocFormat("qsKeepReached", forgotten),
-                                 .caption = Loc("qsDialogCaptionAttention"),
-                                 .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
   if (act == "qsKeepReachedYes") list = restored;
-  if (act == "qsKeepReachedNo") campaign_.Reached.Clear();
-  return act.has_value();
+  if (act == "qsKeepReachedNo") {
+    campaign_.Reached.Clear();
+    campaign_.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = 0; });
+  }
+  return true;
 }

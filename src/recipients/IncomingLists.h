@@ -4,6 +4,7 @@
 //
 // TRecipients is one of these, with all that people do to single rows.
 #pragma once
+#include "campaign/AnotherMessage.h"
 #include "campaign/Campaign.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/RecipientDialogs.h"
@@ -50,7 +51,6 @@ signals:
 
 protected:
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
-  bool IsTracked() const;
 
   TCampaign &campaign_;
   TAsk &ask_;
@@ -59,7 +59,7 @@ private:
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   /// False when the person gave up, and then this list stays.
   bool Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names);
-  bool MayForgetTracking();
+  bool AskAboutResults();
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TDataList &source, TColumnPairs &pairs);
@@ -68,4 +68,5 @@ private:
   void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                       std::optional<int> before = {});
   bool KeepReached(TDataList &list);
+  OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

@@ -1,5 +1,6 @@
 #include "recipients/Placeholders.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/OldJournal.h"
 #include "campaign/Record.h"
 #include "data/Folding.h"
@@ -83,9 +84,15 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
   campaign.Reached.Remember(list);
   if (!campaign.Folder.empty()) {
     if (!campaign.Record) campaign.Record = std::make_shared<TRecord>(campaign.RecordPlaces());
+    campaign.Record->Follow(campaign.Preferences.Letter());
     campaign.Reached.AddText(TakeOldJournal(campaign.Folder, list, *campaign.Record));
     campaign.Reached.Restore(list);
     campaign.Reached.MeetRecord(*campaign.Record, list);
+    // Archives come without the record, and older campaigns have none.
+    if (const TDateTime sent = FirstSending(campaign.Preferences);
+        sent && (!campaign.Preferences.Tracking.ReachedBefore || !campaign.Record->LetterCount()))
+      campaign.Record->AddEarlier(campaign.Reached.UnknownTo(*campaign.Record),
+                                  static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000));
   }
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);

@@ -117,7 +117,7 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
 
 bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
   if (rows.empty()) return false;
-  const bool matters = rows.size() > 1 || IsSent(rows[0]) || IsTracked();
+  const bool matters = rows.size() > 1 || IsSent(rows[0]);
   if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
     return false;
   Delete(rows);
@@ -136,7 +136,7 @@ static std::vector<size_t> PeopleOf(const std::vector<TRow> &rows) {
 bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
-  const char *question = IsTracked() ? "qsConfirmDeleteDest" : hasSent ? questionIfSent : "qsDeleteThem";
+  const char *question = hasSent ? questionIfSent : "qsDeleteThem";
   const char *const between = which.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
   const std::vector<size_t> people = PeopleOf(rows);
   const bool isWanted = AskAct(ask_, {.text = which + between + Loc(question),
@@ -168,8 +168,9 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
     const Greeting greeting = GetTCiviliteWithGreetingQV(value);
     if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
   }
-  if (kind == ContentKind::Email) SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
-  else row.SetField(field, value);
+  if (kind != ContentKind::Email) return row.SetField(field, value);
+  SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
+  emit PersonChanged();
 }
 
 void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
@@ -196,6 +197,7 @@ void TRecipients::AddressesChanged() {
   for (const TRow row : list.Rows())
     SetAddress(campaign_.Reached, list, row, row.GetField(email), PersonOfRow::Another);
   list.EndUpdate();
+  emit PersonChanged();
 }
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
@@ -211,6 +213,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     SetAddress(campaign_.Reached, list, last, address, PersonOfRow::Same);
   }
   list.EndUpdate();
+  emit PersonChanged();
   return last;
 }
 
@@ -261,6 +264,7 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {
   if (!campaign_.Record) return true;
   try {
+    campaign_.Record->Follow(campaign_.Preferences.Letter());
     campaign_.Reached.MeetRecord(*campaign_.Record, List(), stateOf);
     return true;
   } catch (const ETovarelle &error) {

@@ -70,6 +70,8 @@ public:
 
 signals:
   void CurrentChanged();
+  /// A row has another address now: what its person did is to be looked up.
+  void PersonChanged();
   /// By a rule, perhaps a million at once.
   void RowsMarked();
   /// Another room wants people to see the marked rows apart from the others.

@@ -35,6 +35,17 @@ void TCampaignResults::Load(const std::string &campaignFolder, const TUnsubscrib
   if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
 }
 
+void TCampaignResults::TakeOver(TCampaignResults &loaded) {
+  const bool isOrdered = loaded.hits_.data() >= loaded.ordered_.data() &&
+                         loaded.hits_.data() <= loaded.ordered_.data() + loaded.ordered_.size();
+  const size_t start = static_cast<size_t>(loaded.hits_.data() - (isOrdered ? loaded.ordered_ : loaded.file_).data()),
+               size = loaded.hits_.size();
+  file_ = std::move(loaded.file_);
+  ordered_ = std::move(loaded.ordered_);
+  hits_ = size ? std::string_view(isOrdered ? ordered_ : file_).substr(start, size) : std::string_view();
+  loaded.hits_ = {};
+}
+
 std::string_view TCampaignResults::From(const TRecipientKey &recipient) const {
   size_t begin = 0, end = hits_.size(); // both at the start of a line
   while (begin < end) {

@@ -30,6 +30,8 @@ public:
   TCampaignResults &operator=(const TCampaignResults &) = delete;
   /// Throws EFileError. A campaign without the file has no results.
   void Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {});
+  /// For who has loaded them on another thread.
+  void TakeOver(TCampaignResults &loaded);
 
   bool IsEmpty() const { return hits_.empty(); }
   /// All of them: lines as Hits.h describes them, ordered. Until the next Load.

@@ -1,91 +1,108 @@
 #include "reports/ProgramClicks.h"
-#include "campaign/Campaign.h"
+#include "campaign/CampaignDocument.h"
 #include "reports/RecipientMarks.h"
 #include "reports/StoredResults.h"
 #include "reports/Unsubscribed.h"
 #include "session/Session.h"
-#include <algorithm>
-#include <map>
-#include <set>
+#include "shared/Strings.h"
+#include <unordered_map>
 
-namespace {
-
-/// Who has hit the link has a mark in one row at least, everybody else has none.
-void MarkRows(TDataList &list, int column, std::set<TRecipientKey> people) {
-  const TRowKeys keys(list);
-  std::set<TRecipientKey> marked;
-  std::vector<TRow> wrong;
-  for (const TRow row : list.Rows()) {
-    if (row.IsEmptyField(column)) continue;
-    const auto key = keys.KeyOf(row);
-    if (key && people.contains(*key)) marked.insert(*key);
-    else wrong.push_back(row);
-  }
-  for (const TRecipientKey &key : marked) people.erase(key);
-  if (!people.empty())
-    for (const TRow row : list.Rows())
-      if (const auto key = keys.KeyOf(row); key && people.erase(*key)) wrong.push_back(row);
-  if (wrong.empty()) return; // windows draw the list anew after each change
-  list.BeginUpdate();
-  for (const TRow &row : wrong) row.SetField(column, row.IsEmptyField(column) ? "1" : "");
-  list.EndUpdate();
+TUnsubscribeJudge UnsubscribeJudgeOf(const TCampaignDocument &campaign, const std::string &blacklistsFolder) {
+  return {UnsubscribeClicksOf(campaign.Folder, campaign.Content.Links.Items()),
+          [letter = campaign.Preferences.Letter(), blacklistsFolder] {
+            return UnconfirmedPeople(letter, blacklistsFolder);
+          }};
 }
 
-} // namespace
-
 TUnsubscribeJudge UnsubscribeJudgeOf(const TSession &session) {
-  const TCampaign &campaign = session.Campaign;
-  return {UnsubscribeClicksOf(campaign.Folder, campaign.Content.Links.Items()),
-          [message = campaign.Preferences.Tracking.Id, blacklists = session.Folders.Blacklists] {
-            return UnconfirmedPeople(message, blacklists);
-          }};
+  return UnsubscribeJudgeOf(session.Campaign, session.Folders.Blacklists);
 }
 
 std::optional<std::string> WithoutProgramClicks(std::string_view results, const TUnsubscribeJudge &judge) {
   if (!judge.Clicks.MayBeServer() || !judge.Unconfirmed) return {};
   const std::vector<TRecipientKey> people = judge.Unconfirmed();
   if (people.empty()) return {};
+  struct TLine : THit {
+    std::string_view Text;
+  };
   std::string kept;
   TStoredResults stored(results);
-  std::vector<std::pair<THit, std::string_view>> hits; // of one person, with their lines
-  std::vector<TClick> clicks;
+  std::vector<TLine> hits; // of one person
   for (const TRecipientKey &person : people) {
     kept += stored.Before(person);
-    hits.clear(), clicks.clear();
-    for (std::string_view line; const auto hit = stored.Next(person, line);) {
-      hits.emplace_back(*hit, line);
-      if (hit->IsClick()) clicks.push_back({hit->Minute, hit->Link});
-    }
-    const bool isProgram = judge.Clicks.Judge(clicks) == Unsubscription::Doubtful;
-    for (const auto &[hit, line] : hits)
-      if (!isProgram || !judge.Clicks.Unsubscribes(hit.Link)) kept += line;
+    hits.clear();
+    for (std::string_view line; const auto hit = stored.Next(person, line);) hits.push_back({*hit, line});
+    DropProgramHits(hits, judge.Clicks);
+    for (const TLine &hit : hits) kept += hit.Text;
   }
   kept += stored.Rest();
   return kept;
 }
 
-void MarkUnsubscribed(TCampaign &campaign, std::string_view results) {
-  struct THits {
-    int32_t Count = 0;
-    std::set<TRecipientKey> People;
-  };
-  std::map<int32_t, THits> links;
-  for (const TTrackedLink &link : campaign.Content.Links.Items())
-    if (link.Unsubscribe) links[link.LinkId];
-  if (links.empty() || results.empty()) return;
+std::map<int32_t, int32_t> CountByLink(std::string_view results) {
+  std::map<int32_t, int32_t> counts;
+  while (!results.empty()) ++counts[ReadStoredHit(TakeLine(results))->Link];
+  return counts;
+}
+
+namespace {
+
+struct THashKey {
+  size_t operator()(const TRecipientKey &key) const { return key.First * 0x9E3779B97F4A7C15u; }
+};
+
+/// The number of hits of each person on each of these links.
+using TCounts = std::vector<std::pair<uint16_t, int32_t>>; // place of the link
+std::unordered_map<TRecipientKey, TCounts, THashKey> HitsOfPeople(std::string_view results,
+                                                                  const std::vector<int32_t> &links) {
+  std::unordered_map<TRecipientKey, TCounts, THashKey> people;
+  TRecipientKey last;
+  TCounts *counts = nullptr;
   while (!results.empty()) {
     const THit hit = *ReadStoredHit(TakeLine(results));
-    const auto link = links.find(hit.Link);
+    const auto link = std::ranges::find(links, hit.Link);
     if (link == links.end()) continue;
-    ++link->second.Count;
-    link->second.People.insert(hit.Recipient);
+    if (!counts || hit.Recipient != last) counts = &people[last = hit.Recipient];
+    const auto place = static_cast<uint16_t>(link - links.begin());
+    const auto known = std::ranges::find(*counts, place, &std::pair<uint16_t, int32_t>::first);
+    if (known == counts->end()) counts->emplace_back(place, 1);
+    else ++known->second;
   }
-  for (const auto &[id, hits] : links) {
-    if (campaign.Content.Links.FindId(id)->Hits != hits.Count)
-      campaign.Content.Change(
-          [&link = id, count = hits.Count](TMessageRecords &message) { message.Links.SetHits(link, count); });
-    const int column = campaign.Recipients.Fields().FindByCaption(std::to_string(id));
-    if (column >= 0 && campaign.Recipients.GetFieldContent(column) == ContentKind::TrackedLink)
-      MarkRows(campaign.Recipients, column, hits.People);
+  return people;
+}
+
+} // namespace
+
+bool MarkHits(TDataList &list, std::string_view results) {
+  std::vector<int32_t> links;
+  std::vector<int> columns;
+  for (int column = 0; column < list.GetfieldCount(); ++column)
+    if (const std::string caption = list.getFieldCaption(column);
+        list.GetFieldContent(column) == ContentKind::TrackedLink && IsMinusDigit(caption)) {
+      links.push_back(static_cast<int32_t>(converttoint(caption)));
+      columns.push_back(column);
+    }
+  if (links.empty()) return false;
+  auto people = HitsOfPeople(results, links);
+  const TRowKeys keys(list);
+  std::vector<std::pair<TRow, int>> wrong;
+  std::vector<std::string_view> fields;
+  std::vector<bool> hasHit(links.size());
+  for (const TRow row : list.Rows()) {
+    hasHit.assign(links.size(), false);
+    // Who stands in several rows: each of his hits marks another one.
+    if (const auto key = people.empty() ? std::nullopt : keys.KeyOf(row))
+      if (const auto person = people.find(*key); person != people.end())
+        for (auto &[place, count] : person->second) hasHit[place] = count-- > 0;
+    row.GetFields(fields);
+    for (size_t i = 0; i < columns.size(); ++i) {
+      const auto column = static_cast<size_t>(columns[i]);
+      if ((column < fields.size() && !fields[column].empty()) != hasHit[i]) wrong.emplace_back(row, columns[i]);
+    }
   }
+  if (wrong.empty()) return false; // windows draw the list anew after each change
+  list.BeginUpdate();
+  for (const auto &[row, column] : wrong) row.SetField(column, row.IsEmptyField(column) ? "1" : "");
+  list.EndUpdate();
+  return true;
 }

@@ -12,7 +12,7 @@ std::optional<TRecipientKey> TRowKeys::KeyOf(const TRow &row) const {
 }
 
 TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without,
-                                 const std::vector<TRecipientKey> &deleted)
+                                 const std::vector<TRecipientKey> &reached)
     : list_(list), email_(list.GetFieldByContent(ContentKind::Email)),
       sent_(list.GetFieldByContent(ContentKind::Sent)) {
   for (int column = 0; column < list.GetfieldCount(); ++column)
@@ -35,7 +35,7 @@ TRecipientMarks::TRecipientMarks(TDataList &list, const std::set<TRecipientKey> 
   for (int index = 0; index < list.GetCount(); ++index)
     if (const auto key = keys.KeyOf(list.Get(index)); key && !without.contains(*key))
       keyed.push_back({*key, static_cast<uint32_t>(index)});
-  for (const TRecipientKey &key : deleted)
+  for (const TRecipientKey &key : reached)
     if (!without.contains(key)) keyed.push_back({key, NoRow});
   std::ranges::sort(keyed);
   rows_.reserve(keyed.size());

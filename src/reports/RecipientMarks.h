@@ -28,9 +28,9 @@ private:
 class TRecipientMarks {
 public:
   /// The list keeps its order. Until this object goes, nobody else changes it. People with one of the keys `without` are
-  /// as if they weren't in it. `deleted` are others who have received the message: they have no rows.
+  /// as if they weren't in it. `reached` have received the message, and may have no rows.
   explicit TRecipientMarks(TDataList &list, const std::set<TRecipientKey> &without = {},
-                           const std::vector<TRecipientKey> &deleted = {});
+                           const std::vector<TRecipientKey> &reached = {});
 
   /// People are numbered in the order of their keys. -1 for somebody who isn't in the list.
   int32_t Find(const TRecipientKey &key) const;

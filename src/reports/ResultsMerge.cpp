@@ -4,6 +4,7 @@
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/Record.h"
 #include "campaign/StoredText.h"
 #include "recipients/ColumnRules.h"
 #include "reports/HitsOfPeople.h"
@@ -31,16 +32,17 @@ class TResultsMerge {
 public:
   TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
                 std::string_view stored, const std::string &resultsPath, const std::set<TRecipientKey> &keptOut,
-                const std::vector<TRecipientKey> &deleted, int32_t firstSending)
-      : firstSending_(firstSending), marks_(recipients, keptOut, deleted), links_(links), unsubscribing_(unsubscribing),
+                const std::vector<TRecipientKey> &reached, int32_t firstSending)
+      : firstSending_(firstSending), marks_(recipients, keptOut, reached), links_(links), unsubscribing_(unsubscribing),
         stored_(stored), results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);
     results_.Write(std::string(StoredHitsHeader) + "\r\n");
     for (size_t person = 0; person < marks_.Count(); ++person) {
-      if (progress && person % 1024 == 0)
-        progress->Step(static_cast<int64_t>(person), static_cast<int64_t>(marks_.Count()));
+      if (progress && person % 1024 == 0 &&
+          !progress->Step(static_cast<int64_t>(person), static_cast<int64_t>(marks_.Count())))
+        throw EAbort(); // no file has changed yet
       FetchAhead(hits, person + PeopleAhead);
       if (const auto lines = hits.Of(person); !lines.empty()) TakePerson(person, lines);
     }
@@ -174,10 +176,18 @@ int32_t FirstMinute(const TIni &settings) {
   return sent ? static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000) - Concluded : INT32_MAX;
 }
 
-/// People who have received the message and were deleted from the list since.
-std::vector<TRecipientKey> DeletedPeople(const std::string &folder) {
-  const std::string text = ReadFileIfExists(folder + CampaignFile::Reached).value_or("");
+/// People who have received the message, whether or not they still stand in the list: the record knows them, and for archives
+/// and older campaigns a file.
+std::vector<TRecipientKey> PeopleOfLetter(const std::string &folder, const TIni &settings) {
   std::vector<TRecipientKey> people;
+  TRecord record(RecordPlacesOf(folder, RecordIdOf(folder)));
+  record.Follow(
+      ParseTokens(settings.ReadString("Tracking", "IDCMP") + ";" + settings.ReadString("Tracking", "CopiedIDs"), ";"));
+  record.Read(TRecord::Sender::This);
+  record.EachOfLetter([&](std::string_view key) {
+    if (const auto known = TRecipientKey::From(key)) people.push_back(*known);
+  });
+  const std::string text = ReadFileIfExists(folder + CampaignFile::Reached).value_or("");
   for (std::string_view rest = text; !rest.empty();) {
     const std::string_view line = TakeLine(rest);
     const size_t end = std::min(line.find('\t'), line.size());
@@ -274,7 +284,8 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(folder, links.Items());
   const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
   TResultsMerge merge(campaign.Recipients, links, unsubscribing, stored, beside,
-                      KeptOutOfResults(settings, campaign.Recipients), DeletedPeople(folder), FirstMinute(settings));
+                      KeptOutOfResults(settings, campaign.Recipients), PeopleOfLetter(folder, settings),
+                      FirstMinute(settings));
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay

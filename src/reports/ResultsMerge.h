@@ -46,7 +46,8 @@ struct TMergePlaces {
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);
 
-/// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written: then all of it is still to do.
+/// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written, and EAbort when it was stopped: then
+/// all of it is still to do.
 TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places,
                                TProgress *progress = nullptr);
 

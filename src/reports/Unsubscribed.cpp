@@ -139,10 +139,12 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
   return rules;
 }
 
-std::vector<TRecipientKey> UnconfirmedPeople(const std::string &message, const std::string &blacklistsFolder) {
+std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &letter,
+                                             const std::string &blacklistsFolder) {
   std::vector<TRecipientKey> people;
   for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
-    if (person.Message == message && (person.Claim == TClaim::Doubtful || person.Claim == TClaim::Dismissed))
+    if (std::ranges::find(letter, person.Message) != letter.end() &&
+        (person.Claim == TClaim::Doubtful || person.Claim == TClaim::Dismissed))
       if (const auto key = TRecipientKey::From(KeyOf(person.Who))) people.push_back(*key);
   std::ranges::sort(people);
   return people;

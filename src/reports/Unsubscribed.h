@@ -29,7 +29,8 @@ TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const 
 
 /// For whom a program seems to have clicked in the message, as far as nobody has said otherwise; in the order of their keys.
 /// Throws EFileError.
-std::vector<TRecipientKey> UnconfirmedPeople(const std::string &message, const std::string &blacklistsFolder);
+std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &letter,
+                                             const std::string &blacklistsFolder);
 
 /// Of these delivered lines only unsubscriptions count.
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,

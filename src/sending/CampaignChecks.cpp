@@ -21,25 +21,6 @@ constexpr std::string_view SampleServers[] = {"smtp.example.com", "smtp.example.
 
 using TRefusal = std::optional<TSendRefusal>;
 
-TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot &message) {
-  const bool hasLink = message.Links.IsLinkForUSB();
-  switch (message.Tracking.UsbKind) {
-  case UnsubscribeKind::Service:
-  case UnsubscribeKind::ServiceConfirmed:
-    if (!IsEmail(UnsubscribeContact(campaign)))
-      return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties, false, "EditUSBAdmin"};
-    [[fallthrough]];
-  case UnsubscribeKind::Own:
-    if (!hasLink) return TSendRefusal{Loc("qsUSBLinkNeededError"), SendPlace::Links};
-    return std::nullopt;
-  case UnsubscribeKind::None:
-    if (hasLink)
-      return TSendRefusal{Loc("qsNoUSBLinkNeededError"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
-    return std::nullopt;
-  }
-  return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
-}
-
 /// With the longest address that a recipient may have.
 TRefusal CheckLinksLength(const TMessageSnapshot &message) {
   const std::string email = Loc("~emailTRKMaster"), md5 = lowercaseStringToMd5(email, Utf8CodePage);
@@ -49,14 +30,6 @@ TRefusal CheckLinksLength(const TMessageSnapshot &message) {
     if (GetTRKURLFinal(message, marked, email, md5, InterfaceLanguage(), AddressPart::Whole).size() > LongestLink)
       return TSendRefusal{Loc("qsLinkTooLong"), SendPlace::Links};
   }
-  return std::nullopt;
-}
-
-TRefusal CheckTracking(const TCampaign &campaign, const TMessageSnapshot &message) {
-  if (!campaign.Content.TrackingActive) return std::nullopt;
-  if (auto refusal = CheckUnsubscribeLink(campaign, message)) return refusal;
-  if (message.Links.GetTrackedLinksActiveCount(false) > MostTrackedLinks)
-    return TSendRefusal{LocFormat("qsTooMuchTrackingLinks", MostTrackedLinks), SendPlace::Links};
   return std::nullopt;
 }
 
@@ -114,6 +87,36 @@ TRefusal CheckHeader(const TMessageSnapshot &message, bool checkAddresses) {
   return std::nullopt;
 }
 
+TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot &message) {
+  const bool hasLink = message.Links.IsLinkForUSB();
+  switch (message.Tracking.UsbKind) {
+  case UnsubscribeKind::Service:
+  case UnsubscribeKind::ServiceConfirmed:
+    if (const std::string contact = UnsubscribeContact(campaign); !IsEmail(contact)) {
+      // Unless somebody is named it is the sender, whose field says what is wrong.
+      if (TRefusal sender = contact.empty() ? CheckHeader(message, true) : std::nullopt) return sender;
+      return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties, false, "EditUSBAdmin"};
+    }
+    [[fallthrough]];
+  case UnsubscribeKind::Own:
+    if (!hasLink) return TSendRefusal{Loc("qsUSBLinkNeededError"), SendPlace::Links};
+    return std::nullopt;
+  case UnsubscribeKind::None:
+    if (hasLink)
+      return TSendRefusal{Loc("qsNoUSBLinkNeededError"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
+    return std::nullopt;
+  }
+  return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
+}
+
+TRefusal CheckTracking(const TCampaign &campaign, const TMessageSnapshot &message) {
+  if (!campaign.Content.TrackingActive) return std::nullopt;
+  if (auto refusal = CheckUnsubscribeLink(campaign, message)) return refusal;
+  if (message.Links.GetTrackedLinksActiveCount(false) > MostTrackedLinks)
+    return TSendRefusal{LocFormat("qsTooMuchTrackingLinks", MostTrackedLinks), SendPlace::Links};
+  return std::nullopt;
+}
+
 } // namespace
 
 void TellRefusal(TAsk &ask, TSendDialogs &dialogs, const TSendRefusal &refusal) {
@@ -131,7 +134,8 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
   const bool isTracked = campaign.Content.TrackingActive;
   std::vector<TSendRefusal> faults;
   const auto add = [&](TRefusal refusal) {
-    if (refusal) faults.push_back(std::move(*refusal));
+    const auto isTold = [&](const TSendRefusal &fault) { return fault.Text == refusal->Text; };
+    if (refusal && std::ranges::none_of(faults, isTold)) faults.push_back(std::move(*refusal));
   };
   add(CheckTracking(campaign, message));
   if (campaign.Content.HaveYourUnsubscribeLink(message.Tracking.UsbKind))

@@ -7,6 +7,7 @@
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/RecipientWalk.h"
+#include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -130,13 +131,6 @@ bool HasFollowedLinks(const TMessageContent &content) {
          });
 }
 
-/// It came with the campaign, perhaps from somebody else, who would get the message and its people.
-bool IsStrangeServer(const TSession &session) {
-  const std::string server = Trim(session.Campaign.Preferences.Smtp.Server);
-  return !server.empty() && !EqualNoCase(server, Trim(session.Program.Smtp.Server)) &&
-         EqualNoCase(server, Trim(session.Campaign.Stored().Preferences.Smtp.Server));
-}
-
 } // namespace
 
 std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
@@ -168,7 +162,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(recipients.UnlockedDestCount()),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
-      isStrangeServer_(IsStrangeServer(session)) {}
+      isStrangeServer_(HasStrangeServer(session)) {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

@@ -9,21 +9,39 @@
 #include <algorithm>
 #include <vector>
 
-bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
+namespace {
+
+bool MayRepeat(TAsk &ask, const char *text, const char *leave, std::span<const std::string> people) {
   constexpr size_t shown = 10; // the question stays in sight
   std::string names;
   for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + address;
   if (people.size() > shown) names += "|\t...";
-  const TActQuestion question{.text = LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), names),
+  const TActQuestion question{.text = LocFormat(text, static_cast<int>(people.size()), names),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsKeepReachedNo"},
-                              .leave = "qsKeepReachedYes",
+                              .leave = leave,
                               .destroys = true}; // somebody may get it twice
   return AskAct(ask, question).has_value();
 }
 
+/// Until the computer that was sending has told whom it reached, they count as reached.
+void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
+  const std::vector<std::string> keys = campaign.Record->Doubtful(TRecord::Doubt::Elsewhere),
+                                 people = AddressesOf(campaign.Recipients, keys);
+  if (people.empty() || !MayRepeat(ask, "qsDoubtfulElsewhere", "qsDoubtfulElsewhereWait", people)) return;
+  campaign.Record->TakeBack(keys);
+  campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
+}
+
+} // namespace
+
+bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
+  return MayRepeat(ask, "qsDoubtfulPeople", "qsKeepReachedYes", people);
+}
+
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
   if (!campaign.Record) return {};
+  AskAboutAnnounced(ask, campaign);
   std::vector<std::string> people =
       AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));
   if (people.empty()) return {};

@@ -1,7 +1,9 @@
 #include "sending/MailRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FolderState.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
@@ -176,17 +178,44 @@ std::vector<std::string> TMailRun::Scout() {
 
 /// Called when all who were announced have been taken. The next are announced meanwhile, so that nobody waits.
 void TMailRun::AnnounceNext() {
-  if (announcing_.valid()) announcing_.get();
-  else record_->Announce(ahead_ = Scout());
+  if (ahead_.empty()) announces_ = ahead_ = Scout();
+  try {
+    announcing_.valid() ? announcing_.get() : record_->Announce(announces_);
+  } catch (const EFileError &) {
+    if (!IsFolderBack()) throw;
+    record_->Announce(announces_);
+  }
   record_->TakeAnnounced(ahead_);
   announced_ += static_cast<int>(ahead_.size());
-  std::vector<std::string> keys = std::exchange(ahead_, Scout());
+  announces_ = std::exchange(ahead_, Scout());
   if (ahead_.empty()) return;
-  keys.insert(keys.end(), ahead_.begin(), ahead_.end());
-  announcing_ = std::async(std::launch::async, [this, keys = std::move(keys)] { record_->Announce(keys); });
+  announces_.insert(announces_.end(), ahead_.begin(), ahead_.end());
+  announcing_ = std::async(std::launch::async, [this] { record_->Announce(announces_); });
+}
+
+/// Waits for its disk or share when that is what keeps the program from writing there.
+bool TMailRun::IsFolderBack() {
+  const auto isAway = [this] { return StateOfFolder(plan_.CampaignFolder, *place_) == FolderState::Away; };
+  if (!record_ || (!isAway() && !record_->IsCutOff())) return false;
+  client_.CloseSession();
+  while (isAway()) {
+    ShowAction(LocFormat("qsFolderAway", LastFolder(plan_.CampaignFolder)));
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, std::chrono::seconds(1), [this] { return stopped_.load(); });
+    if (stopped_) throw EAbort();
+  }
+  if (!DirectoryExists(plan_.CampaignFolder)) return false;
+  if (announcing_.valid()) announcing_.wait();
+  announcing_ = {}; // what it has announced may be lost
+  place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
+  record_->GoOn();
+  meanwhile_ = std::make_unique<TRecord>(plan_.Record);
+  meanwhile_->Read(TRecord::Sender::This);
+  return true;
 }
 
 bool TMailRun::IsListedNow(const std::string &address) const {
+  if (meanwhile_ && meanwhile_->StateOf(KeyOfAddress(address, people_)) == TRecord::State::Reached) return true;
   return lists_ && !MayBeWrittenTo(address, lists_->Now().get(), plan_.Tests);
 }
 
@@ -243,11 +272,30 @@ void TMailRun::Send(TBatch &batch) {
   for (const TLetter &letter : batch) deliveries.push_back({letter.Address});
   try {
     client_.send(deliveries, message_);
+  } catch (const EFileError &error) { // the message that it is about wasn't completed
+    if (IsFolderBack()) return SendRest(batch, deliveries);
+    Judge(batch, deliveries, error.what());
+    throw;
   } catch (const std::exception &error) {
     Judge(batch, deliveries, error.what());
     throw;
   }
   Judge(batch, deliveries, "");
+}
+
+/// To whom the message didn't get before the folder went.
+void TMailRun::SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries) {
+  TBatch rest, done;
+  std::vector<TDelivery> verdicts;
+  for (size_t i = 0; i < batch.size(); ++i) {
+    const bool isLeft = deliveries[i].State == DeliveryState::Failed;
+    TBatch &letters = isLeft ? rest : done;
+    letters.push_back(std::move(batch[i]));
+    letters.back().Recipient.Fields = letters.back().Fields;
+    if (!isLeft) verdicts.push_back(deliveries[i]);
+  }
+  Judge(done, verdicts, "");
+  Send(rest);
 }
 
 /// Called before the line that ends a message. What it throws keeps the message back.
@@ -323,7 +371,7 @@ void TMailRun::SeeWhetherAllArePutOff() {
 
 ESpamError TMailRun::WhyAllArePutOff() const {
   const TServerAnswer answer(later_.back().Reason, AnswerTo::Recipient);
-  return ESpamError(answer.Text(plan_.Smtp.Authentification), answer.Place());
+  return ESpamError(answer.Text(plan_.Smtp.Authentification), answer.Place(plan_.Smtp.Authentification));
 }
 
 void TMailRun::SendLater() {

@@ -107,6 +107,8 @@ private:
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
+  void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
+  bool IsFolderBack();
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
@@ -127,6 +129,7 @@ private:
   bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
   std::unique_ptr<TSendRecord> record_; // none for a test
+  std::unique_ptr<TRecord> meanwhile_;  // others may have sent while the folder was away
   std::unique_ptr<TOpenFolder> place_;  // whoever moves the campaign doesn't stop it, whoever deletes it does
   std::vector<std::string> onItsWay_;   // people of the latest message
   std::unique_ptr<TMsgBuilder> builder_;
@@ -138,7 +141,8 @@ private:
   std::optional<TRecipientWalk> walk_, scout_; // the second goes the same way, ahead of the first
   std::unique_ptr<TListsOfRun> lists_;         // none for a test
   int scouted_ = 0, taken_ = 0, announced_ = 0;
-  std::vector<std::string> ahead_; // being announced while others are written to
+  std::vector<std::string> ahead_;     // being announced while others are written to
+  std::vector<std::string> announces_; // these, and those who are written to
   std::future<void> announcing_;
   TBatch later_;
   bool isChoosy_ = false; // the server puts people off, and takes others

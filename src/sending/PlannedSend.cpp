@@ -4,32 +4,48 @@
 #include "session/Session.h"
 #include "shared/Settings.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <cstdint>
 
 namespace {
-// In UTC: the next start may be in another time zone.
-constexpr std::string_view Key = "\\PlannedSend", Campaign = "Campaign", Time = "Time", Id = "CampaignID",
-                           Begun = "Begun";
+
+/// By their folders. The former key holds one plan of an earlier version.
+constexpr std::string_view Key = "\\PlannedSends", FormerKey = "\\PlannedSend";
+
+/// In UTC: the next start may be in another time zone.
+TDateTime ReadTime(std::string_view text) { return UTCToLocal(DecodeDateISO8601(text, true)); }
+
 } // namespace
 
 void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned) {
   settings.BeginUpdate();
-  settings.Write(Key, Campaign, planned.CampaignFolder);
-  settings.Write(Key, Time, EncodeDateISO8601(LocalToUTC(planned.Time), true));
-  settings.Write(Key, Id, planned.CampaignId);
-  settings.Write(Key, Begun, planned.HasBegun);
+  ForgetPlannedSend(settings, planned);
+  settings.Write(Key, planned.CampaignFolder,
+                 EncodeDateISO8601(LocalToUTC(planned.Time), true) + (planned.HasBegun ? "|begun|" : "|waits|") +
+                     planned.CampaignId);
   settings.EndUpdate();
 }
 
-void ForgetPlannedSend(TSettings &settings) {
-  if (settings.Has(Key, Campaign)) settings.EraseKey(Key);
+void ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign) {
+  for (const TPlannedSend &planned : PlannedSends(settings)) {
+    const bool hasSameId = !planned.CampaignId.empty() && planned.CampaignId == ofCampaign.CampaignId;
+    if (!hasSameId && planned.CampaignFolder != ofCampaign.CampaignFolder) continue;
+    if (settings.Has(Key, planned.CampaignFolder)) settings.Erase(Key, planned.CampaignFolder);
+    else settings.EraseKey(FormerKey);
+  }
 }
 
-std::optional<TPlannedSend> FindPlannedSend(const TSettings &settings) {
-  const TPlannedSend planned{settings.ReadString(Key, Campaign),
-                             UTCToLocal(DecodeDateISO8601(settings.ReadString(Key, Time), true)),
-                             settings.ReadString(Key, Id), settings.ReadBool(Key, Begun, false)};
-  return planned.CampaignFolder.empty() || !planned.Time ? std::nullopt : std::optional(planned);
+std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
+  std::vector<TPlannedSend> all;
+  for (const std::string &folder : settings.Names(Key)) {
+    const std::vector<std::string> parts = StringToList(settings.ReadString(Key, folder), '|');
+    if (parts.size() == 3) all.push_back({folder, ReadTime(parts[0]), parts[2], parts[1] == "begun"});
+  }
+  all.push_back({settings.ReadString(FormerKey, "Campaign"), ReadTime(settings.ReadString(FormerKey, "Time")),
+                 settings.ReadString(FormerKey, "CampaignID"), settings.ReadBool(FormerKey, "Begun")});
+  std::erase_if(all, [](const TPlannedSend &planned) { return planned.CampaignFolder.empty() || !planned.Time; });
+  std::ranges::sort(all, {}, &TPlannedSend::Time);
+  return all;
 }
 
 std::string DigestOfMessage(const TSession &session) {

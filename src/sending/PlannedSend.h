@@ -1,9 +1,9 @@
-// A send that waits for its time on this computer, or has begun. The settings know it until it has come to its end or a
-// person has given it up, so that the next start of the program can ask about one that ended with the program.
+// Sends that wait for their time on this computer, or have begun. The settings know each until it has come to its end or a
+// person has given it up, so that the next start of the program can ask about those that ended with the program.
 #pragma once
 #include "shared/Dates.h"
-#include <optional>
 #include <string>
+#include <vector>
 
 class TSession;
 class TSettings;
@@ -14,9 +14,11 @@ struct TPlannedSend {
   std::string CampaignId = {}; // finds the campaign under another name
   bool HasBegun = false;       // some have the message already
 };
+/// In the place of an earlier one of the same campaign.
 void RememberPlannedSend(TSettings &settings, const TPlannedSend &planned);
-void ForgetPlannedSend(TSettings &settings);
-std::optional<TPlannedSend> FindPlannedSend(const TSettings &settings);
+void ForgetPlannedSend(TSettings &settings, const TPlannedSend &ofCampaign);
+/// The earliest first.
+std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
 
 /// Of what people would read of the open campaign: the same on every computer that has it, and another one after any
 /// change.

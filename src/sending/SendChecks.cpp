@@ -74,7 +74,7 @@ bool TSendChecks::TextVersionQuestion() {
   isTextVersionCorrect_ = TextVersionIsCorrect(session_.Campaign.Content.GetText());
   if (isTextVersionCorrect_) return true;
   const TCampaign &campaign = session_.Campaign;
-  const int unsent = campaign.Recipients.GetCount() - campaign.ReachedCount(), most = campaign.Preferences.MaxCount;
+  const int unsent = campaign.Recipients.GetCount() - campaign.SentCount(), most = campaign.Preferences.MaxCount;
   const int people = IsTest() ? 0 : most > 0 ? std::min(unsent, most) : unsent;
   if (people > MostWithoutTextVersion) // CountPeople would say no to "Send anyway"
     return Refuse(LocFormat("qsSendCanceledTextVersionError", people), SendPlace::Text);

@@ -12,6 +12,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
+#include "sending/UsedServers.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -175,7 +176,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
 void TSendSession::BeginFirstSending() {
   TCampaign &campaign = session_.Campaign;
   reachedBefore_.reset();
-  if (order_.IsTest() || (!campaign.Preferences.StartSendCmp.empty() && campaign.Reached.Count() > 0)) return;
+  if (order_.IsTest() || (!campaign.Preferences.StartSendCmp.empty() && campaign.ReachedCount() > 0)) return;
   reachedBefore_ = campaign.Reached.Count();
   campaign.ChangePreferences([this](TCampaignPreferences &settings) { SetFirstSending(settings, order_.Start); });
 }
@@ -197,6 +198,7 @@ void TSendSession::Begin() {
   emit HistoryChanged();
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
+  if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
@@ -563,10 +565,7 @@ void TSendSession::Abort() {
 /// The plan of another campaign stays.
 void TSendSession::ForgetPlan() {
   const TCampaign &campaign = session_.Campaign;
-  const auto planned = FindPlannedSend(session_.Settings);
-  if (!planned || order_.IsTest()) return;
-  if (planned->CampaignFolder == campaign.Folder || planned->CampaignId == campaign.Preferences.CampaignId)
-    ForgetPlannedSend(session_.Settings);
+  if (!order_.IsTest()) ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
 }
 
 void TSendSession::EndRun(const std::string &status, bool tells) {

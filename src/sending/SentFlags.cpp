@@ -16,27 +16,16 @@ void EmailsDbClear(TCampaign &campaign) {
   // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
   std::error_code ignored;
   if (campaign.IsOpen()) std::filesystem::remove_all(campaign.Folder + CampaignFolder::Sessions, ignored);
-  campaign.ChangePreferences([](TCampaignPreferences &settings) {
-    ForgetFirstSending(settings);
+  const bool isFollowed = campaign.HasResults();
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    if (!isFollowed) ForgetFirstSending(settings); // the results are counted from there
     settings.Tracking.ReachedBefore = 0;
   });
   campaign.Reached.RazSent(campaign.Recipients, false);
   campaign.SetDirty(true);
 }
 
-void TrackingAndEmailsDBClear(TCampaign &campaign, bool deleteFiles, bool clearSent) {
-  if (deleteFiles) campaign.DeleteResults();
-  TDataList &list = campaign.Recipients;
-  std::vector<int> columns;
-  for (int column = 0; column < list.GetfieldCount(); ++column)
-    if (list.Fields()[column].InContent(ResultKinds)) columns.push_back(column);
-  list.BeginUpdate();
-  for (const TRow row : list.Rows())
-    for (const int column : columns)
-      if (!row.IsEmptyField(column)) row.SetField(column, "");
-  list.EndUpdate();
-  campaign.Content.Change([](TMessageRecords &message) {
-    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 0);
-  });
-  if (clearSent) EmailsDbClear(campaign);
+void TrackingAndEmailsDBClear(TCampaign &campaign) {
+  campaign.BeginLetter();
+  EmailsDbClear(campaign);
 }

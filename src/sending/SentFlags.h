@@ -10,6 +10,6 @@ class TCampaign;
 std::string QuestionBeforeClear(const TCampaign &campaign);
 /// Nobody counts as reached, and the campaign as never sent.
 void EmailsDbClear(TCampaign &campaign);
-/// Takes out the results of the people and of the links; with the flags also their files and who was reached. Throws
-/// ETovarelle when the files have to stay (see TCampaign::DeleteResults); then nothing has changed.
-void TrackingAndEmailsDBClear(TCampaign &campaign, bool deleteFiles, bool clearSent);
+/// The same, and the results go. Throws ETovarelle when their files have to stay (see TCampaign::DeleteResults); then nothing
+/// has changed.
+void TrackingAndEmailsDBClear(TCampaign &campaign);

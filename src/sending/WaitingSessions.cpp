@@ -127,7 +127,8 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting) {
 
 void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, RoutingVerdict verdict) {
   if (verdict != RoutingVerdict::Refused) {
-    ForgetPlannedSend(session_.Settings);
+    const TCampaign &campaign = session_.Campaign;
+    ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
     return session_.Ask.Tell(Loc("qsWaitingSessionStays"), Picture::Stopped);
   }
   routing_.Withdrawn(waiting.Id);

@@ -11,7 +11,8 @@
 std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder) {
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together
   std::vector<TCampaignFolder> campaigns;
-  for (TSubFolder &folder : GetFolders(campaignsFolder)) campaigns.push_back({.Name = std::move(folder.name)});
+  for (TSubFolder &folder : GetFolders(campaignsFolder)) // hidden ones hold what the program notes about campaigns
+    if (!folder.name.starts_with('.')) campaigns.push_back({.Name = std::move(folder.name)});
   EachAtOnce(campaigns.size(), threads, [&](size_t i) {
     TCampaignFolder &campaign = campaigns[i];
     try {

@@ -213,10 +213,14 @@ private:
 bool AddEntriesOf(const std::string &root, const std::string &below, std::vector<TArchiveEntry> &entries) {
   const std::vector<std::string> files = GetFiles(root + below, "*.*");
   for (const std::string &path : files) entries.push_back({path.substr(root.size()), {}, path});
-  const std::vector<TSubFolder> folders = GetFolders(root + below);
-  for (const TSubFolder &folder : folders) {
-    const std::string name = below + folder.name + "/";
-    if (std::error_code ignored; std::filesystem::is_symlink(root + below + folder.name, ignored)) continue;
+  std::vector<std::string> folders; // hidden ones too: the folder may be deleted afterwards
+  std::error_code missing;
+  for (const auto &entry : std::filesystem::directory_iterator(root + below, missing))
+    if (entry.is_directory() && !entry.is_symlink() && !IsSaveLeftover(entry.path().string()))
+      folders.push_back(entry.path().filename().string());
+  std::ranges::sort(folders);
+  for (const std::string &folder : folders) {
+    const std::string name = below + folder + "/";
     if (!AddEntriesOf(root, name, entries)) entries.push_back({.name = name});
   }
   return !files.empty() || !folders.empty();

@@ -208,7 +208,8 @@ std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view e
   const std::string root = AddEndSlash(folder);
   std::vector<TSubFolder> folders;
   for (const TFolderEntry &entry : ReadFolder(root)) {
-    if (!entry.LeadsToFolder(root + entry.name) || EqualNoCase(entry.name, excluded)) continue;
+    if (entry.name.starts_with('.') || EqualNoCase(entry.name, excluded)) continue;
+    if (!entry.LeadsToFolder(root + entry.name)) continue;
     TSubFolder found{entry.name};
     if (datesFromFiles)
       VisitFiles(root + entry.name + "/", true, [&](const std::string &path) {

@@ -27,8 +27,8 @@ struct TSubFolder {
   std::string name;
   int64_t changed = 0; // only with `datesFromFiles`: nanoseconds since 1970, as FileTime gives them
 };
-/// The folders directly in `folder`, but not the one named `excluded`. With `datesFromFiles` the date is that
-/// of the newest file in them other than "preferences.ini", which reading alone can change; 0 without any.
+/// The folders directly in `folder` that people see: no hidden ones, and not `excluded`. With `datesFromFiles` the date is
+/// that of the newest file in them other than "preferences.ini", which reading alone can change; 0 without any.
 std::vector<TSubFolder> GetFolders(const std::string &folder, std::string_view excluded = "",
                                    bool datesFromFiles = false);
 /// Bytes of all files below the folder.

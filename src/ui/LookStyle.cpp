@@ -613,14 +613,32 @@ static bool ScrollsWithoutButton(QObject *object, QEvent *event) {
          (qobject_cast<QPlainTextEdit *>(object) || qobject_cast<QTextEdit *>(object));
 }
 
+/// These answer a question and press a button.
+static bool IsAnswer(int key) {
+  return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Space || key == Qt::Key_Escape;
+}
+
+/// Held a little too long, a key repeats in whatever window has opened meanwhile, and would answer there unread. X tells a
+/// repetition as a release and a press at one moment; Qt doesn't see that when the window was busy between them.
+bool TLookStyle::RepeatsElsewhere(const QWidget &widget, const QKeyEvent &event) {
+  if (!IsAnswer(event.key())) return false;
+  if (event.type() == QEvent::KeyRelease) return releasedAt_ = event.timestamp(), false;
+  if (event.isAutoRepeat() || (releasedAt_ && event.timestamp() == releasedAt_)) return widget.window() != answered_;
+  answered_ = widget.window();
+  return false;
+}
+
 bool TLookStyle::eventFilter(QObject *object, QEvent *event) {
   if (ScrollsWithoutButton(object, event)) return true;
   const bool press = event->type() == QEvent::KeyPress;
-  if ((press || event->type() == QEvent::KeyRelease) && object->isWidgetType() &&
-      static_cast<QKeyEvent *>(event)->key() == Qt::Key_Alt && showMnemonics_ != press) {
-    showMnemonics_ = press;
-    const auto window = static_cast<QWidget *>(object)->window();
-    for (const auto widget : window->findChildren<QWidget *>()) widget->update();
+  if ((press || event->type() == QEvent::KeyRelease) && object->isWidgetType()) {
+    const auto &widget = *static_cast<QWidget *>(object);
+    const auto &key = *static_cast<QKeyEvent *>(event);
+    if (key.key() == Qt::Key_Alt && showMnemonics_ != press) {
+      showMnemonics_ = press;
+      for (const auto shown : widget.window()->findChildren<QWidget *>()) shown->update();
+    }
+    if (RepeatsElsewhere(widget, key)) return true;
   }
   // By themselves only the space bar presses these buttons. The mouse gives them no focus.
   if (const auto button = press ? qobject_cast<QToolButton *>(object) : nullptr; button && button->hasFocus()) {

@@ -38,7 +38,10 @@ protected:
 
 private:
   void KeepMoving(const QWidget *bar) const;
+  bool RepeatsElsewhere(const QWidget &widget, const QKeyEvent &event);
   mutable std::vector<QPointer<QWidget>> movingBars_; // progress bars without an end, while they are seen
   mutable QBasicTimer movement_;
   bool showMnemonics_ = false; // while Alt is held
+  QPointer<QWidget> answered_; // the window in which Enter or another answer was pressed last
+  quint64 releasedAt_ = 0;
 };

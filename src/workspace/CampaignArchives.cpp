@@ -54,19 +54,29 @@ private:
   const std::string name_;
 };
 
+TCampaignDocument LoadPrepared(const std::string &folder) {
+  TCampaignDocument document;
+  document.Load(folder);
+  PrepareRecipients(document);
+  return document;
+}
+
 /// Whoever was reached by one of them counts as reached in the other.
 void KeepReached(const std::string &reachedFolder, const std::string &folder) {
-  const auto load = [](const std::string &from) {
-    TCampaignDocument document;
-    document.Load(from);
-    PrepareRecipients(document);
-    return document;
-  };
-  const TCampaignDocument there = load(reachedFolder);
-  TCampaignDocument document = load(folder);
+  const TCampaignDocument there = LoadPrepared(reachedFolder);
+  TCampaignDocument document = LoadPrepared(folder);
   document.Reached.AddText(there.Reached.Text(TDataList()));
   const std::string text = document.Reached.Text(document.Recipients);
   if (!text.empty()) WriteFile(folder + CampaignFile::Reached, text);
+}
+
+/// The record stays here, and the list leaves: after a send of two programs it may know fewer people than the record.
+void TellWhomItReached(const std::string &folder) {
+  TCampaignDocument stored;
+  stored.Load(folder);
+  const TCampaignDocument document = LoadPrepared(folder);
+  if (document.SentCount() != stored.SentCount())
+    WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
 }
 
 /// A second campaign with the same ids would share its results and bounces with the first.
@@ -231,6 +241,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
           try {
             RefuseWhileUsed(campaigns + entry.CampaignName + "/");
             RememberGone(campaigns + entry.CampaignName + "/", places);
+            TellWhomItReached(campaigns + entry.CampaignName + "/");
             ArchiveCampaign({.Folder = campaigns + entry.CampaignName,
                              .Archive = entry.ArchivePath,
                              .Replace = entry.Replace,

@@ -162,8 +162,9 @@ void TCampaignWatch::LookAtPen() {
   ShowWriter(pen_.OtherHolder(folder));
   if (HasChanges()) {
     looksWithoutChange_ = 0;
-    if (!writer_ && !pen_.IsOurs()) pen_.Take(folder, [this](const TPen::THeld &other) { ShowWriter(other); });
-  } else if (pen_.WasTaken() && ++looksWithoutChange_ > LooksAfterSave) {
+    if (!pen_.IsOurs() && !(writer_ && pen_.IsWaiting()))
+      pen_.Take(folder, [this](const TPen::THeld &other) { ShowWriter(other); });
+  } else if (!pen_.WasTaken() || ++looksWithoutChange_ > LooksAfterSave) {
     pen_.LetGo();
   }
 }
@@ -213,12 +214,15 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     }
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
-    const bool hasOtherColumns = newer->List->TakeResultsInto(campaign.Recipients);
+    // Results of the letter that was given up here aren't those of the new one.
+    const bool isSameLetter = newer->Campaign.Preferences.Letter() == campaign.Preferences.Letter(),
+               hasOtherColumns = isSameLetter && newer->List->TakeResultsInto(campaign.Recipients);
     campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, newer->Campaign.Reached);
-    campaign.Content.Change([&](TMessageRecords &message) {
-      for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
-        message.Links.SetHits(link.LinkId, link.Hits);
-    });
+    if (isSameLetter)
+      campaign.Content.Change([&](TMessageRecords &message) {
+        for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
+          message.Links.SetHits(link.LinkId, link.Hits);
+      });
     if (hasOtherColumns) emit w_.Recipients.DestFileChanged();
     campaign.SetStored(std::move(newer->Campaign));
   } else {

@@ -6,14 +6,18 @@
 #include "campaign/FirstSending.h"
 #include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
+#include "campaign/FormerMessages.h"
+#include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
 #include "message/ReferenceFiles.h"
+#include "online/LocalServers.h"
 #include "publishing/WebCopyUpload.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "reports/SentMessages.h"
+#include "routing/RoutingRecords.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
@@ -45,6 +49,7 @@
 namespace {
 
 constexpr int64_t longListBytes = 20'000'000; // below that reading and writing take a moment only
+constexpr int64_t longHitsBytes = 500'000;    // of a download that was interrupted: merging them takes longer
 constexpr const char *lastRulesFile = "LastRules.dat";
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list) {
@@ -231,6 +236,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.CampaignId.clear();
   }
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
+  if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
+    former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
+  // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
+  if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
+    document.Content.SetSourceUrl("");
   // Somebody else's mail program: the header page offers only this person's, and the mail names what it shows.
   const std::string &mailer = document.Content.HeaderInfos.Mailer;
   if (!mailer.starts_with('-') && std::none_of(w_.Program.XMailers.begin(), w_.Program.XMailers.end(),
@@ -245,6 +255,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
+  KeepMailPasswordPrivate(folder, preferences.Smtp); // it may be from before the program did so
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
@@ -486,8 +497,23 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
   return Open(folder, true);
 }
 
+/// The platform has the message and its people.
+static std::string WhatStillLeaves(const std::string &folder) {
+  TRoutingRecords sessions;
+  try {
+    sessions.LoadFinishedRoutingIds(folder);
+  } catch (const EFileError &) {
+    return "";
+  }
+  std::string text;
+  for (const TDelayedRoutingID &session : sessions.Delayed())
+    if (session.SendDate > TDateTime::Now())
+      text += "||" + LocFormat("qsDeletedStillLeaves", DateAndTimeInWords(session.SendDate));
+  return text;
+}
+
 bool TCampaigns::DestroyCampaign(const std::string &folder) {
-  const TActQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)),
+  const TActQuestion question{.text = LocFormat("qsDeleteprojectWarning", LastFolder(folder)) + WhatStillLeaves(folder),
                               .caption = Loc("qsDeleteprojectCaption"),
                               .acts = {"qsdestroy"},
                               .destroys = true};
@@ -513,6 +539,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
+  ForgetPlannedSend(w_.Settings, {folder, {}});
   if (!wasOpen) return true;
 
   ForgetOpen();
@@ -554,7 +581,7 @@ std::vector<std::string> TCampaigns::AboutToOpen(const std::vector<std::string> 
   for (const std::string &parameter : parameters)
     if (!parameter.starts_with('-'))
       folders.push_back(AddEndSlash(MakeFilename(parameter, w_.Folders.ApplicationData())));
-  if (const auto planned = FindPlannedSend(w_.Settings)) folders.push_back(AddEndSlash(planned->CampaignFolder));
+  for (const TPlannedSend &planned : PlannedSends(w_.Settings)) folders.push_back(AddEndSlash(planned.CampaignFolder));
   return folders;
 }
 
@@ -617,7 +644,9 @@ void TCampaigns::HandOver(const std::vector<std::string> &lines) {
 
 void TCampaigns::RunLong(const std::string &caption, const std::string &campaignFolder,
                          const std::function<void(TProgress *)> &work, bool canStop) {
-  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes) return work(nullptr);
+  if (FileSize(campaignFolder + CampaignFile::Recipients) < longListBytes &&
+      FileSize(campaignFolder + ResultsFile::Delivered) < longHitsBytes)
+    return work(nullptr);
   w_.Ask.RunWithProgress(caption, canStop, [&](TProgress &progress) { work(&progress); });
 }
 
@@ -645,11 +674,11 @@ void TCampaigns::AskAboutLostPlan(const TPlannedSend &planned) {
       .acts = {"qsPlannedSendLostNo"},
       .leave = "qsPlannedSendLostYes",
       .enterLeaves = true};
-  if (AskAct(w_.Ask, question)) ForgetPlannedSend(w_.Settings);
+  if (AskAct(w_.Ask, question)) ForgetPlannedSend(w_.Settings, planned);
 }
 
-/// The program ended while the open campaign was being sent.
-static void AskAboutRest(TWorkspace &workspace, const std::function<void()> &onBegin) {
+/// The program ended while the open campaign was being sent. True when it sends again.
+static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun, const std::function<void()> &onBegin) {
   const int left = workspace.Sending.CalcDest().Send;
   bool sends = false;
   if (left) {
@@ -658,45 +687,55 @@ static void AskAboutRest(TWorkspace &workspace, const std::function<void()> &onB
                                             .acts = {"qsSendRadioSend", "qsDontSend"},
                                             .leave = "qsLater",
                                             .enterLeaves = true});
-    if (!act) return; // the next start asks again
+    if (!act) return false; // the next start asks again
     sends = act == "qsSendRadioSend";
   }
-  ForgetPlannedSend(workspace.Settings);
-  if (!sends) return;
+  ForgetPlannedSend(workspace.Settings, begun);
+  if (!sends) return false;
   if (onBegin) onBegin();
   workspace.Sending.DoSendCampaign(false);
+  return true;
 }
 
-void TCampaigns::RecallPlannedSend(const std::function<void()> &onBegin) {
-  const std::optional<TPlannedSend> planned = FindPlannedSend(w_.Settings);
-  if (!planned) return;
-  std::string folder = planned->CampaignFolder;
+void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
+  for (const TPlannedSend &planned : PlannedSends(w_.Settings))
+    if (Recall(planned, onBegin)) return; // one at a time: the next start asks about the others
+}
+
+/// True when it leaves, or waits for its time again.
+bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()> &onBegin) {
+  std::string folder = planned.CampaignFolder;
   if (!DirectoryExists(folder)) {
     TCampaignPreferences ids;
-    ids.CampaignId = planned->CampaignId;
+    ids.CampaignId = planned.CampaignId;
     folder = CampaignWithIds(ids, w_.Folders.Campaigns, folder);
   }
-  if (planned->HasBegun) return folder == w_.Campaign.Folder ? AskAboutRest(w_, onBegin) : void();
-  if (folder.empty()) return AskAboutLostPlan(*planned);
-  const bool hasPassed = planned->Time <= TDateTime::Now();
+  if (planned.HasBegun) return folder == w_.Campaign.Folder && AskAboutRest(w_, planned, onBegin);
+  if (folder.empty()) {
+    AskAboutLostPlan(planned);
+    return false;
+  }
+  const bool hasPassed = planned.Time <= TDateTime::Now();
   const char *declines = hasPassed ? "qsDontSend" : "qsDontPlanSend";
   const TActQuestion question{.text = LocFormat(hasPassed ? "qsPlannedSendMissed" : "qsPlannedSendStopped",
-                                                LastFolder(folder), DateAndTimeInWords(planned->Time)),
+                                                LastFolder(folder), DateAndTimeInWords(planned.Time)),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {hasPassed ? "qsSendRadioSend" : "qsPlanSend", declines},
                               .leave = "qsLater",
                               .enterLeaves = true};
   const TAct act = AskAct(w_.Ask, question);
-  if (!act) return; // the next start asks again, as after all that fails from here on
+  if (!act) return false; // the next start asks again, as after all that fails from here on
   if (act == declines) {
-    ForgetPlannedSend(w_.Settings);
+    ForgetPlannedSend(w_.Settings, planned);
     try {
-      return TakeBackDate(folder, planned->Time, w_.Campaign);
+      TakeBackDate(folder, planned.Time, w_.Campaign);
     } catch (const EFileError &) {
-      return; // the next sending sets its own
+      // The next sending sets its own.
     }
+    return false;
   }
-  if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return;
+  if (w_.Campaign.Folder != folder && !LoadCampaign(folder)) return false;
   if (onBegin) onBegin();
-  w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned->Time);
+  w_.Sending.DoSendCampaign(false, hasPassed ? TDateTime() : planned.Time);
+  return true;
 }

@@ -67,9 +67,9 @@ public:
   std::vector<std::string> AboutToOpen(const std::vector<std::string> &parameters) const;
   /// The campaign that the command line names, else the last one.
   void OpenAtStart(const std::vector<std::string> &parameters);
-  /// A send that waited here when the program ended: asks whether it is still wanted. Opens dialogs.
+  /// Sends that waited here when the program ended: asks whether they are still wanted. Opens dialogs.
   /// `onBegin` comes before it begins again: then no page can be chosen any more.
-  void RecallPlannedSend(const std::function<void()> &onBegin = {});
+  void RecallPlannedSends(const std::function<void()> &onBegin = {});
   /// Reads or writes the files of a campaign, behind a window with progress when its list is long: then on another thread.
   void RunLong(const std::string &caption, const std::string &campaignFolder,
                const std::function<void(TProgress *)> &work, bool canStop = false);
@@ -77,6 +77,7 @@ public:
   void HandOver(const std::vector<std::string> &lines);
 
 private:
+  bool Recall(const TPlannedSend &planned, const std::function<void()> &onBegin);
   void AskAboutLostPlan(const TPlannedSend &planned);
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;

@@ -1,16 +1,41 @@
 #include "workspace/CopiedCampaign.h"
+#include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
+#include "campaign/OpenFolder.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
 #include <filesystem>
+#include <map>
 
 namespace {
 
 bool HasIdsOf(const TCampaignFolder &campaign, const TCampaignPreferences &ids) {
   const auto isSame = [](const std::string &id, const std::string &other) { return !id.empty() && id == other; };
   return isSame(ids.Tracking.Id, campaign.TrackingId) || isSame(ids.CampaignId, campaign.CampaignId);
+}
+
+std::vector<std::string> MessagesOf(const TCampaignFolder &campaign) {
+  std::vector<std::string> ids;
+  if (!campaign.TrackingId.empty()) ids.push_back(campaign.TrackingId);
+  for (const TFormerMessage &former : ReadFormerMessages(campaign.FormerMessages)) ids.push_back(former.Id);
+  return ids;
+}
+
+/// The folder that came first of those that name a message.
+using TOwners = std::map<std::string, std::string>;
+TOwners OwnersOfMessages(const std::string &campaignsFolder, const std::vector<TCampaignFolder> &campaigns) {
+  TOwners owners;
+  for (const TCampaignFolder &campaign : campaigns) {
+    const std::string folder = campaignsFolder + campaign.Name + "/";
+    for (const std::string &id : MessagesOf(campaign)) {
+      const auto [owner, isFirst] = owners.emplace(id, folder);
+      if (!isFirst && BirthOf(folder) < BirthOf(owner->second)) owner->second = folder;
+    }
+  }
+  return owners;
 }
 
 } // namespace
@@ -52,14 +77,26 @@ std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &
   return "";
 }
 
-std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const std::string &excluded) {
+std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const std::string &campaign) {
+  const int64_t birth = BirthOf(campaign);
   std::set<std::string> ids;
-  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
-    if (campaignsFolder + campaign.Name + "/" == excluded) continue;
-    if (!campaign.TrackingId.empty()) ids.insert(campaign.TrackingId);
-    for (const TFormerMessage &former : ReadFormerMessages(campaign.FormerMessages)) ids.insert(former.Id);
-  }
+  for (const auto &[id, owner] : OwnersOfMessages(campaignsFolder, CampaignFolders(campaignsFolder)))
+    if (owner != campaign && (!birth || BirthOf(owner) < birth)) ids.insert(id);
   return ids;
+}
+
+void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
+  const std::vector<TCampaignFolder> campaigns = CampaignFolders(campaignsFolder);
+  const TOwners owners = OwnersOfMessages(campaignsFolder, campaigns);
+  for (const TCampaignFolder &campaign : campaigns) {
+    const std::string folder = campaignsFolder + campaign.Name + "/";
+    std::set<std::string> ofOthers;
+    for (const std::string &id : MessagesOf(campaign))
+      if (owners.at(id) != folder) ofOthers.insert(id);
+    if (ofOthers.empty() || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
+    const TFolderLock lock(folder);
+    ofOthers.contains(campaign.TrackingId) ? ForgetForeignMessages(folder) : ForgetFormerMessages(folder, ofOthers);
+  }
 }
 
 std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder) {
@@ -69,7 +106,10 @@ std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFold
 
 void SeparateFromOriginal(TCampaignDocument &document) {
   TCampaignPreferences &preferences = document.Preferences;
+  std::string letter = preferences.CampaignId; // whose results the copy has
+  for (const std::string &id : preferences.Letter()) letter += ";" + id;
   preferences.ForgetTracking();
+  preferences.Tracking.CopiedIds = letter;
   preferences.Tracking.FormerIds.clear();
   preferences.StatId.clear();
   preferences.Routing.Ids.clear();

@@ -72,9 +72,6 @@ TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
   CopyFile2Campaign(campaign, second, "2");
   const TObjectCache cache(campaign);
   EXPECT_EQ(ReadFile(cache.FileOf(first)) + ReadFile(cache.FileOf(second)), "12");
-  const std::vector<std::string> known = {"https://x.example/", first, second};
-  EXPECT_EQ(cache.AddressOf(FileUrl(cache.FileOf(second)), known), second);
-  EXPECT_EQ(cache.AddressOf("http://x.example/a.png", known), std::nullopt);
 }
 
 TEST(CampaignFiles, NamesInOtherLetterCaseBecomeTheUsualOnes) {

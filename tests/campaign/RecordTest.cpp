@@ -4,11 +4,10 @@
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include "support/Colleague.h"
 #include "support/TemporaryFolder.h"
 #include <filesystem>
 #include <gmock/gmock.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -159,6 +158,23 @@ TEST_F(Record, TheSumOfAllFilesCountsWhateverBecomesOfThem) {
   EXPECT_FALSE(DirectoryExists(campaigns)) << "and nothing is made there";
 }
 
+TEST_F(Record, OwnCopiesLastAsLongAsSomebodyMayNeedThem) {
+  { TSendRecord(places, "letter").Write(Keys("a"), MessageFate::Arrived); }
+  const auto age = [&](int days) {
+    for (const std::string &folder : {places.Shared, places.Own})
+      for (const std::string &path : GetFiles(folder, "*"))
+        std::filesystem::last_write_time(path, std::filesystem::last_write_time(path) - std::chrono::hours(24 * days));
+  };
+  age(80);
+  EXPECT_EQ(Reached(), "a");
+  EXPECT_EQ(GetFiles(places.Own, "*").size(), 1U);
+  age(20);
+  for (int look = 0; look < 2; ++look) {
+    EXPECT_EQ(Reached(), "a");
+    EXPECT_THAT(GetFiles(places.Own, "*"), IsEmpty());
+  }
+}
+
 TEST_F(Record, WhatIsTakenBackIsWhatWasKnownThen) {
   const auto send = [&](const char *people) {
     TSendRecord record(places, "letter");
@@ -183,6 +199,37 @@ TEST_F(Record, WhatIsTakenBackIsWhatWasKnownThen) {
   EXPECT_EQ(Reached(), "abc");
 }
 
+TEST_F(Record, OtherPeopleOfTheComputerReadItOrAreToldThatTheyCannot) {
+  if (geteuid() != 0) GTEST_SKIP() << "can't be two people";
+  const TTemporaryFolder folder{MemoryDisk()}; // others can look into its parents
+  ASSERT_EQ(chmod(folder.Path().c_str(), 0755), 0);
+  const TRecordPlaces shared = RecordPlacesOf(folder / "Campaigns/Spring/", "1234");
+  ForcePath(folder / "Campaigns/");
+  ASSERT_EQ(chown((folder / "Campaigns/").c_str(), 20001, 4711), 0);
+  ASSERT_EQ(chmod((folder / "Campaigns/").c_str(), 0770), 0);
+  const auto knows = [&] {
+    TRecord record(shared);
+    record.Read();
+    if (record.StateOf(Key('a')) != TRecord::State::Reached) throw ETovarelle("forgotten");
+  };
+  EXPECT_TRUE(AsColleague([&] {
+    TSendRecord record(shared, "letter");
+    record.Write(Keys("a"));
+    record.Conclude(MessageFate::Arrived);
+  }));
+  EXPECT_TRUE(AsColleague(knows)) << "who has sent it";
+  EXPECT_TRUE(AsColleague(knows, 20003)) << "a colleague";
+  for (const std::string &path : GetFiles(shared.Shared, "*.sent")) ASSERT_EQ(chmod(path.c_str(), 0), 0);
+  EXPECT_TRUE(AsColleague([&] {
+    try {
+      TRecord(shared).Read();
+    } catch (const EFileError &) {
+      return;
+    }
+    throw ETovarelle("nobody says that it can't be read");
+  }));
+}
+
 TEST_F(Record, OneProgramSendsAtATime) {
   EXPECT_FALSE(TSendRecord::IsInUse(places));
   {
@@ -191,4 +238,38 @@ TEST_F(Record, OneProgramSendsAtATime) {
     EXPECT_THROW(TSendRecord(places, ""), ETovarelle);
   }
   EXPECT_FALSE(TSendRecord::IsInUse(places));
+}
+
+/// A campaign is used for several letters. That people may get it again doesn't change who got one of them.
+TEST_F(Record, EachLetterHasItsOwnPeople) {
+  const auto send = [&](const char *letter, std::string_view people, MessageFate fate = MessageFate::Arrived) {
+    TSendRecord(places, letter).Write(Keys(people), fate);
+  };
+  send("spring", "abc");
+  send("spring", "d", MessageFate::Refused);
+  TRecord record(places);
+  record.Follow({"spring"});
+  record.Read();
+  const auto people = [&] {
+    std::string found;
+    record.EachOfLetter([&](std::string_view key) { found += key[0]; });
+    std::ranges::sort(found);
+    EXPECT_EQ(record.LetterCount(), std::ssize(found));
+    return found;
+  };
+  EXPECT_EQ(people(), "abc");
+  record.TakeBackAll();
+  record.TakeBack(Keys("c")); // the platform didn't send it
+  EXPECT_EQ(people(), "ab");
+  record.Follow({"summer"});
+  EXPECT_EQ(people(), "");
+  send("summer", "be");
+  send("summer", "b");
+  record.Read();
+  EXPECT_EQ(people(), "be");
+  EXPECT_NEAR(*record.LetterSince(Key('b')), std::time(nullptr) / 60, 1);
+  EXPECT_EQ(record.LetterSince(Key('a')), std::nullopt);
+  record.Follow({"spring"});
+  EXPECT_EQ(people(), "ab");
+  EXPECT_EQ(Reached(), "be");
 }

@@ -1,5 +1,6 @@
 #include "deliverability/Blacklists.h"
 #include "base/Files.h"
+#include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
@@ -94,8 +95,11 @@ TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
                            "f@x.example\t¤POP¤\t\t20260905", "stranger@x.example\t¤POP¤K7\t\t20260803"})
     Bounce(line);
   lists.Reload(lists.Bounces);
-  EXPECT_EQ(lists.GetCampaignNPAICount().All, 4);
+  EXPECT_EQ(lists.GetCampaignNPAICount().All, 3);
   EXPECT_EQ(lists.GetCampaignNPAICount().ByPlatform, 2);
+  AddMailedBounces(folder, {{"g@x.example", "K9", "20260901"}}, ListSource::Pop, ReplacedBounces::Collected);
+  lists.Reload(lists.Bounces);
+  EXPECT_EQ(lists.GetCampaignNPAICount().All, 3) << "a report keeps what it counted";
   EXPECT_FALSE(lists.HearsOfComplaints());
   ChangeList(folder + ListName::Abuses, [&](TDataList &rows) {
     for (const char *line : {"a@x.example\t¤POP¤K7\t\t20260803", "b@x.example\t¤POP¤K8\t\t20260803"})

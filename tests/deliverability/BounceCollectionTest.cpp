@@ -22,10 +22,16 @@ const std::string AutoReply =
     "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Autoreply\r\n\r\nBack on Monday.\r\n";
 const std::string Ordinary = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Hello\r\n\r\nThank you!\r\n";
 
-std::string Bounce(const std::string &address) {
-  return "From: MAILER-DAEMON@b.example\r\nTo: news@shop.example\r\nSubject: Undelivered Mail Returned to "
+/// Anybody could write it.
+std::string UnprovenBounce(const std::string &address) {
+  return "From: MAILER-DAEMON@shop.example\r\nTo: news@shop.example\r\nSubject: Undelivered Mail Returned to "
          "Sender\r\n\r\n<" +
          address + ">: 550 5.1.1 User unknown\r\n";
+}
+
+/// With the header of what was sent.
+std::string Bounce(const std::string &address) {
+  return UnprovenBounce(address) + "\r\n> From: \"Our shop\"\r\n>   <news@shop.example>\r\n> Subject: Offers\r\n";
 }
 
 } // namespace
@@ -228,6 +234,26 @@ TEST_F(BounceCollection, DeletesNothingWhenTheListCannotBeSaved) {
   EXPECT_NE(results.Error, "");
   EXPECT_EQ(results.Found, 0);
   EXPECT_TRUE(FileExists(disk / "mails/1.eml"));
+}
+
+TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
+  TPopPeer peer;
+  peer.AddMail("1", Bounce("lost@c.example"));
+  peer.AddMail("2", UnprovenBounce("best.customer@c.example"));
+  const auto run = [&](bool asks) {
+    return Run({.Accounts = {{Setup(peer), true}}, .Silent = asks ? nullptr : std::make_shared<TSilentServers>()});
+  };
+  EXPECT_EQ(run(false).Unproven, 1) << "at the start of the program nobody is asked";
+  ask.Answer(Modal::No);
+  EXPECT_EQ(run(true).Unproven, 1);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("best.customer@c.example")));
+  EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤POP¤|"));
+  EXPECT_EQ(peer.Count(), 1) << "it waits for another answer";
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(run(true).Found, 1);
+  EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤|", "lost@c.example|¤POP¤|"));
+  EXPECT_EQ(run(true).Found, 1) << "known now: no further question";
+  EXPECT_EQ(peer.Count(), 0);
 }
 
 TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {

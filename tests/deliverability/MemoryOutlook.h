@@ -34,7 +34,8 @@ public:
     const auto folder = [](auto... parts) { return std::make_shared<TMemoryFolder>(std::move(parts)...); };
     using TItems = std::vector<TMemoryItem>;
     using TFolders = TOutlookFolder::TList;
-    const std::string bounce = "From: MAILER-DAEMON@c.example\r\nSubject: Undelivered Mail Returned to Sender\r\n\r\n";
+    const std::string bounce = "From: MAILER-DAEMON@c.example\r\nTo: me@firm.example\r\n"
+                               "Subject: Undelivered Mail Returned to Sender\r\n\r\nFrom: me@firm.example\r\n";
     const TMemoryItem hello{OutlookItem::Mail, "Hello", "From: a@b.example\r\nSubject: Hello\r\n\r\nThank you!\r\n"};
     const auto returned = folder(
         "Returned",

@@ -110,8 +110,9 @@ TEST_F(Launch, AMorningBringsWhatHappenedSince) {
   }
   Make("Not sent");
   const TPopPeer mail;
-  mail.AddMail("1", "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n\r\n"
-                    "<r2@example.com>: host mx.example.com said: 550 5.1.1 User unknown\r\n");
+  mail.AddMail("1", "From: MAILER-DAEMON@x.example\r\nTo: me@firm.example\r\n"
+                    "Subject: Undelivered Mail Returned to Sender\r\n\r\n"
+                    "<r2@example.com>: host mx.example.com said: 550 5.1.1 User unknown\r\nFrom: me@firm.example\r\n");
   TPOPSites sites;
   TPOPSite &site = sites.AddSite();
   site.NickName = "Office & home";
@@ -143,12 +144,13 @@ TEST_F(Launch, WhoCouldntBeReachedIsBlockedAndNotTheAddressThatAllMessagesHave) 
   LetServiceBe("http://127.0.0.1:1");
   Make("Campaign");
   const TPopPeer mail;
-  mail.AddMail("1", "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n"
-                    "Content-Type: multipart/report; boundary=b\r\n\r\n"
+  mail.AddMail("1", "From: MAILER-DAEMON@x.example\r\nTo: <me@bounces.firm.example>\r\n"
+                    "Subject: Undelivered Mail Returned to Sender\r\nContent-Type: multipart/report; boundary=b\r\n\r\n"
                     "--b\r\nContent-Type: text/plain\r\n\r\nFailed.\r\n"
                     "--b\r\nContent-Type: message/delivery-status\r\n\r\nReporting-MTA: dns; x.example\r\n\r\n"
                     "Final-Recipient: rfc822; r2@example.com\r\nAction: failed\r\n"
-                    "--b\r\nContent-Type: message/rfc822\r\n\r\nTo: customers@firm.example\r\n\r\nHi\r\n--b--\r\n");
+                    "--b\r\nContent-Type: message/rfc822\r\n\r\nFrom: me@firm.example\r\nTo: "
+                    "customers@firm.example\r\n\r\nHi\r\n--b--\r\n");
   TPOPSites sites;
   TPOPSite &site = sites.AddSite();
   site.HostName = "127.0.0.1";

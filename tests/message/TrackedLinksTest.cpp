@@ -23,6 +23,13 @@ TEST(TrackedLinks, OnlySchemeAndHostCompareWithoutCase) {
   links.AddTrackedLink("HTTP://shop.FR/Offer", false);
   links.AddTrackedLink("http://shop.fr/offer", false);
   EXPECT_EQ(links.Items().size(), 2u);
+  for (const char *url : {"http://SHOP.fr/Offer", "http://SHOP.fr/offer"}) {
+    ASSERT_TRUE(links.Find(url)) << url;
+    EXPECT_EQ(links.FindId(links.Find(url)->LinkId), links.Find(url));
+  }
+  links.ChangeAddress("http://shop.fr/offer", "http://shop.fr/OFFER");
+  ASSERT_TRUE(links.FindId(1));
+  EXPECT_EQ(links.FindId(1)->Url, "http://shop.fr/OFFER");
 }
 
 TEST(TrackedLinks, ManyAtOnceGetTheFreeIdsInTheirOrder) {

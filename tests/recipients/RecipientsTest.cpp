@@ -307,12 +307,20 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
   EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("a@x.example", List())));
 }
 
-TEST_F(Recipients, ATrackedListIsReplacedOnlyWhenConfirmed) {
-  Open("Email\r\nold@x.example\r\n");
-  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "7"; });
-  ask.Answer(Modal::No);
-  EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email\na@x.example\n")), -1);
-  EXPECT_THAT(Values("Email"), ElementsAre("old@x.example"));
+TEST_F(Recipients, ANewListAsksWhatBecomesOfTheResults) {
+  for (const auto &[answer, email, letter] : {std::tuple(Modal::Cancel, "old@x.example", "7"),
+                                              {Modal::No, "a@x.example", "7"},
+                                              {Modal::Yes, "a@x.example", ""}}) {
+    Open("Email\r\nold@x.example\r\n");
+    ForcePath(folder + "Tracking/");
+    WriteFile(folder + CampaignFile::TrackingResults, "DT");
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "7"; });
+    ask.Answer(answer);
+    EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email\na@x.example\n")), answer == Modal::Cancel ? -1 : 1);
+    EXPECT_THAT(Values("Email"), ElementsAre(email));
+    EXPECT_EQ(campaign.Preferences.Tracking.Id, letter);
+    EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer != Modal::Yes);
+  }
 }
 
 TEST_F(Recipients, WhatIsNoListGetsAClearAnswerAndChangesNothing) {

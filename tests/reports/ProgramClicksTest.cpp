@@ -30,20 +30,22 @@ TEST(ProgramClicks, CountNowhereUnlessTheyWereMeant) {
   TUnsubscribeJudge judge{.Clicks{{2}, {1}, true}, .Unconfirmed = [&] { return std::vector{keyOfAnne}; }};
 
   const auto marked = [&](const std::string &results) {
-    MarkUnsubscribed(campaign, results);
+    MarkHits(campaign.Recipients, results);
     std::string people;
-    const int column = campaign.Recipients.Fields().FindByCaption("2");
-    for (const TRow row : campaign.Recipients.Rows()) people += row.IsEmptyField(column) ? '-' : '1';
-    return people + " " + std::to_string(campaign.Content.Links.FindId(2)->Hits);
+    for (const char *link : {"1", "2"})
+      for (const TRow row : campaign.Recipients.Rows())
+        people += row.IsEmptyField(campaign.Recipients.Fields().FindByCaption(link)) ? '-' : '1';
+    return people + " " + std::to_string(CountByLink(results)[1]) + " " + std::to_string(CountByLink(results)[2]);
   };
-  EXPECT_EQ(marked(all), "-11- 2") << "she stands in two rows";
+  EXPECT_EQ(marked(all), "-1---11- 1 2") << "she stands in two rows";
+  EXPECT_FALSE(MarkHits(campaign.Recipients, all));
   const auto people = WithoutProgramClicks(all, judge);
   ASSERT_TRUE(people);
-  EXPECT_EQ(people->size(), all.size() - Hit("anne@x.example", 2).size()) << "her other click stays";
-  EXPECT_EQ(marked(*people), "--1- 1");
+  EXPECT_EQ(*people, bob);
+  EXPECT_EQ(marked(*people), "------1- 0 1");
   judge.Unconfirmed = [] { return std::vector<TRecipientKey>(); };
   EXPECT_FALSE(WithoutProgramClicks(all, judge)) << "the person at the screen has said that she meant it";
-  EXPECT_EQ(marked(all), "-11- 2");
+  EXPECT_EQ(marked(all), "-1---11- 1 2");
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "campaign/RecordFile.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
+#include "support/Share.h"
 #include "support/TemporaryFolder.h"
 #include <csignal>
 #include <filesystem>
@@ -102,6 +103,49 @@ TEST_F(MailRun, APersonsPauseHoldsUntilTheyGoOnOrStop) {
   EXPECT_EQ(run.Run(), "OK");
   person.join();
   EXPECT_THAT(server.Mails(), SizeIs(1)) << "the message that was on its way";
+}
+
+TEST_F(MailRun, GoesOnWhenTheShareOfItsCampaignIsBack) {
+  if (!TShare::IsPossible()) GTEST_SKIP() << "may not mount";
+  for (const Kind kind : {Kind::Personal, Kind::Shared}) {
+    const TTemporaryFolder disk{MemoryDisk()};
+    const std::string campaigns = disk / "Campaigns/";
+    ForcePath(campaigns);
+    TShare share(campaigns);
+    TMailPlan plan = Plan(150, kind);
+    plan.CampaignFolder = campaigns + "Winter/";
+    ForcePath(plan.CampaignFolder + "Recipients");
+    plan.Record = RecordPlacesOf(plan.CampaignFolder, "1", disk / "Own/");
+    const TRecordPlaces places = plan.Record;
+    const size_t before = server.Mails().size();
+    std::promise<void> away;
+    server.OnMessage = [&, count = 0](const TMailServer::TMail &) mutable {
+      if (++count == (kind == Kind::Personal ? 20 : 1)) share.Leave(), away.set_value();
+      return "";
+    };
+    TMailRun run(std::move(plan));
+    std::future<std::string> end = std::async(std::launch::async, [&] { return run.Run(); });
+    away.get_future().wait();
+    while (run.Progress().Action != LocFormat("qsFolderAway", "Winter")) std::this_thread::sleep_for(1ms);
+    server.OnMessage = nullptr;
+    const std::string other = "a149@x.example"; // to whom a colleague has written meanwhile
+    WriteFile(share.Server() + RecordsFolder + "/1/colleague.sent",
+              "sent 1 colleague there 1 -\n? " + KeyOfAddress(other, Plan(1).Recipients) + "\n+\ne colleague\n");
+    share.Return();
+    EXPECT_EQ(end.get(), "OK");
+    std::set<std::string> reached;
+    const std::vector<TMailServer::TMail> mails = server.Mails();
+    for (size_t i = before; i < mails.size(); ++i)
+      for (const std::string &address : mails[i].Recipients) EXPECT_TRUE(reached.insert(address).second) << address;
+    EXPECT_EQ(reached.count(other), 0U);
+    EXPECT_THAT(reached, SizeIs(149));
+    TRecord record(places);
+    record.Read();
+    int known = 0;
+    record.Each([&](std::string_view) { ++known; }, [](std::string_view) {});
+    EXPECT_EQ(known, 150);
+    EXPECT_THAT(record.Doubtful(TRecord::Doubt::Nobodys), IsEmpty());
+  }
 }
 
 TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {

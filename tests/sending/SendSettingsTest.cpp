@@ -5,6 +5,7 @@
 #include "sending/Checklist.h"
 #include "sending/MailAccount.h"
 #include "sending/SentFlags.h"
+#include "sending/UsedServers.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
@@ -240,6 +241,10 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%SERVER%"), "smtp.example.org");
   session.Program.Smtp.Server = "SMTP.example.org";
   EXPECT_FALSE(shows("SectionSendParamsServer"));
+  session.Program.Smtp.Server = "mail.example.com";
+  EXPECT_TRUE(shows("SectionSendParamsServer"));
+  NoteUsedServer(session);
+  EXPECT_FALSE(shows("SectionSendParamsServer")) << "it sent a campaign before";
 }
 
 TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
@@ -337,7 +342,7 @@ TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
   ForcePath(session.Campaign.Folder + "Sessions/");
   WriteFile(session.Campaign.Folder + "Sessions/1-8.dat", "a@x.example\r\n");
   EXPECT_TRUE(session.Campaign.AllDestHaveReceived());
-  TrackingAndEmailsDBClear(session.Campaign, true, true);
+  TrackingAndEmailsDBClear(session.Campaign);
   EXPECT_FALSE(FileExists(session.Campaign.Folder + "Sessions/1-8.dat")) << "it would free those who got the next send";
   EXPECT_EQ(session.Campaign.SentCount(), 0);
   EXPECT_EQ(session.Campaign.Preferences.StartSendCmp, "");

@@ -80,7 +80,7 @@ TEST(ServerAnswer, IsUnderstood) {
     const TServerAnswer answer(each.reply, each.step);
     EXPECT_EQ(answer.Meaning(), each.meaning) << each.reply;
     EXPECT_EQ(answer.IsFinal(), each.isFinal) << each.reply;
-    EXPECT_EQ(answer.Place(), each.place) << each.reply;
+    EXPECT_EQ(answer.Place(false), each.place) << each.reply;
     EXPECT_EQ(answer.IsAboutOne(), !*each.text) << each.reply;
     const std::string told = answer.Text(false);
     EXPECT_TRUE(!*each.text || told == Loc(each.text) + "\r\n" + each.reply) << told;
@@ -88,6 +88,7 @@ TEST(ServerAnswer, IsUnderstood) {
   // Who has logged in needs another server, no other password.
   const TServerAnswer relay("554 5.7.1 <jean@example.com>: Relay access denied", Recipient);
   EXPECT_TRUE(relay.Text(true).starts_with(Loc("qsAnswerNoRelay")));
+  EXPECT_EQ(relay.Place(true), MendAt::Server);
 }
 
 /// How many people are asked for until the program gives up, and what it tells then.

@@ -56,6 +56,16 @@ TEST(Archive, AFolderComesBackAsItWas) {
   EXPECT_EQ(FilesBelow(folder / "out"), files);
 }
 
+/// The folder may be deleted afterwards.
+TEST(Archive, NothingIsLeftOutForBeingHidden) {
+  const TTemporaryFolder folder;
+  ForcePath(folder / "in/.notes/");
+  WriteFile(folder / "in/.notes/a.txt", "a");
+  const auto entries = ArchiveEntriesOf(folder / "in");
+  ASSERT_EQ(entries.size(), 1u);
+  EXPECT_EQ(entries[0].name, ".notes/a.txt");
+}
+
 TEST(Archive, MasksChooseFiles) {
   const TTemporaryFolder folder;
   CompressStreams(folder / "a.zip", {{"Text/Content.txt", "t"}, {"Html/a.png", "a"}, {"Html/Cache/b.png", "b"}});

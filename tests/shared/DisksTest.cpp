@@ -4,12 +4,11 @@
 #include "base/FolderIn.h"
 #include "base/FolderLock.h"
 #include "shared/FileTrees.h"
+#include "support/Colleague.h"
 #include "support/Share.h"
 #include <filesystem>
-#include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 
 /// Whoever makes something on the disk does it by one of these.
 TEST(Disks, NothingIsMadeInPlaceOfAnAbsentOne) {
@@ -38,26 +37,6 @@ TEST(Disks, NothingIsMadeInPlaceOfAnAbsentOne) {
   share.Return();
   EXPECT_FALSE(IsDiskAway(place + "Campaigns/"));
   EXPECT_NO_THROW(WriteFile(link + "/Campaigns/Winter/a.txt", "a"));
-}
-
-/// As another person of the same group, with the usual mask of Debian.
-static bool AsColleague(const std::function<void()> &work) {
-  constexpr gid_t office = 4711;
-  const pid_t child = fork();
-  if (child == 0) {
-    umask(022);
-    const bool isColleague = setgroups(1, &office) == 0 && setgid(20002) == 0 && setuid(20002) == 0;
-    try {
-      if (isColleague) work();
-    } catch (const std::exception &error) {
-      std::fprintf(stderr, "%s\n", error.what());
-      _exit(1);
-    }
-    _exit(isColleague ? 0 : 2);
-  }
-  int status = 1;
-  waitpid(child, &status, 0);
-  return status == 0;
 }
 
 TEST(SharedRights, WhatOnePersonMakesInASharedFolderTheOtherMayChange) {

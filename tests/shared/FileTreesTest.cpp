@@ -72,7 +72,7 @@ TEST(FileTrees, LinksOfAStrangerLeadToNothing) {
 
 TEST(FileTrees, Lists) {
   const TTemporaryFolder folder;
-  for (const char *name : {"b/old.txt", "b/Preferences.ini", "a/x.HTML", "c/.new-1-1"}) {
+  for (const char *name : {"b/old.txt", "b/Preferences.ini", "a/x.HTML", "c/.new-1-1", ".own/x.txt"}) {
     ForcePath((folder / name).substr(0, (folder / name).rfind('/')));
     fs::last_write_time((WriteFile(folder / name, ""), folder / name),
                         fs::file_time_type() + std::chrono::hours(name[0]));

@@ -124,6 +124,34 @@ TEST_F(TControlsTest, EnterPressesTheToolButtonThatHasTheFocus) {
   EXPECT_EQ(pressed, 1);
 }
 
+TEST_F(TControlsTest, AnAnswerThatIsHeldTooLongReachesNoOtherWindow) {
+  QWidget first, next;
+  int pressed = 0;
+  for (const auto window : {&first, &next}) {
+    const auto button = new QToolButton(window);
+    QObject::connect(button, &QToolButton::clicked, [&] { ++pressed; });
+    button->setFocus();
+  }
+  const auto send = [](QWidget &window, QEvent::Type type, quint64 time, bool isRepeated = false) {
+    window.show();
+    QApplication::setActiveWindow(&window);
+    QKeyEvent event(type, Qt::Key_Return, {}, {}, isRepeated);
+    event.setTimestamp(time);
+    QApplication::sendEvent(window.focusWidget(), &event);
+  };
+  send(first, QEvent::KeyPress, 1000);
+  EXPECT_EQ(std::exchange(pressed, 0), 1);
+  send(next, QEvent::KeyPress, 1500, true);
+  send(next, QEvent::KeyRelease, 1530); // as it comes when the window was busy: not marked as repeated
+  send(next, QEvent::KeyPress, 1530);
+  EXPECT_EQ(pressed, 0);
+  send(first, QEvent::KeyPress, 1560, true);
+  EXPECT_EQ(std::exchange(pressed, 0), 1);
+  send(next, QEvent::KeyRelease, 1570);
+  send(next, QEvent::KeyPress, 1700);
+  EXPECT_EQ(pressed, 1);
+}
+
 TEST_F(TControlsTest, ClosingOneHelpZoneClosesAllAndIsRemembered) {
   const auto file = QDir::tempPath().toStdString() + "/settings";
   TSettings settings(file);

@@ -99,6 +99,22 @@ TEST_F(Archives, RestoredOverACampaignItKeepsWhoWasReachedSince) {
   EXPECT_EQ(Campaign().SentCount(), 2);
 }
 
+TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
+  MakeCampaign("Spring", "text");
+  {
+    TSendRecord record(Campaign().RecordPlaces(), "-"); // of a program that didn't write the list
+    record.Write(std::vector{KeyOfAddress("b@x.example", Campaign().Recipients)});
+    record.Conclude(MessageFate::Arrived);
+  }
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  DelTree(Folder(RecordsFolder));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().SentCount(), 2);
+}
+
 TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {
   MakeCampaign("Spring", "text");
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "77"; });

@@ -1,6 +1,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignPreferences.h"
+#include "campaign/Record.h"
 #include "shared/Ini.h"
 #include "support/TemporaryFolder.h"
 #include "workspace/CampaignList.h"
@@ -40,7 +41,7 @@ TEST(RecentCampaigns, NineAreKept) {
 
 TEST(CampaignList, NamesDatesAndSummaries) {
   const TTemporaryFolder disk;
-  for (const char *name : {"été", "Automne", "zéro", "open"}) ForcePath(disk / name);
+  for (const char *name : {"été", "Automne", "zéro", "open", RecordsFolder}) ForcePath(disk / name);
   WriteFile(disk / "été/PREFERENCES.INI",
             "[Others]\nCampaignID=07D8021D0B29\nDestCount=12\nStartSendCmp=200803051130\n[History]\nSendCount=7\n");
   WriteFile(disk / "Automne/Preferences.ini",

@@ -1,6 +1,7 @@
 #include "workspace/Workspace.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "routing/RoutingRecords.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -322,8 +323,12 @@ TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
   WriteFile(disk / "outside.txt", "x");
   std::filesystem::create_directory_symlink(disk.Path(), Folder("Gone") + "link");
   Campaign().SetDirty(true);
+  TRoutingRecords sessions;
+  sessions.AddDelayedRoutingID("1-1766654445", IncMinute(TDateTime::Now(), 60), TDateTime::Now());
+  sessions.SaveDelayedRoutingIds(Folder("Gone"));
   ask.Answer(Modal::No);
   EXPECT_TRUE(Campaigns().DestroyCampaign(Folder("Gone")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("waiting at the sending platform"));
   EXPECT_TRUE(DirectoryExists(Folder("Gone")));
 
   ask.Answer(Modal::Yes);

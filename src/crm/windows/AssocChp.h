@@ -13,7 +13,7 @@ class TAssocChp : public TTradForm {
 public:
   /// `source` names the list for people.
   TAssocChp(TCRM &crm, TCrmGroups &groups, const TDataList &list, const std::string &source);
-  /// MatchFieldsTargetSource: none when it was cancelled.
+  /// What goes where; none when it was cancelled.
   std::optional<TImportChoice> Execute();
   bool HasChangedGroups() const { return hasChangedGroups_; }
 

@@ -11,14 +11,14 @@ class TSelectCampaignCRM : public TTradForm {
   Q_OBJECT
 public:
   explicit TSelectCampaignCRM(TWorkspace &workspace);
-  /// SelectCampaignToImport: their names; none when it was cancelled.
+  /// The names of the chosen campaigns; none when it was cancelled.
   std::vector<std::string> Execute();
 
 private:
   TSelCmpFrame *frame_;
 };
 
-/// ShowCampaignDetails: when it was made and sent, and how often each link was hit.
+/// When a campaign was made and sent, and how often each link was hit.
 class TCampaignDetail : public TTradForm {
   Q_OBJECT
 public:

@@ -20,7 +20,7 @@ public:
   TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contacts, bool allCampaigns);
   /// No row, or several chosen ones: nobody.
   void Show(const TRow &row);
-  /// SaveContactEdited: what was typed and not stored yet. False when it was refused; the field then shows the old value.
+  /// Stores what was typed. False when it was refused; the field then shows the old value.
   bool Save();
   /// Campaigns or groups have come or gone.
   void Refresh();

@@ -16,7 +16,7 @@ class TViewFilter : public TTradForm {
   Q_OBJECT
 public:
   TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QWidget *parent);
-  /// DisplayFilterOption: anew, after criteria, groups or campaigns have changed.
+  /// After criteria, groups or campaigns have changed.
   void Refresh();
   /// What applying them has brought.
   void Say(const QString &result);

@@ -236,5 +236,6 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   PreferRecipient(*msg, isRecipient, result.Address);
   result.Cause = ReportedCause(*msg);
   result.Message = FindQuotedMessage(*msg, mail);
+  result.QuotesOwn = !result.Message.Campaign.empty() || QuotesSender(*msg, AddressOfField(msg->ToBlock));
   return result;
 }

@@ -4,7 +4,9 @@
 #include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include <algorithm>
+#include <functional>
 #include <memory>
+#include <utility>
 
 namespace {
 
@@ -47,17 +49,44 @@ TQuotedMessage FindIn(std::string_view text) {
   return {};
 }
 
-TQuotedMessage FindInParts(TParsedMsg &msg, int depth) {
+/// Goes through the decoded texts of a mail, and of the mails in it, until one has what is looked for.
+bool AnyPart(TParsedMsg &msg, const std::function<bool(std::string_view text)> &has, int depth = 0) {
   for (TBlockPart *part : msg.Mime.Parts) {
     if (part == &msg.Mime && msg.Mime.GetPartCount() > 1) continue;
     const TBlock content = part->DecodeContent();
-    if (TQuotedMessage found = FindIn(content.View()); !found.Campaign.empty()) return found;
+    if (has(content.View())) return true;
     if (depth >= MaxCopyDepth || !BlockCompareStr(part->MimeType, "message/rfc822")) continue;
     const auto copy = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
     copy->LoadFromBlock(content, true);
-    if (TQuotedMessage found = FindInParts(*copy, depth + 1); !found.Campaign.empty()) return found;
+    if (AnyPart(*copy, has, depth + 1)) return true;
   }
-  return {};
+  return false;
+}
+
+/// Senders often have their returned mail sent to "bounces.shop.example".
+bool IsSameOrBelow(std::string_view domain, std::string_view other) {
+  if (domain.size() < other.size()) std::swap(domain, other);
+  const size_t below = domain.size() - other.size();
+  return !other.empty() && EqualNoCase(domain.substr(below), other) && (below == 0 || domain[below - 1] == '.');
+}
+
+/// Among the lines of a message's header, whole or quoted with ">".
+bool HasSenderOf(std::string_view text, std::string_view domain) {
+  constexpr std::string_view Fields[] = {"From:", "Sender:", "Reply-To:", "Return-Path:", "Message-ID:"};
+  bool isSender = false;
+  while (!text.empty()) {
+    std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    const bool goesOn = line.starts_with(' ') || line.starts_with('\t');
+    line.remove_prefix(std::min(line.find_first_not_of("> \t"), line.size()));
+    const bool begins = std::ranges::any_of(Fields, [&](std::string_view name) { return BeginsNoCase(line, name); });
+    isSender = begins || (isSender && goesOn);
+    for (size_t at = isSender ? line.find('@') : line.npos; at != line.npos; at = line.find('@', at + 1)) {
+      const std::string_view rest = line.substr(at + 1);
+      if (IsSameOrBelow(rest.substr(0, rest.find_first_of("> \t\r,;\"'()[]")), domain)) return true;
+    }
+  }
+  return false;
 }
 
 /// Of the lines "Name: value" that a report consists of.
@@ -75,7 +104,18 @@ std::string FieldOf(std::string_view report, std::string_view name) {
 
 TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
   if (TQuotedMessage found = FindIn(mail); !found.Campaign.empty()) return found;
-  return FindInParts(msg, 0); // what was encoded on its way
+  TQuotedMessage found;
+  AnyPart(msg, [&](std::string_view text) { // what was encoded on its way
+    found = FindIn(text);
+    return !found.Campaign.empty();
+  });
+  return found;
+}
+
+bool QuotesSender(TParsedMsg &msg, std::string_view address) {
+  const size_t at = address.find('@');
+  return at != address.npos &&
+         AnyPart(msg, [&](std::string_view text) { return HasSenderOf(text, address.substr(at + 1)); });
 }
 
 TComplaint ReadComplaint(TParsedMsg &msg) {

@@ -12,6 +12,9 @@ struct TQuotedMessage {
 /// `mail` are the bytes of the message that was parsed.
 TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail);
 
+/// The mail quotes a message whose sender writes from the domain of `address`, which got the mail.
+bool QuotesSender(TParsedMsg &msg, std::string_view address);
+
 /// A complaint in the standard form in which mail providers pass on that somebody called a message spam. Other reports
 /// of that form, on forged senders perhaps, are none.
 struct TComplaint {

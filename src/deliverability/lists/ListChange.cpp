@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "shared/Strings.h"
@@ -25,8 +26,12 @@ void ChangeList(const std::string &path, const std::function<bool(TDataList &lis
   WhileNoListChanges(FolderOf(path), [&] {
     TDataList list;
     LoadList(list, path);
+    const ListKind kind = KindOfList(path);
+    const bool isCounted = kind == ListKind::Bounces || kind == ListKind::Abuses;
+    const TCustomDataList before = isCounted ? TCustomDataList(list) : TCustomDataList();
     if (!change(list)) return;
     ForcePath(FolderOf(path));
+    if (isCounted) KeepEarlierRows(path, before, list);
     if (list.Save(path) >= 0) return;
     // Foreign files hold names in any script beside the addresses: nobody's "no" is refused for them.
     list.SetCodePage(Utf8CodePage);

@@ -22,9 +22,9 @@ struct ListName {
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
 };
 
-/// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h and reports/SentMessages.h.
+/// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h, EarlierRows.h and reports/SentMessages.h.
 struct BesideLists {
-  static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed",
+  static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt";
 };
 

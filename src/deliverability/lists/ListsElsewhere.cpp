@@ -110,7 +110,8 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
   WhileNoListChanges(to, [&] {
     // What stands beside the lists says more about them.
     std::vector<std::string> files = ListsIn(from);
-    for (const std::string &mask : {std::string("*") + BesideLists::Renewed, std::string(BesideLists::SentMessages)})
+    for (const std::string &mask : {std::string("*") + BesideLists::Renewed, std::string("*") + BesideLists::Earlier,
+                                    std::string(BesideLists::SentMessages)})
       std::ranges::move(GetFiles(from, mask), std::back_inserter(files));
     for (const std::string &path : files)
       if (const std::string target = to + FileNameOf(path); FileSize(target) <= 0) CopyFile(path, target);

@@ -59,21 +59,43 @@ void TEarlyInput::Shown() {
   AskWhetherItHears();
 }
 
+void TEarlyInput::Hidden() {
+  hears_ = false;
+  ++asked_;
+}
+
+/// Without the keyboard it gets no marks: the next focus asks.
 void TEarlyInput::AskWhetherItHears() {
-  if (hears_ || !view_.isVisible()) return;
+  Hidden();
+  AskAgain();
+}
+
+void TEarlyInput::AskAgain() {
+  if (!view_.isVisible() || !view_.focusProxy() || !view_.focusProxy()->hasFocus()) return;
   QKeyEvent mark(QEvent::KeyPress, Mark, Qt::NoModifier);
-  if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &mark);
-  view_.RunScript(Heard("marks"), [this](const TPageValue &marks) {
-    hears_ = view_.isVisible() && marks.Integer() > 0;
-    if (!hears_) QTimer::singleShot(Pause, &view_, [this] { AskWhetherItHears(); });
+  QApplication::sendEvent(view_.focusProxy(), &mark);
+  view_.RunScript(Heard("marks"), [this, asked = asked_](const TPageValue &marks) {
+    if (asked != asked_) return;
+    hears_ = marks.Integer() > 0;
+    if (!hears_)
+      QTimer::singleShot(Pause, &view_, [this, asked] {
+        if (asked == asked_) AskAgain();
+      });
     else if (awaited_ == Awaited::Arrival) Next(); // it came before the mark, or was dropped
   });
 }
 
-bool TEarlyInput::Keeps(const QEvent &event) {
-  if (isSending_ || !IsInput(event)) return false;
-  if (awaited_ == Awaited::Nothing && waiting_.empty()) return !hears_ && Deliver(event);
+bool TEarlyInput::Keeps(QEvent &event) {
+  if (event.type() == QEvent::FocusIn && !hears_) AskWhetherItHears();
+  const bool isIdle = awaited_ == Awaited::Nothing && waiting_.empty();
+  if (isSending_ || (isIdle && hears_)) return false;
+  if (event.type() == QEvent::ShortcutOverride) {
+    HoldShortcut(event);
+    return true;
+  }
+  if (!IsInput(event)) return false;
   waiting_.emplace_back(event.clone());
+  if (isIdle) Next();
   return true;
 }
 
@@ -89,7 +111,7 @@ bool TEarlyInput::Deliver(const QEvent &event) {
 
 void TEarlyInput::Send(QEvent &event) {
   const QScopedValueRollback sending(isSending_, true);
-  if (view_.focusProxy()) QApplication::sendEvent(view_.focusProxy(), &event);
+  SendInput(view_.focusProxy(), event);
 }
 
 std::function<void()> TEarlyInput::Await(Awaited what) {
@@ -103,8 +125,9 @@ std::function<void()> TEarlyInput::Await(Awaited what) {
 
 void TEarlyInput::AskWhetherItArrived(const std::function<void()> &next) {
   view_.RunScript(Heard("others"), [this, next, step = step_](const TPageValue &others) {
-    if (others.Integer() > 0) return next();
-    if (step == step_) QTimer::singleShot(Pause, &view_, [this, next] { AskWhetherItArrived(next); });
+    if (step != step_) return;
+    if (others.Integer() > 0) next();
+    else QTimer::singleShot(Pause, &view_, [this, next] { AskWhetherItArrived(next); });
   });
 }
 

@@ -333,10 +333,14 @@ bool Editor::KeepEarly(const QEvent &event) {
 // Scripts and clicks overtake each other. While the page gets keys by scripts a click waits for the keys before it, and
 // the keys behind it wait for the click.
 
-bool Editor::WaitsForTurn(const QEvent &event) {
+bool Editor::WaitsForTurn(QEvent &event) {
   const bool isKey = event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease;
   const bool isInput =
       isKey || IsClick(event) || event.type() == QEvent::MouseButtonRelease || event.type() == QEvent::InputMethod;
+  if (event.type() == QEvent::ShortcutOverride && ((click_ && !isSending_) || (!hears_ && map_))) {
+    HoldShortcut(event);
+    return true;
+  }
   if (isSending_ || !isInput || (isKey && static_cast<const QKeyEvent &>(event).key() == Qt::Key_F24)) return false;
   if (!click_ && (hears_ || !map_ || !IsClick(event))) return false;
   turns_.emplace_back(event.clone());
@@ -348,7 +352,7 @@ bool Editor::WaitsForTurn(const QEvent &event) {
 void Editor::NextTurn() {
   const auto send = [this](QEvent &event) {
     const QScopedValueRollback sending(isSending_, true);
-    if (focusProxy()) QApplication::sendEvent(focusProxy(), &event);
+    SendInput(focusProxy(), event);
   };
   click_.reset();
   while (!click_ && !turns_.empty()) {

@@ -236,7 +236,7 @@ private:
   void AskWhetherItHears();
   void Hears();
   bool KeepEarly(const QEvent &event);
-  bool WaitsForTurn(const QEvent &event);
+  bool WaitsForTurn(QEvent &event);
   void NextTurn();
   void EndTurns();
   void BringBack();

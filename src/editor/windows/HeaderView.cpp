@@ -41,6 +41,7 @@ THeaderView::THeaderView(TWorkspace &workspace)
     ShowSenderDomain(page);
     Change(page);
   });
+  connect(this, &TIE4WebBrowser::OnDocumentComplete, this, [this] { texts_.clear(); });
   AddMethods();
   OnBoxMenu = [this](QMenu &menu, const std::string &, const TInsertText &insert) {
     UpdateFieldMenu(menu, workspace_.Recipients, insert);
@@ -64,7 +65,7 @@ void THeaderView::AddMethods() {
     external->AddMethod(unused, [](TPageCall &) { return ""; });
   external->AddMethod("EditChanged", [this](TPageCall &call) {
     const QScopedValueRollback taking(isTaking_, true);
-    fields_.EditChanged(call[0].Text(), call[1].Text());
+    fields_.EditChanged(call[0].Text(), texts_[call[0].Text()] = call[1].Text());
     if (call[0].Text() == senderField) QTimer::singleShot(0, this, &THeaderView::CheckSenderDomain);
     return "";
   });
@@ -100,12 +101,17 @@ void THeaderView::AddMethods() {
 
 void THeaderView::PrepareHeaderWebView() {
   TPageChanges page;
-  for (const std::string &id : THeaderFields::Texts()) page.Value(id, fields_.Text(id));
+  // What the page has already told isn't written again: there may be more letters by now.
+  for (const std::string &id : THeaderFields::Texts())
+    if (const std::string text = fields_.Text(id); !texts_.contains(id) || texts_[id] != text)
+      page.Value(id, texts_[id] = text);
+  const bool isWritten = !page.IsEmpty();
   for (const std::string &id : THeaderFields::Boxes()) page.Checked(id, fields_.IsChecked(id));
   ShowLists(page);
   ShowEnabled(page);
   ShowSenderDomain(page);
   Change(page);
+  if (isWritten) early_.Changed();
 }
 
 void THeaderView::ShowContent() {

@@ -6,6 +6,7 @@
 #include "online/CheckDNS.h"
 #include "shared/Loc.h"
 #include "ui/web/IE4WebBrowser.h"
+#include <map>
 
 class TWorkspace;
 
@@ -56,4 +57,5 @@ private:
   TLanguageObserver language_;
   bool isInText_ = false;
   TEarlyInput early_{*this};
+  std::map<std::string, std::string> texts_; // as the page has them
 };

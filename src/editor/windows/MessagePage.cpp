@@ -1,5 +1,6 @@
 #include "editor/windows/MessagePage.h"
 #include "base/Errors.h"
+#include "campaign/AnotherMessage.h"
 #include "contents/ConditionalContents.h"
 #include "editor/MissingObjects.h"
 #include "editor/TextVersion.h"
@@ -16,7 +17,6 @@
 #include "editor/windows/TrackingMenu.h"
 #include "online/InternetContext.h"
 #include "recipients/Recipients.h"
-#include "session/AnotherMessage.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -386,10 +386,10 @@ void TMessagePage::Clear() {
   if (!AskAct(workspace.Ask, question)) return;
   Commit();
   if (isText) return workspace.Campaign.Content.SetText("");
-  const std::optional<OldResults> results = AskAboutResults(workspace);
+  const std::optional<OldResults> results = AskAboutResults(workspace.Campaign, workspace.Ask);
   if (!results) return;
   try {
-    BeginAnotherMessage(workspace, *results);
+    BeginAnotherMessage(workspace.Campaign, *results);
   } catch (const ETovarelle &error) {
     workspace.Ask.Tell(error.what(), Picture::Stopped);
   }

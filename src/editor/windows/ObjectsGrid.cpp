@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
@@ -164,7 +165,7 @@ void TObjectsGrid::FetchAnew() {
   if (!object || !object->IsOutside) return;
   download_.InitGet(object->Address, [this, folder = session_.Campaign.Folder](const TGetUrl &fetched) {
     if (folder != session_.Campaign.Folder) return;
-    if (fetched.Content.empty())
+    if (!IsShownContent(fetched.Content)) // the page by which a server says no, or one that nobody else should read
       return session_.Ask.Tell(LocFormat("qsObjectNotFetched", fetched.Url), Picture::Stopped);
     try {
       CopyFile2Campaign(folder, fetched.Url, fetched.Content);

@@ -39,7 +39,7 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
     hasRules |= calculated.back().Rule != nullptr;
   }
   std::vector<std::string_view> fields, values(columns_.size());
-  int percent = -1;
+  int percent = firstPercent_ ? firstPercent_ : -1;
   if (OnProgress && !OnProgress(percent)) return false;
   for (size_t i = 0; i < rows.size(); ++i) {
     const TRow row(table_, rows[i]);
@@ -57,7 +57,8 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
       }
     }
     write(values);
-    const int reached = static_cast<int>((i + 1) * 100 / rows.size());
+    const auto length = static_cast<size_t>(lastPercent_ - firstPercent_);
+    const int reached = firstPercent_ + static_cast<int>((i + 1) * length / rows.size());
     if (reached == percent) continue;
     percent = reached;
     if (OnProgress && !OnProgress(percent)) return false;
@@ -65,10 +66,25 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
   return true;
 }
 
+/// False when it was stopped.
+bool TDataExportEngine::Learn(std::span<const TRowId> rows, const std::vector<std::string> &names,
+                              TDataExportPlugin &plugin) {
+  constexpr int share = 30; // percent of the time
+  std::vector<ContentKind> kinds;
+  for (const TExportColumn &column : columns_) kinds.push_back(table_.GetFieldContent(column.Field));
+  if (!plugin.BeginLearning(kinds, names)) return true;
+  lastPercent_ = share;
+  const bool isWhole = ForEachRecord(rows, [&](std::span<const std::string_view> values) { plugin.Learn(values); });
+  firstPercent_ = share;
+  lastPercent_ = 100;
+  return isWhole;
+}
+
 bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlugin &plugin) {
   const std::vector<TRowId> chosen = Chosen(rows);
   std::vector<std::string> names;
   for (const TExportColumn &column : columns_) names.push_back(column.Name);
+  if (!Learn(chosen, names, plugin)) return false;
   plugin.BeginExport(names, std::max<int64_t>(std::ssize(chosen), 1));
   if (!ForEachRecord(chosen, [&](std::span<const std::string_view> values) { plugin.AddRecord(values); })) return false;
   if (chosen.empty()) plugin.AddRecord(std::vector<std::string_view>(columns_.size()));

@@ -34,6 +34,9 @@ struct TExportLosses {
 class TDataExportPlugin {
 public:
   virtual ~TDataExportPlugin() = default;
+  /// A format with numbers and dates wants to see all values of the columns before it begins.
+  virtual bool BeginLearning(std::span<const ContentKind>, const std::vector<std::string> &) { return false; }
+  virtual void Learn(std::span<const std::string_view>) {}
   /// Throws ETovarelle when the file can't be written, or not added to.
   virtual void BeginExport(const std::vector<std::string> &names, int64_t rows) = 0;
   /// A value for each name, in UTF-8.
@@ -73,10 +76,12 @@ public:
 
 private:
   std::vector<TRowId> Chosen(std::span<const TRowId> rows);
+  bool Learn(std::span<const TRowId> rows, const std::vector<std::string> &names, TDataExportPlugin &plugin);
   /// False when it was stopped.
   bool ForEachRecord(std::span<const TRowId> rows,
                      const std::function<void(std::span<const std::string_view> values)> &write);
 
   const TDataList &table_;
   const std::vector<TExportColumn> columns_;
+  int firstPercent_ = 0, lastPercent_ = 100; // of the pass that runs
 };

@@ -49,6 +49,44 @@ bool IsWhole(const std::string &workbook, int64_t sheetLength) {
 
 TPluginExcel::~TPluginExcel() { Close(); }
 
+bool TPluginExcel::BeginLearning(std::span<const ContentKind> kinds, const std::vector<std::string> &names) {
+  for (size_t i = 0; i < names.size(); ++i) columns_.push_back({TCellReader(kinds[i], names[i])});
+  return true;
+}
+
+void TPluginExcel::Learn(std::span<const std::string_view> values) {
+  for (size_t i = 0; i < columns_.size(); ++i) columns_[i].Reader.Learn(values[i]);
+}
+
+void TPluginExcel::Prepare(uint16_t column) {
+  using enum TCellReader::Kind;
+  constexpr uint8_t date = 14, dateAndTime = 22;         // as the language of the spreadsheet writes them
+  constexpr double widthOfDate = 12, widthWithTime = 18; // a date that doesn't fit is shown as "####"
+  TColumn &known = columns_[column];
+  known.Kind = known.Reader.GetKind();
+  const std::string format = known.Kind == Number ? known.Reader.Format() : "";
+  if (known.Kind == Text || (known.Kind == Number && format.empty())) return;
+  known.Format = workbook_add_format(workbook_);
+  if (known.Kind == Number) return format_set_num_format(known.Format, format.c_str());
+  format_set_num_format_index(known.Format, known.Kind == Date ? date : dateAndTime);
+  worksheet_set_column(sheet_, column, column, known.Kind == Date ? widthOfDate : widthWithTime, nullptr);
+}
+
+bool TPluginExcel::WriteValue(uint16_t column, std::string_view value) {
+  if (row_ == 0 || column >= columns_.size()) return false;
+  const TColumn &known = columns_[column];
+  if (known.Kind == TCellReader::Kind::Text) return false;
+  if (known.Kind == TCellReader::Kind::Number) {
+    const std::optional<double> number = known.Reader.Number(value);
+    return number && worksheet_write_number(sheet_, row_, column, *number, known.Format) == LXW_NO_ERROR;
+  }
+  const TDateTime date = known.Reader.Date(value);
+  if (!date) return false;
+  const TDateTime::TFields fields = date.Fields();
+  lxw_datetime cell{fields.year, fields.month, fields.day, fields.hour, fields.minute, double(fields.second)};
+  return worksheet_write_datetime(sheet_, row_, column, &cell, known.Format) == LXW_NO_ERROR;
+}
+
 void TPluginExcel::BeginExport(const std::vector<std::string> &names, int64_t) {
   if (names.size() > MostColumns) throw ETovarelle(LocFormat("qsExportTooManyColumns", static_cast<int>(MostColumns)));
   OpenFile(options_.FileName);
@@ -57,6 +95,7 @@ void TPluginExcel::BeginExport(const std::vector<std::string> &names, int64_t) {
   workbook_ = workbook_new_opt(file_->Written().c_str(), &options);
   sheet_ = workbook_ ? workbook_add_worksheet(workbook_, SheetName(options_.TableName).c_str()) : nullptr;
   if (!sheet_) throw EFileError(options_.FileName, ENOMEM);
+  for (size_t i = 0; i < columns_.size(); ++i) Prepare(static_cast<uint16_t>(i));
   AddRecord(std::vector<std::string_view>(names.begin(), names.end()));
 }
 
@@ -64,7 +103,7 @@ void TPluginExcel::AddRecord(std::span<const std::string_view> values) {
   if (row_ == MostRows) return void(++losses_.Rows);
   std::string cell;
   for (size_t i = 0; i < values.size(); ++i) {
-    if (values[i].empty()) continue;
+    if (values[i].empty() || WriteValue(static_cast<uint16_t>(i), values[i])) continue;
     const std::string_view text = Beginning(values[i], LongestText);
     losses_.Shortened += text.size() < values[i].size();
     cell = text;

@@ -7,6 +7,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "exchange/sql/RequestApproval.h"
+#include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
@@ -373,8 +374,7 @@ std::optional<size_t> TSqlImports::ChooseTable() const {
 }
 
 bool TSqlImports::PairColumns(TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) const {
-  TDataList source; // with the columns of the request
-  for (const std::string &column : columns) source.InsertColumn(-1, FieldType::Str, ContentKind::None, column);
+  const TDataList source = ListOfColumns(columns);
   const TDataList &list = recipients_.List();
   TColumnPairs pairs(list, source);
   pairs.NeedsAddress = true;

@@ -1,5 +1,6 @@
 #include "exchange/sql/SqlTables.h"
 #include "base/Errors.h"
+#include "data/DataContents.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -101,4 +102,10 @@ std::vector<TSqlConnection::TColumn> DescribeTable(TSqlConnection &connection, c
 
 std::string NewTable(SqlKind kind, const std::string &name) {
   return kind == SqlKind::SqlServer ? "[dbo].[" + Replace(name, "]", "]]") + "]" : name;
+}
+
+TDataList ListOfColumns(const std::vector<std::string> &names) {
+  TDataList list;
+  for (const std::string &name : names) AddContent(list, TDataContents::FromHeader(name), name);
+  return list;
 }

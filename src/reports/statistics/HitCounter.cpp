@@ -22,71 +22,82 @@ TReportHits ActiveHits(const std::vector<TLinkResult> &results, const TTrackedLi
 
 // Counting
 
-THitCounter::THitCounter(const TReportHits &links, const TReportPeriod &period, const TUnsubscribeJudge &judge)
-    : period_(period), links_(links), judge_(judge), hit_(links.size()), hitEver_(links.size()) {
+THitCounter::THitCounter(const TReportHits &links, const TReportPeriod &period, const TUnsubscribeJudge &judge,
+                         const TKeyCounts *people)
+    : period_(period), people_(people), links_(links), judge_(judge), hit_(links.size()), hitEver_(links.size()) {
   counts_.Links.resize(links.size());
   counts_.Cells.resize(links.size() * static_cast<size_t>(period.Hours()));
   counts_.Passed.resize(links.size() * TReportCounts::MostPassed);
 }
 
-THitCounter::TPlace THitCounter::PlaceOf(const THit &hit) {
+TReportPeriod::TBounds THitCounter::BoundsOf(const THit &hit) {
+  const auto first = static_cast<int32_t>(LocalToUTC(period_.FirstDate()).Milliseconds() / 60'000);
+  const std::optional<int32_t> since = people_ ? TRecord::LetterSince(*people_, hit.Key) : std::nullopt;
+  const int32_t minute = std::max(since.value_or(first), first); // a planned letter is written down before its time
+  const auto known = bounds_.find(minute);
+  return known != bounds_.end() ? known->second : bounds_[minute] = period_.BoundsFrom(minute);
+}
+
+THitCounter::TPlace THitCounter::PlaceOf(const TOwnHit &hit) {
   constexpr int32_t Before = 2; // minutes: where an opening is put that a click has proved (see ResultsMerge.h)
+  if (hit.Minute > time_.Last || hit.Minute + (hit.Virtual ? Before : 0) < time_.First) return {false, -1, -1};
   const int hour = period_.HourOf(hit.Minute);
-  if (hour < 0 && hit.Virtual && period_.HourOf(hit.Minute + Before) == 0) return {0, 0};
-  return {hour, period_.HoursPassed(hit.Minute)};
+  if (hour < 0 && hit.Virtual && period_.HourOf(hit.Minute + Before) == 0) return {true, 0, 0};
+  return {true, hour, period_.HoursPassed(hit.Minute)};
 }
 
 void THitCounter::Add(const THit &hit) {
-  // Somebody's last hit may lie outside the period: it still ends what belongs to that person.
   if (hit.Recipient != recipient_) EndRecipient();
+  if (hit.Recipient != recipient_ || counts_.Counters.Hits == 0) time_ = BoundsOf(hit);
   recipient_ = hit.Recipient;
+  ++counts_.Counters.Hits;
+  own_.push_back({hit.Minute, hit.Link, hit.Virtual});
+}
+
+void THitCounter::Take(const TOwnHit &hit) {
   TReportCounters &counters = counts_.Counters;
-  ++counters.Hits;
   const TPlace place = PlaceOf(hit);
-  if (place.Hour >= 0) {
+  if (place.Counts) {
     ++counters.HitsInPeriod;
+    counters.BeyondCharts += place.Hour < 0;
     current_.IsSeen = true;
   } else {
-    ++(period_.IsOver(hit.Minute) ? counters.LaterHits : counters.EarlierHits);
+    ++(hit.Minute > time_.Last ? counters.LaterHits : counters.EarlierHits);
   }
-
-  if (hit.IsClick()) clicks_.push_back({hit.Minute, hit.Link});
   if (lastLink_ < 0 || links_[static_cast<size_t>(lastLink_)].LinkId != hit.Link) {
     const auto found = std::ranges::find(links_, hit.Link, &TMapHitRec::LinkId);
     if (found == links_.end()) return;
     lastLink_ = static_cast<int>(found - links_.begin());
   }
-  const auto link = static_cast<size_t>(lastLink_);
-  if (links_[link].Kind == LinkKind::Unsubscribe) unsubscriptions_.push_back({link, place});
-  else Count(link, place, hit.Virtual);
+  Count(static_cast<size_t>(lastLink_), place, hit.Virtual);
 }
 
 void THitCounter::Count(size_t link, const TPlace &place, bool isVirtual) {
   hitEver_[link] = true;
-  if (place.Hour < 0) return;
+  if (!place.Counts) return;
   switch (links_[link].Kind) {
   case LinkKind::Opening: ++(isVirtual ? current_.VirtualOpens : current_.RealOpens); break;
   case LinkKind::Unsubscribe: ++current_.Unsubscriptions; break;
   case LinkKind::Link: ++current_.Clicks; break;
   }
-  ++counts_.Cells[static_cast<size_t>(place.Hour) * links_.size() + link];
+  if (place.Hour >= 0) ++counts_.Cells[static_cast<size_t>(place.Hour) * links_.size() + link];
   if (place.Passed >= 0 && place.Passed < TReportCounts::MostPassed)
     ++counts_.Passed[static_cast<size_t>(place.Passed) * links_.size() + link];
   ++counts_.Links[link].Hits;
   hit_[link] = true;
 }
 
-bool THitCounter::HasUnsubscribed() {
-  if (judge_.Clicks.Judge(clicks_) != Unsubscription::Doubtful) return true;
+bool THitCounter::IsUnconfirmed() {
+  const auto unsubscribes = [this](const TOwnHit &hit) { return judge_.Clicks.Unsubscribes(hit.Link); };
+  if (!judge_.Clicks.MayBeServer() || std::ranges::none_of(own_, unsubscribes)) return false;
   if (!unconfirmed_) unconfirmed_ = judge_.Unconfirmed ? judge_.Unconfirmed() : std::vector<TRecipientKey>();
-  return !std::ranges::binary_search(*unconfirmed_, recipient_);
+  return std::ranges::binary_search(*unconfirmed_, recipient_);
 }
 
 void THitCounter::EndRecipient() {
-  if (!unsubscriptions_.empty() && HasUnsubscribed())
-    for (const auto &[link, place] : unsubscriptions_) Count(link, place, false);
-  unsubscriptions_.clear();
-  clicks_.clear();
+  if (IsUnconfirmed()) DropProgramHits(own_, judge_.Clicks);
+  for (const TOwnHit &hit : own_) Take(hit);
+  own_.clear();
   for (size_t link = 0; link < hitEver_.size(); ++link) counts_.Links[link].PeopleEver += hitEver_[link];
   hitEver_.assign(hitEver_.size(), false);
   if (!current_.IsSeen) return;
@@ -114,7 +125,7 @@ TReportCounts THitCounter::Finish(int64_t emailCount) {
   if (c.ClickersWithOpen > 1 && c.RealOpeners > 1) {
     const double estimate =
         double(c.ClickersWithOpen + c.ClickersWithoutOpen) * double(c.RealOpeners) / double(c.ClickersWithOpen);
-    c.EstimatedOpeners = std::llrint(estimate);
+    c.EstimatedOpeners = std::max<int64_t>(std::llrint(estimate), c.Openers); // it adds to them
     if (c.EstimatedOpeners > emailCount) c.EstimatedOpeners = 0;
   }
   return std::move(counts_);
@@ -170,9 +181,10 @@ TDateTime FirstHitDate(const std::string &path, TProgress &progress) {
 } // namespace
 
 TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links, TReportPeriod &period,
-                        int64_t emailCount, TProgress &progress, const TUnsubscribeJudge &judge) {
+                        int64_t emailCount, TProgress &progress, const TUnsubscribeJudge &judge,
+                        const TKeyCounts *people) {
   if (!period.FirstDate()) period = TReportPeriod(FirstHitDate(resultsFile, progress));
-  THitCounter counter(links, period, judge);
+  THitCounter counter(links, period, judge, people);
   TRecipientKey last;
   const bool isOrdered = ReadHits(
       resultsFile,
@@ -188,7 +200,7 @@ TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links
   // Other hands were at the file.
   const std::string text = ReadFile(resultsFile);
   std::string room;
-  THitCounter again(links, period, judge);
+  THitCounter again(links, period, judge, people);
   for (std::string_view lines = OrderedResults(text, room); !lines.empty();) again.Add(*ReadStoredHit(TakeLine(lines)));
   return again.Finish(emailCount);
 }

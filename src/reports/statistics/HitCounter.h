@@ -1,12 +1,17 @@
 // What the hits of a campaign come to: for each link by the hour, and people by what they did. The hits are read once,
 // in the order of "Results.txt" (see Hits.h), where those of one person stand together.
+//
+// The time that counts begins for each person with his own mail: a campaign goes to other people months later, too. Charts
+// show the days after the first sending.
 #pragma once
+#include "campaign/Record.h"
 #include "reports/Hits.h"
 #include "reports/LinkResults.h"
 #include "reports/ProgramClicks.h"
 #include "reports/statistics/ReportPeriod.h"
 #include "shared/Ask.h"
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -40,6 +45,7 @@ struct TReportCounters {
   int64_t EstimatedOpeners = 0;    // with those whose mail program hides it; 0 when there are too few to tell
   int64_t LaterHits = 0;           // after the period
   int64_t EarlierHits = 0;         // before it: on tests
+  int64_t BeyondCharts = 0;        // in the period of their people, after the days of the charts
 
   int64_t Opens() const { return RealOpens + VirtualOpens; }
   bool operator==(const TReportCounters &) const = default;
@@ -64,20 +70,32 @@ struct TReportCounts {
 
 class THitCounter {
 public:
-  THitCounter(const TReportHits &links, const TReportPeriod &period, const TUnsubscribeJudge &judge = {});
+  /// `people` have got the letter that is counted; all others did with the first ones. Null: everybody did.
+  THitCounter(const TReportHits &links, const TReportPeriod &period, const TUnsubscribeJudge &judge = {},
+              const TKeyCounts *people = nullptr);
   void Add(const THit &hit);
   /// After the last hit. The number of people to whom the campaign went bounds the estimate.
   TReportCounts Finish(int64_t emailCount);
 
 private:
-  /// When a hit was, in both ways of counting; -1 outside.
+  /// When a hit was, in both ways of counting; -1 outside of the charts.
   struct TPlace {
+    bool Counts;
     int Hour, Passed;
   };
+  /// Of the present recipient.
+  struct TOwnHit {
+    int32_t Minute, Link;
+    bool Virtual;
+  };
+  void Take(const TOwnHit &hit);
   void Count(size_t link, const TPlace &place, bool isVirtual);
-  bool HasUnsubscribed();
+  bool IsUnconfirmed();
   void EndRecipient();
   TReportPeriod period_;
+  const TKeyCounts *people_;
+  std::map<int32_t, TReportPeriod::TBounds> bounds_; // by when the mail of a person left
+  TReportPeriod::TBounds time_{};                    // of the present recipient
   TReportHits links_;
   int lastLink_ = -1; // the index found last
   TReportCounts counts_;
@@ -86,15 +104,11 @@ private:
     bool IsSeen = false;
     int64_t Clicks = 0, Unsubscriptions = 0, RealOpens = 0, VirtualOpens = 0;
   } current_;
-  struct TUnsubscription {
-    size_t Link;
-    TPlace Place;
-  };
-  std::vector<TUnsubscription> unsubscriptions_; // of the present recipient, until all his clicks are known
-  std::vector<TClick> clicks_;
+  std::vector<TOwnHit> own_; // until all are known: some may be those of a program
   TUnsubscribeJudge judge_;
   std::optional<std::vector<TRecipientKey>> unconfirmed_;
-  TPlace PlaceOf(const THit &hit);
+  TPlace PlaceOf(const TOwnHit &hit);
+  TReportPeriod::TBounds BoundsOf(const THit &hit);
   std::vector<bool> hit_, hitEver_; // the links that the present recipient hit, in the period and at any time
 };
 
@@ -102,4 +116,5 @@ private:
 /// begins with the first hit; `period` tells. A campaign without the file has no hits. Throws EFileError, and EAbort when
 /// it was stopped.
 TReportCounts CountHits(const std::string &resultsFile, const TReportHits &links, TReportPeriod &period,
-                        int64_t emailCount, TProgress &progress, const TUnsubscribeJudge &judge = {});
+                        int64_t emailCount, TProgress &progress, const TUnsubscribeJudge &judge = {},
+                        const TKeyCounts *people = nullptr);

@@ -14,12 +14,20 @@ TReportPeriod::TReportPeriod(TDateTime firstDate, int dayRange)
   if (firstDate) firstMinute_ = static_cast<int32_t>(LocalToUTC(firstHour).Milliseconds() / MinuteLength);
   // No clock is more than a day away from UTC.
   begin_ = static_cast<int32_t>((firstDay_ - 1) * DayMinutes);
-  end_ = static_cast<int32_t>((firstDay_ + dayRange_) * DayMinutes + DayMinutes / 2);
   hours_.assign(static_cast<size_t>(Days() + 2) * DayMinutes, Unknown);
 }
 
 TDateTime TReportPeriod::After(int hours) const {
   return UTCToLocal(TDateTime::FromUnixTime((firstMinute_ + hours * int64_t(60)) * MinuteLength));
+}
+
+TReportPeriod::TBounds TReportPeriod::BoundsFrom(int32_t minute) const {
+  const TDateTime::TFields first = UTCToLocal(TDateTime::FromUnixTime(minute * MinuteLength)).Fields();
+  const auto minuteOf = [](TDateTime local) {
+    return static_cast<int32_t>(LocalToUTC(local).Milliseconds() / MinuteLength);
+  };
+  return {minuteOf({first.year, first.month, first.day, first.hour}),
+          minuteOf(IncDay({first.year, first.month, first.day}, Days())) - 1};
 }
 
 int TReportPeriod::HourOf(int32_t minute) {

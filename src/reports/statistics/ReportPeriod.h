@@ -25,8 +25,11 @@ public:
   int HoursPassed(int32_t minute) const { return minute < firstMinute_ ? -1 : (minute - firstMinute_) / 60; }
   /// By the clocks of this machine.
   TDateTime After(int hours) const;
-  /// Of a minute outside: it lies behind the period, not before it.
-  bool IsOver(int32_t minute) const { return minute > end_; }
+  /// The first and the last minute since 1970 (UTC) of a period as long as this one that begins with the hour of `minute`.
+  struct TBounds {
+    int32_t First, Last;
+  };
+  TBounds BoundsFrom(int32_t minute) const;
 
 private:
   int Find(int32_t minute) const;
@@ -34,7 +37,6 @@ private:
   int dayRange_ = LongestDayRange, firstHour_ = 0;
   int64_t firstDay_ = 0;       // since 1970
   int32_t firstMinute_ = 0;    // of the first hour, since 1970
-  int32_t end_ = 0;            // a minute of the last day, since 1970
   int32_t begin_ = 0;          // the minute of the first place below
   std::vector<int16_t> hours_; // by minute, as far as they were asked for: reading the clock's rules is slow
 };

@@ -42,6 +42,8 @@ std::string Share(const TReport &r, int64_t people) { return OfSent(r, people) +
 std::string PeriodNote(const TReportCounters &c) {
   std::string note = LocFormat("qsReportPeriodNote", TReportPeriod::LongestDayRange);
   if (c.EarlierHits > 0) note += " " + LocFormat("qsReportEarlierHits", NumberText(c.EarlierHits));
+  if (c.BeyondCharts > 0)
+    note += " " + LocFormat("qsReportBeyondCharts", TReportPeriod::LongestDayRange, NumberText(c.BeyondCharts));
   if (c.LaterHits > 0) note += " " + LocFormat("qsReportLaterHits", NumberText(c.LaterHits));
   return note;
 }

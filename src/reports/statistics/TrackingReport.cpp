@@ -80,6 +80,7 @@ TTrackingReport::TTrackingReport(TReportSetup setup) : setup_(std::move(setup)) 
 TReportSetup SetupOf(TSession &session) {
   const TCampaign &campaign = session.Campaign;
   const std::vector<TLinkResult> links = LinksOf(session);
+  const TRecord *record = campaign.LetterRecord();
   return {.ResultsFile = campaign.Folder + CampaignFile::TrackingResults,
           .TemplatePath = ReportTemplates(),
           .OutputPath = campaign.Folder + CampaignFolder::Tracking + "Report/",
@@ -88,6 +89,7 @@ TReportSetup SetupOf(TSession &session) {
           .Links = ActiveHits(links, campaign.Content.Links),
           .FirstDate = FirstSending(campaign.Preferences),
           .CampaignEmailCount = campaign.ReachedCount(),
+          .People = record ? record->CopyPeople() : nullptr,
           .Unsubscribing = UnsubscribeJudgeOf(session),
           .IsRouted = campaign.Preferences.Routing.Use};
 }
@@ -105,7 +107,7 @@ void TTrackingReport::Initialize() const {
 
 void TTrackingReport::AnalyzeHits(TProgress &progress) {
   figures_.Counts = CountHits(setup_.ResultsFile, figures_.Links, figures_.Period, setup_.CampaignEmailCount, progress,
-                              setup_.Unsubscribing);
+                              setup_.Unsubscribing, setup_.People.get());
   setup_.FirstDate = figures_.Period.FirstDate();
 }
 

@@ -37,6 +37,7 @@ struct TReportSetup {
   TReportHits Links = {};                  // the same with their addresses
   TDateTime FirstDate = {}; // local, when the campaign was first sent; the first hit's when that isn't known
   int64_t CampaignEmailCount = 0;
+  std::shared_ptr<const TKeyCounts> People = {}; // when each got the letter; without, all with the first ones
   TUnsubscribeJudge Unsubscribing = {};
   // Only the routing platform knows what became of each message.
   bool IsRouted = false;

@@ -41,12 +41,23 @@ void TLinkResultsGrid::ShowLinks(std::vector<TLinkResult> links, bool isPeople) 
   Invalidate();
 }
 
+/// Of a long address the middle goes; what is noted behind it stays whole.
+std::string TLinkResultsGrid::Fitted(const TLinkResult &link, int width) const {
+  constexpr int padding = 16;
+  const std::string title = link.Title();
+  if (link.Note.empty()) return title;
+  const QString note = QString::fromStdString(link.Note),
+                name = QString::fromStdString(title.substr(0, title.size() - link.Note.size()));
+  const int room = width - padding - fontMetrics().horizontalAdvance(note);
+  return (fontMetrics().elidedText(name, Qt::ElideMiddle, room) + note).toStdString();
+}
+
 std::string TLinkResultsGrid::GetCellText(const TCol &col, int row) const {
   if (row < 0 || row >= static_cast<int>(links_.size())) return "";
   const TLinkResult &link = links_[static_cast<size_t>(row)];
   switch (col.Tag) {
   case Number: return link.Caption;
-  case Address: return link.Title();
+  case Address: return Fitted(link, col.GetWidth());
   case Hits: return NumberText(link.Hits);
   default: return link.Percent;
   }

@@ -16,5 +16,6 @@ protected:
   void resizeEvent(QResizeEvent *event) override;
 
 private:
+  std::string Fitted(const TLinkResult &link, int width) const;
   std::vector<TLinkResult> links_;
 };

@@ -50,6 +50,7 @@ namespace {
 
 constexpr int MarkWidth = 60, DateWidth = 150; // of columns of links
 constexpr int LongList = 50'000;               // shorter ones take a moment only
+constexpr int64_t LongFile = 4 << 20;
 
 HitColumns ChoiceOf(TrackingView view) {
   return view == TrackingView::Hits        ? HitColumns::Counts
@@ -117,6 +118,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   connect(links_, &TCustomGrille::Selected, this, &TResultsPage::SelectLink);
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TResultsPage::Outdated);
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, &TResultsPage::Outdated);
+  connect(&workspace.Recipients, &TRecipients::PersonChanged, this, &TResultsPage::Outdated);
   connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (changes & (TMessageContent::LinksChanged | TMessageContent::TrackingChanged)) Outdated();
   });
@@ -369,19 +371,37 @@ void TResultsPage::Outdated() {
   if (isVisible()) PostOnce(this, "results", [this] { Entered(); });
 }
 
+/// What the list and its links say of the hits follows the results, whatever has become of the list since they came.
 void TResultsPage::ReadResults() {
-  isOutdated_ = hasDates_ = false;
   distinct_->setChecked(false);
   TCampaign &campaign = Workspace().Campaign;
+  const bool wasDirty = campaign.IsDirty();
+  TCampaignResults results;
+  TDataList marked = campaign.Recipients; // windows show the list itself meanwhile
+  std::map<int32_t, int32_t> counts;
+  bool isOther = false;
+  const auto read = [&, judge = UnsubscribeJudgeOf(Workspace())] {
+    results.Load(campaign.Folder, judge);
+    counts = CountByLink(results.Hits());
+    isOther = !results.IsEmpty() && MarkHits(marked, results.Hits());
+  };
+  const bool isLong =
+      marked.GetCount() >= LongList || FileSize(campaign.Folder + CampaignFile::TrackingResults) >= LongFile;
   try {
-    const TUnsubscribeJudge judge = UnsubscribeJudgeOf(Workspace());
-    results_.Load(campaign.Folder, judge);
-    const bool wasDirty = campaign.IsDirty();
-    if (judge.Clicks.MayBeServer()) MarkUnsubscribed(campaign, results_.Hits());
-    if (!wasDirty) campaign.SetDirty(false);
+    if (isLong)
+      Workspace().Ask.RunWithProgress(Loc("qsActionProgressLoadingTrackingCaption"), false,
+                                      [&](TProgress &) { read(); });
+    else read();
   } catch (const ETovarelle &error) {
     Workspace().Ask.Tell(error.what(), Picture::Error);
   }
+  results_.TakeOver(results);
+  if (isOther) campaign.Recipients = marked;
+  for (const TTrackedLink &link : TTrackedLinks(campaign.Content.Links).Items())
+    if (const int32_t hits = counts[link.LinkId]; !results_.IsEmpty() && link.Hits != hits)
+      campaign.Content.Change([&](TMessageRecords &message) { message.Links.SetHits(link.LinkId, hits); });
+  if (!wasDirty) campaign.SetDirty(false);
+  isOutdated_ = hasDates_ = false;
   ShowColumns(shown_);
 }
 

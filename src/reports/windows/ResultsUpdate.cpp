@@ -69,20 +69,24 @@ void RebuildResults(TWorkspace &workspace, const std::string *simulated) {
   if (!PrepareCampaign(workspace, "qsSaveOldCmpVer")) return;
   TMergeCounters counters;
   std::string problem;
+  bool isStopped = false;
   {
     const TFlagged importing(workspace.Flags, AppFlag::Importing);
     try {
-      workspace.Ask.RunWithProgress(Loc("qsRebuildingResults"), false, [&](TProgress &progress) {
+      workspace.Ask.RunWithProgress(Loc("qsRebuildingResults"), true, [&](TProgress &progress) {
         const std::string &folder = workspace.Campaign.Folder;
         const TMergePlaces places{workspace.Folders.Blacklists, workspace.Folders.ApplicationData()};
         counters = simulated ? RebuildWithSimulated(folder, places, *simulated, &progress)
                              : RebuildResults(folder, places, &progress);
       });
+    } catch (const EAbort &) {
+      isStopped = true;
     } catch (const ETovarelle &error) {
       problem = error.what();
     }
     if (!ReadMergedResults(workspace)) return; // a file that was still to be merged may be in, even after an error
   }
+  if (isStopped) return;
   if (problem.empty()) Tell(workspace, ReportOfRebuild(counters));
   else Tell(workspace, {Loc("qsRebuildFailed") + "\n" + problem, false});
 }

@@ -187,8 +187,8 @@ void TSPAM::Refuse(AnswerTo step, const TReply &reply) {
   saidLater_ = reply.Code / 100 == 4;
   lastWords_ = reply.Words();
   CloseSession();
-  if (answer.IsFinal()) throw EFinalRefusal(text, answer.Place());
-  throw ESpamError(text, answer.Place());
+  if (answer.IsFinal()) throw EFinalRefusal(text, PlaceOf(answer));
+  throw ESpamError(text, PlaceOf(answer));
 }
 
 /// EHLO tells what the server can do; old ones know only HELO. Some want no name.
@@ -493,7 +493,7 @@ void TSPAM::SeeWhetherAllAreRefused(const TServerAnswer &answer) {
 
 std::optional<ESpamError> TSPAM::WhyNobody() const {
   if (!refusal_ || refusal_->IsAboutOne()) return std::nullopt;
-  return ESpamError(Told(*refusal_), refusal_->Place());
+  return ESpamError(Told(*refusal_), PlaceOf(*refusal_));
 }
 
 /// Somebody who was refused is accepted now: it wasn't about them.
@@ -707,7 +707,7 @@ void TSPAM::send(std::vector<TDelivery> &deliveries, const TBuiltMessage &messag
       TakeBreak(deliveries, lastError);
     }
   }
-  if (refusesAll_) lastError = Told(*refusal_), place = refusal_->Place();
+  if (refusesAll_) lastError = Told(*refusal_), place = PlaceOf(*refusal_);
   if (lostAnswers_ >= MostLostAnswers) lastError = Loc("qsSmtpAnswersLost");
   else if (!isOver && !refusesAll_ && !goesOn()) return;
   failedInRow_ = lostAnswers_ = 0; // the person may begin another session
@@ -779,10 +779,4 @@ void TSPAM::Interrupt() {
   const std::lock_guard lock(stopMutex_);
   stopping_ = true;
   if (!committed_) socket_.Interrupt();
-}
-
-void TSPAM::Resume() {
-  const std::lock_guard lock(stopMutex_);
-  stopping_ = mayNotWait_ = false;
-  socket_.Resume();
 }

@@ -103,7 +103,6 @@ public:
   void Interrupt();
   /// The same while no message is on its way: it waits for a server that is away. From now on it waits for none.
   void StopWaiting();
-  void Resume();
 
   /// Asked on the sending thread at the beginning of each session: the server may have been away for long, and somebody whom
   /// the message is for may have said no meanwhile.
@@ -196,6 +195,7 @@ private:
   /// Ends the session.
   [[noreturn]] void Refuse(AnswerTo step, const TReply &reply);
   std::string Told(const TServerAnswer &answer) const { return answer.Text(setup_.Authentification); }
+  MendAt PlaceOf(const TServerAnswer &answer) const { return answer.Place(setup_.Authentification); }
   void SeeWhetherAllAreRefused(const TServerAnswer &answer);
   void LogTo(std::string_view line);
   void LogEvent(std::string_view kind, std::string_view text);

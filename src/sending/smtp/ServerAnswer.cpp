@@ -142,9 +142,9 @@ TServerAnswer::TServerAnswer(std::string_view reply, AnswerTo step)
 
 bool TServerAnswer::IsFinal() const { return IsAboutAll() && (ReplyCode(reply_) / 100 == 5 || meaning_ == WrongPort); }
 
-MendAt TServerAnswer::Place() const {
+MendAt TServerAnswer::Place(bool hasLogin) const {
   switch (meaning_) {
-  case NeedsLogin:
+  case NeedsLogin: return hasLogin ? MendAt::Server : MendAt::Login;
   case BadLogin:
   case AppPassword:
   case NoLogin:

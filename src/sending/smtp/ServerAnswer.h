@@ -48,8 +48,9 @@ public:
   bool IsLater() const { return reply_.starts_with('4'); }
   /// Another try would get it too. After some refused logins servers even lock the account.
   bool IsFinal() const;
-  MendAt Place() const;
-  /// In the person's language, with the server's own words below. `hasLogin`: the server knows who is sending.
+  /// `hasLogin`: the server knows who is sending.
+  MendAt Place(bool hasLogin) const;
+  /// In the person's language, with the server's own words below.
   std::string Text(bool hasLogin) const;
 
 private:

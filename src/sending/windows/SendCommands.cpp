@@ -113,7 +113,7 @@ void TSendCommands::InitSentFlags() {
   if (!w_.Recipients.EmailsDbMerge()) return;
   if (!isTracked) return EmailsDbClear(w_.Campaign);
   try {
-    TrackingAndEmailsDBClear(w_.Campaign, true, true);
+    TrackingAndEmailsDBClear(w_.Campaign);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);
   }

@@ -136,7 +136,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
   // Who corrects a slip in the middle of a send would write to the first half twice; another message is for everybody.
-  const bool isAnotherMessage = workspace_.Campaign.Preferences.Tracking.ReachedBefore > 0;
+  const bool isAnotherMessage = workspace_.Campaign.Reached.Count() > workspace_.Campaign.ReachedCount();
   page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && (isAllSent || isAnotherMessage));
   const auto label = [&]() -> std::string {
     if (isModerated)

@@ -15,6 +15,7 @@ TSmtpSetupForm::TSmtpSetupForm(const TSmtpSetupFields &fields)
     connect(ui_->AuthCb, &QCheckBox::toggled, field, &QWidget::setEnabled);
   }
   ui_->AuthCb->setChecked(fields.authenticated);
+  if (fields.authenticated && fields.userName.empty()) ui_->AuthUsername->setFocus(); // what most people come for
 }
 
 TSmtpSetupForm::~TSmtpSetupForm() = default;

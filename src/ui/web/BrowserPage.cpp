@@ -79,6 +79,23 @@ void TRequestFilter::interceptRequest(QWebEngineUrlRequestInfo &info) {
   if (!IsAllowed(info.requestUrl())) info.block(true);
 }
 
+void HoldShortcut(QEvent &announcement) {
+  const auto &key = static_cast<const QKeyEvent &>(announcement);
+  const auto editKeys = {QKeySequence::Undo,  QKeySequence::Redo,   QKeySequence::Cut,      QKeySequence::Copy,
+                         QKeySequence::Paste, QKeySequence::Delete, QKeySequence::SelectAll};
+  announcement.setAccepted(std::ranges::any_of(editKeys, [&](const auto edit) { return key.matches(edit); }));
+}
+
+void SendInput(QWidget *page, QEvent &event) {
+  if (!page) return;
+  if (event.type() == QEvent::KeyPress) {
+    const auto &key = static_cast<const QKeyEvent &>(event);
+    QKeyEvent announcement(QEvent::ShortcutOverride, key.key(), key.modifiers(), key.text(), key.isAutoRepeat());
+    QApplication::sendEvent(page, &announcement);
+  }
+  QApplication::sendEvent(page, &event);
+}
+
 bool PressMark(QWidget *page) {
   if (!page || !page->isVisible()) return false;
   for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {

@@ -68,6 +68,13 @@ private:
   bool hasRefused_ = false;
 };
 
+// Keys that wait before they go to their page. Each is announced by a ShortcutOverride, from which the page takes what the
+// key does ("select all") and does it at the next key that comes, whichever that is: so both wait and go together.
+
+/// For the announcement of a key that will wait: edit keys are still no shortcuts of the window.
+void HoldShortcut(QEvent &announcement);
+void SendInput(QWidget *page, QEvent &event);
+
 /// Scripts overtake keys on their way to a page. This one, "F24", means nothing and arrives behind all that was typed; false
 /// when the page hasn't got the keyboard.
 bool PressMark(QWidget *page);

@@ -37,8 +37,8 @@ TEST_F(CollectionForms, FromANewAccountToPeopleWhoAreNotWrittenToAnyMore) {
       if (line.starts_with("CAPA")) connection.Write("-ERR\r\n");
       else if (line.starts_with("STAT")) connection.Write("+OK 1 300\r\n");
       else if (line.starts_with("RETR"))
-        connection.Write("+OK\r\nFrom: MAILER-DAEMON@b.example\r\nSubject: <img src=x>\r\n\r\n<lost@c.example>: 550 no "
-                         "such user\r\n.\r\n");
+        connection.Write("+OK\r\nFrom: MAILER-DAEMON@b.example\r\nTo: me@firm.example\r\nSubject: <img src=x>\r\n\r\n"
+                         "<lost@c.example>: 550 no such user\r\nFrom: me@firm.example\r\n.\r\n");
       else connection.Write("+OK\r\n");
   });
   TListsPage page(workspace);

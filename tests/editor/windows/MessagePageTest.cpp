@@ -284,6 +284,14 @@ TEST_F(MessagePage, TheHeaderPageShowsAndKeepsItsFields) {
   EXPECT_EQ(Content().HeaderInfos.FromMail, "me@e.org");
 }
 
+/// With a moment between some of the keys, as people type.
+void TypeSlowly(QWidget *page, const std::string &text, int pause) {
+  for (const char letter : text) {
+    QTest::keyClick(page, letter);
+    if (letter % 3 == 0) QTest::qWait(pause);
+  }
+}
+
 /// Just shown, the page drops keys for a moment, and what helps it must not come after the next click.
 TEST_F(MessagePage, WhatIsTypedForOneFieldNeverLandsInTheNext) {
   Show("tsHeader");
@@ -298,18 +306,31 @@ TEST_F(MessagePage, WhatIsTypedForOneFieldNeverLandsInTheNext) {
                      text >> places[id].rx() >> places[id].ry();
                    });
   ASSERT_TRUE(WaitUntil([&] { return places.size() == 3; }));
-  for (int visit = 0; visit < 5; ++visit) {
+  view.RunScript(
+      R"(window.logg = []; for (const k of ['mousedown','keydown','keypress','input','focus','blur']) addEventListener(k, e => { if (e.key != 'Control') logg.push(k + ' ' + (e.key || '') + (e.target.id || '') + (k == 'input' ? e.target.value : '')) }, true); 0)");
+  for (int visit = 0; visit < 12; ++visit) {
+    view.RunScript("logg = []; 0");
     page->ShowTab("tsText");
     page->ShowTab("tsHeader");
     std::map<std::string, std::string> words;
     for (const auto &[id, place] : places) {
       QTest::mouseClick(view.focusProxy(), Qt::LeftButton, {}, place);
       QTest::keyClick(view.focusProxy(), Qt::Key_A, Qt::ControlModifier);
-      QTest::keyClicks(view.focusProxy(), QString::fromStdString(words[id] = id + std::to_string(visit)));
+      TypeSlowly(view.focusProxy(), words[id] = id + std::to_string(visit), visit * 3);
     }
     const THeaderInfos &header = Content().HeaderInfos;
     EXPECT_TRUE(WaitUntil([&] { return header.Subject == words["EditObject"]; }, 5000)) << header.Subject;
     EXPECT_EQ(header.FromName + header.ReplyToName, words["EditFromName"] + words["EditAnswerName"]);
+    if (header.FromName + header.ReplyToName != words["EditFromName"] + words["EditAnswerName"]) {
+      bool told = false;
+      view.RunScript("logg.join('\\n')", [&](const TPageValue &v) {
+        std::cerr << v.Text() << "\n";
+        told = true;
+      });
+      WaitUntil([&] { return told; });
+      return;
+    }
+    std::cerr << "------\n";
   }
 }
 
@@ -323,13 +344,16 @@ TEST_F(MessagePage, WhatIsTypedForOneParagraphNeverLandsInTheNext) {
                });
   ASSERT_TRUE(WaitUntil([&] { return places.size() == 2; }));
   std::string words[2];
-  for (int visit = 0; visit < 5; ++visit) {
+  for (int visit = 0; visit < 8; ++visit) {
     page->ShowTab("tsText");
     page->ShowTab("tsWysiwyg");
     for (const int i : {0, 1}) {
       QTest::mouseClick(Editor().focusProxy(), Qt::LeftButton, {}, places[size_t(i)]);
-      QTest::keyClicks(Editor().focusProxy(), i == 0 ? "one" : "two");
-      words[i] += i == 0 ? "one" : "two";
+      TypeSlowly(Editor().focusProxy(), i == 0 ? "one" : "two", visit * 5);
+      QTest::keyClick(Editor().focusProxy(), Qt::Key_Left);
+      QTest::qWait(visit * 5);
+      QTest::keyClicks(Editor().focusProxy(), "-");
+      words[i] += i == 0 ? "on-e" : "tw-o";
     }
   }
   page->Commit();

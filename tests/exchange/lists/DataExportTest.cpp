@@ -121,6 +121,57 @@ TEST_F(DataExport, WorkbooksHoldTexts) {
   EXPECT_EQ(read.Get(1).GetField(1), Formula);
 }
 
+/// As a spreadsheet reads them, which adds up what is a number and nothing else.
+TEST_F(DataExport, WorkbooksHoldAmountsAndDates) {
+  const struct {
+    const char *Caption, *First, *Second, *Read;
+  } cases[] = {
+      {"Hits", "3", "12", "3 12"},
+      {"Total", "1 234,50 €", "7 €", "1234.5 7"},
+      {"Part", "15%", "7%", "0.15 0.07"},
+      {"Since", "31/12/2024", "01/02/2025", "2024-12-31 2025-02-01"},
+      {"First click", "31/12/2024 14:05", "", "2024-12-31T14:05 None"},
+      {"Clicks", "31/12/2024 14:05;01/01/2025 08:00", "31/12/2024 14:05", "text text"},
+      {"Zip", "75001", "69002", "text text"},
+      {"Phone (office)", "612345678", "712345678", "text text"},
+      {"Number", "01234", "5678", "text text"},
+      {"Card", "123456789012", "1", "text text"},
+      {"Note", "3", "three", "text text"},
+  };
+  table = {};
+  columns.clear();
+  std::string first, second, expected;
+  for (const auto &known : cases) {
+    columns.push_back({table.GetfieldCount(), known.Caption});
+    table.InsertColumn(-1, FieldType::Str, ContentKind::None, known.Caption);
+    first += (first.empty() ? "" : "\t") + std::string(known.First);
+    second += (second.empty() ? "" : "\t") + std::string(known.Second);
+    expected += std::string(known.Caption) + ": " + known.Read + "\n";
+  }
+  table.AddLine(first);
+  table.AddLine(second);
+  SetLanguage("fr");
+  ASSERT_TRUE(Export(ExportFormat::Excel));
+  SetLanguage("us");
+  const std::string read = Python(R"py(
+import datetime, re, zipfile
+book = zipfile.ZipFile(file)
+sheet, styles = (book.read('xl/' + name).decode() for name in ('worksheets/sheet1.xml', 'styles.xml'))
+formats = re.findall(r'<xf numFmtId="(\d+)"', styles.split('<cellXfs')[1])
+names = re.findall(r'<is><t[^>]*>([^<]*)</t>', sheet.split('</row>')[0])
+def value(row, column):
+    cell = re.search(r'<c r="%s%d"([^>]*)>(.*?)</c>' % (chr(65 + column), row), sheet)
+    if not cell: return 'None'
+    if 'inlineStr' in cell[1]: return 'text'
+    number, style = float(re.search('<v>(.*)</v>', cell[2])[1]), re.search(r's="(\d+)"', cell[1])
+    kind = formats[int(style[1])] if style else '0'
+    date = datetime.datetime(1899, 12, 30) + datetime.timedelta(minutes=round(number * 1440))
+    return f'{date:%Y-%m-%d}' if kind == '14' else f'{date:%Y-%m-%dT%H:%M}' if kind == '22' else f'{number:g}'
+for column, name in enumerate(names): print(f'{name}: {value(2, column)} {value(3, column)}')
+)py");
+  EXPECT_EQ(read, expected);
+}
+
 TEST_F(DataExport, TablesOfDbaseAreReadInBothCodePages) {
   columns = {{0, "Nom"}, {1, "Code"}};
   const std::string script = "from dbfread import DBF\nfor row in DBF(file, ignorecase=False):\n"

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "data/ColumnPairs.h"
 #include "deliverability/lists/ListChange.h"
 #include "exchange/sql/DatabaseServer.h"
 #include "exchange/sql/RequestApproval.h"
@@ -476,6 +477,17 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
   EXPECT_EQ(Export(connection, "kinds", list).Errors, 3000);
   EXPECT_EQ(connection.Rows("SELECT id, flag, LENGTH(note) FROM kinds"),
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
+}
+
+TEST(SqlTables, TheAddressFindsItsColumnInEachLanguage) {
+  for (const char *address : {"Adresse e-mail", "Email", "E-Mail", "Correo"}) {
+    TDataList list;
+    list.InsertColumn(-1, FieldType::Str, ContentKind::None, "id");
+    AddContent(list, ContentKind::Email, address);
+    const TDataList table = ListOfColumns({"email", "id"});
+    EXPECT_EQ(TColumnPairs(table, list).Pairs(), (std::vector<TColumnPairs::TPair>{{0, 1}, {1, 0}})) << address;
+    EXPECT_EQ(TColumnPairs(list, table).Pairs(), (std::vector<TColumnPairs::TPair>{{0, 1}, {1, 0}})) << address;
+  }
 }
 
 TEST_F(SqlImport, NewPeopleComeIntoATableThatNumbersItsRows) {

@@ -113,6 +113,23 @@ TEST_F(Report, PeopleAreCountedByWhatTheyDidInThePeriod) {
   EXPECT_EQ(counts.Cell(62 * 24 + 23 - 10, 2), 1);
 }
 
+/// "b" got the same letter three months later.
+TEST_F(Report, TheTimeOfEachPersonBeginsWithHisOwnMail) {
+  WriteHits(Hit("202406031100", 'a', 1) + Hit("202409101100", 'a', 1) + Hit("202406031100", 'b', -1) +
+            Hit("202409101100", 'b', 1) + Hit("202412011100", 'b', 1));
+  const auto people = std::make_shared<TKeyCounts>();
+  TKeyCounts::TEntry &late = people->Add(std::string(22, 'b'));
+  late.Letters = 1;
+  late.Since = static_cast<int32_t>(LocalToUTC(TDateTime(2024, 9, 10, 9, 30)).Milliseconds() / 60'000);
+  setup.People = people;
+  const TTrackingReport report = Counted();
+  EXPECT_EQ(report.Counters().Clicks, 2);
+  EXPECT_EQ(report.Counters().Clickers, 2);
+  EXPECT_EQ(report.Counters().BeyondCharts, 1);
+  EXPECT_EQ(report.Counters().LaterHits, 2);
+  EXPECT_EQ(report.Counters().EarlierHits, 1) << "on a test";
+}
+
 /// The click came a minute after the sending, on the full hour.
 TEST_F(Report, AnOpeningThatAClickProvesIsNotBeforeTheSending) {
   WriteHits(Hit("202406030959", 'a', -1, true) + Hit("202406031001", 'a', 1) + Hit("202406030959", 'b', -1));
@@ -144,7 +161,7 @@ TEST_F(Report, ClicksOfProgramsUnsubscribeNobodyUnlessSomebodySaysSo) {
   const TTrackingReport report = Counted();
   EXPECT_EQ(report.Counters().Unsubscribers, 2);
   EXPECT_EQ(report.Figures().Counts.Links[2].People, 2);
-  EXPECT_EQ(report.Counters().Clickers, 2);
+  EXPECT_EQ(report.Counters().Clickers, 1) << "no click of the program counts";
 }
 
 TEST_F(Report, AFileInDisorderCountsTheSame) {

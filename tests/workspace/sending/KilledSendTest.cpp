@@ -1,6 +1,7 @@
 // One long send whose program is killed at random moments and started again, KILLS times (200 in the environment make it
 // a long run, SEED another one). Nobody may get the message twice, and nobody may be left out but who was about to get it at a kill.
 #include "campaign/CampaignFiles.h"
+#include "recipients/Placeholders.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/TemporaryFolder.h"
@@ -50,6 +51,7 @@ TEST(KilledSend, TwoProgramsOnOneFolderMailNobodyTwice) {
   EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
   TCampaignDocument campaign;
   campaign.Load(folder);
+  PrepareRecipients(campaign);
   EXPECT_EQ(campaign.SentCount(), people) << "neither has written over what the other knew";
   EXPECT_EQ(campaign.Preferences.SendCount, people);
   EXPECT_THAT(campaign.History.Nodes, testing::Contains(THistoryNode{3, LocFormat("qsSentResult", people)}));

@@ -152,9 +152,10 @@ protected:
   void SayNo(const std::string &who, Way way) {
     switch (way) {
     case Way::Bounce:
-      return mailbox.AddMail(who,
-                             "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n\r\n<" +
-                                 who + ">: host mx.example.com said: 550 5.1.1 User unknown\r\n");
+      return mailbox.AddMail(
+          who, "From: MAILER-DAEMON@x.example\r\nTo: me@firm.example\r\n"
+               "Subject: Undelivered Mail Returned to Sender\r\n\r\n<" +
+                   who + ">: host mx.example.com said: 550 5.1.1 User unknown\r\nFrom: me@firm.example\r\n");
     case Way::Complaint:
       TDatabase(service.Data() + "Service.db")
           .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1',?,?,'1')")

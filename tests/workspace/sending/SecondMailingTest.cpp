@@ -1,20 +1,25 @@
 // Three months of a campaign: tested, sent from Paris, people deleted, sent to some more 82 days later. People who aren't
 // part of this program (people.py) read the mails, open and click, and count afterwards in their own way what the report
 // has to say in New York, in German. The clock is that of a file (see CMakeLists.txt). KEEP=folder keeps the campaign.
+#include "campaign/AnotherMessage.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "crm/SentCampaign.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/Rowlists.h"
 #include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
+#include "reports/CampaignResults.h"
 #include "reports/ResultsDownload.h"
 #include "reports/SentMessages.h"
 #include "reports/statistics/TrackingReport.h"
-#include "session/AnotherMessage.h"
 #include "shared/FileTrees.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <cstdlib>
+#include <random>
 
 class SecondMailing : public SendSession {
 protected:
@@ -166,7 +171,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
     ASSERT_NO_FATAL_FAILURE(Download("first"));
 
     ask.Answer(answer);
-    BeginAnotherMessage(*workspace, *AskAboutResults(*workspace));
+    BeginAnotherMessage(campaign(), *AskAboutResults(campaign(), ask));
     EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer == Modal::No);
     EXPECT_EQ(campaign().ReachedCount(), answer == Modal::No ? 2 : 0) << "nobody got the new message";
     write("<p><a href='http://127.0.0.1:9/bye'>bye</a> <a href='http://127.0.0.1:9/summer'>summer</a></p>");
@@ -196,5 +201,181 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
       EXPECT_EQ(count, heard) << name;
     }
     EXPECT_TRUE(ReadRowlists(lists, {lists + "DefaultEmails.dbe"}).Lists->IsInBlackList(name + "1@x.example")) << name;
+  }
+}
+
+/// Answers by what is asked: the person of that year knows what he wants.
+struct TYearAsk : TScriptedAsk {
+  int Results = Modal::No, AlreadyReached = Modal::Yes;
+  TAnswer Ask(const TQuestion &question) override {
+    const std::string &captions = question.buttonCaptions;
+    if (captions.find("qsKeepResults") != captions.npos) return {.button = Results};
+    if (captions.find("qsKeepReachedNo") != captions.npos) return {.button = AlreadyReached};
+    return {.button = question.buttons == Buttons::Ok ? Modal::Ok : Modal::Yes};
+  }
+};
+
+/// One campaign for several letters and groups of people, at two computers that share its folder. Lists are replaced, people
+/// get other addresses or go, bounces take the place of others; and after each month every figure is what people.py counts.
+/// MONTHS and SEED make it longer, or another one.
+class YearOfLetters : public SecondMailing {
+protected:
+  YearOfLetters() {
+    service.LetIn(disk / "other/");
+    other_.Write("\\Paths", "AppData", disk / "other/");
+    ForcePath(disk / "other/");
+    WriteFile(disk / "other/Options.Ini", ReadFile(disk / "data/Options.Ini"));
+  }
+  static int Number(const char *name, int without) {
+    const char *text = std::getenv(name);
+    return text ? std::atoi(text) : without;
+  }
+  int Draw(int count) { return std::uniform_int_distribution(0, count - 1)(chance_); }
+  bool Happens(int percent) { return Draw(100) < percent; }
+
+  void SitAt(int computer) {
+    workspace.emplace(computer ? other_ : settings, answers_, dialogs);
+    workspace->Program.CheckList = 0;
+    workspace->Sending.Dialogs = &windows;
+    workspace->Sending.RetryPause = workspace->Sending.ConfirmPause = std::chrono::milliseconds(20);
+    ASSERT_TRUE(workspace->CheckWorkFolders());
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  }
+  std::string Kind() const { return "L" + std::to_string(letter_); }
+
+  void WriteLetter() {
+    answers_.Results = Modal::Yes;
+    BeginAnotherMessage(campaign(), *AskAboutResults(campaign(), answers_));
+    ++letter_;
+    campaign().Content.SetSource(
+        "<p>" + Kind() +
+        " <a href='http://127.0.0.1:9/offer'>offer</a> <a href='http://127.0.0.1:9/news'>news</a> "
+        "<a href='http://127.0.0.1:9/bye'>bye</a></p>");
+    campaign().Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = true;
+      message.Links.UnsubscribeTrackedLink("http://127.0.0.1:9/bye", true);
+    });
+  }
+  void TakeGroup() {
+    const int first = Draw(3) * 40;
+    std::string text = "Email\tName\r\n";
+    for (int i = first; i < first + 60; ++i) text += "p" + std::to_string(i) + "@x.example\tN\r\n";
+    answers_.Results = Happens(50) ? Modal::Yes : Modal::No;
+    answers_.AlreadyReached = Happens(50) ? Modal::Yes : Modal::No;
+    const std::string before = campaign().Preferences.Tracking.Id;
+    ASSERT_GT(workspace->Recipients.ImportText(text), 0);
+    if (!before.empty() && campaign().Preferences.Tracking.Id.empty()) ++letter_; // the same text counted anew
+  }
+  void ChangePeople() {
+    const int email = list().GetFieldByContent(ContentKind::Email);
+    for (int i = 0; i < 3; ++i) // some get the address of somebody else
+      workspace->Recipients.SetCell(list().Get(Draw(list().GetCount())), email,
+                                    "p" + std::to_string(Draw(150)) + "@x.example");
+    for (int i = 0; i < 5; ++i) list().Get(Draw(list().GetCount())).SetFlag(RowFlag::ToDelete, true);
+    list().Rows().PackToDelete();
+  }
+  void SendLetter() {
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    if (campaign().SentCount() == list().GetCount()) return; // there is nobody left
+    const size_t before = server.Mails().size();
+    const std::string status = Send(false, {}, 120'000);
+    const auto mails = server.Mails();
+    for (size_t i = before; i < mails.size(); ++i)
+      if (const std::string file = disk / ("mails/" + mails[i].Recipients.front() + "." + Kind()); !FileExists(file))
+        WriteFile(file, mails[i].Text);
+  }
+  void Act(int letter, const std::string &when) {
+    const std::string kind = "L" + std::to_string(letter);
+    if (!GetFiles(disk / "mails/", "*." + kind).empty()) People("act " + kind + " " + when);
+  }
+  void LetSomeBounce(const std::string &day) {
+    std::vector<TMailedPerson> people;
+    for (const std::string &mail : GetFiles(disk / "mails/", "*." + Kind()))
+      if (Happens(4)) people.push_back({ExtractFilenameNoExt(mail), campaign().Preferences.Tracking.Id, day});
+    for (const TMailedPerson &person : people) bounced_.emplace(letter_, person.Address);
+    if (people.empty()) return;
+    AddMailedBounces(workspace->Folders.Blacklists, people, ListSource::Pop,
+                     Happens(40) ? ReplacedBounces::Collected : ReplacedBounces::None);
+  }
+  /// As people.py prints them, and who bounced.
+  std::string Figures() {
+    struct : TProgress {
+      bool Step(int64_t, int64_t) override { return true; }
+      void Say(std::string_view) override {}
+    } progress;
+    TReportSetup setup = SetupOf(*workspace);
+    setup.OutputPath = disk / "report/";
+    TTrackingReport report(setup);
+    report.Initialize();
+    report.AnalyzeHits(progress);
+    const TReportCounters &c = report.Counters();
+    workspace->Blacklists.Load();
+    workspace->Blacklists.Reload(workspace->Blacklists.Bounces);
+    std::string text;
+    for (const int64_t value : {setup.CampaignEmailCount, c.Openers, c.Clickers, c.Unsubscribers, c.Opens(), c.Clicks,
+                                c.LaterHits, c.Hits, int64_t(workspace->Blacklists.GetCampaignNPAICount().All)})
+      text += std::to_string(value) + " ";
+    return text;
+  }
+  std::string Expected() {
+    People("count " + Kind() + " > '" + (disk / "counted") + "'");
+    const auto bounced = std::ranges::count_if(bounced_, [&](const auto &each) { return each.first == letter_; });
+    return Trim(ReadFile(disk / "counted")) + " " + std::to_string(bounced) + " ";
+  }
+  /// The results page counts the same hits, and so does the contact manager.
+  void CheckOtherPlaces() {
+    TCampaignResults results;
+    const TUnsubscribeJudge judge = UnsubscribeJudgeOf(*workspace);
+    results.Load(campaign().Folder, judge);
+    int64_t hits = 0;
+    for (const auto &[link, count] : CountByLink(results.Hits())) {
+      hits += count;
+      const TTrackedLink *known = campaign().Content.Links.FindId(link);
+      ASSERT_TRUE(known);
+      EXPECT_EQ(known->Hits, count) << link;
+    }
+    TStore store(disk / "CRMPath/CRM.db");
+    TImportChoice choice{TFieldMapping::ForImport(list()), {}, GroupMode::Keep};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    ASSERT_TRUE(ImportFullCampaignIntoBase(store.Crm, campaign().Copy(), choice, steps, counts, judge));
+    const std::string sent = campaign().Preferences.StartSendCmp.substr(0, 12);
+    EXPECT_EQ(store.Value("SELECT COUNT(*) FROM ACTIVITE WHERE IDCa = (SELECT IDCa FROM CAMPAGNE WHERE DateEnvoi = '" +
+                          sent + "')"),
+              std::to_string(hits));
+  }
+
+  TSettings other_{disk / "other.settings"};
+  TYearAsk answers_;
+  std::mt19937 chance_{static_cast<unsigned>(Number("SEED", 1))};
+  int letter_ = 0;
+  std::set<std::pair<int, std::string>> bounced_;
+};
+
+TEST_F(YearOfLetters, EachFigureIsThatOfTheLetter) {
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const int months = Number("MONTHS", 6);
+  for (int month = 0; month < months; ++month) {
+    const auto day = [month](int number) {
+      const TDateTime date = IncDay(TDateTime(2026, 1, 5, 9, 0), month * 30 + number);
+      return FormatDateTime("yyyy-mm-dd", date);
+    };
+    SCOPED_TRACE("month " + std::to_string(month) + ", SEED=" + std::to_string(Number("SEED", 1)));
+    ItIs(day(0) + " 09:00");
+    SitAt(month % 2);
+    if (month == 0 || Happens(40)) WriteLetter();
+    if (month == 0 || Happens(60)) TakeGroup();
+    if (month > 0) ChangePeople();
+    ASSERT_NO_FATAL_FAILURE(SendLetter());
+    Act(letter_, day(0) + "T10:00 " + day(6) + "T10:00 60");
+    LetSomeBounce(Replace(day(3), "-", ""));
+    Act(Draw(letter_) + 1, day(7) + "T10:00 " + day(9) + "T10:00 10"); // people find old mails, too
+    ItIs(day(10) + " 09:00");
+    if (campaign().Preferences.Tracking.Id.empty()) continue; // nobody has got this one
+    ASSERT_NO_FATAL_FAILURE(Download("list"));
+    EXPECT_EQ(Figures(), Expected())
+        << "people; who opened, clicked, unsubscribed; openings, clicks, later; hits; bounced";
+    ASSERT_NO_FATAL_FAILURE(CheckOtherPlaces());
   }
 }

@@ -381,6 +381,17 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";
 }
 
+TEST_F(SendSession, WhoForgotTheSenderIsLedToTheSender) {
+  MakeList(1);
+  Track(campaign(), 1, false);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.Smtp.Sender = ""; });
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = ""; });
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("in the header is empty"));
+  EXPECT_EQ(windows.Places.back(), SendPlace::Header);
+  EXPECT_THAT(CampaignFaults(*workspace, MessageToSend(*workspace)), SizeIs(1));
+}
+
 TEST_F(SendSession, NobodyIsLedToTheSampleAddressesOfATemplateUnasked) {
   MakeList(1);
   campaign().Content.SetBoth("<a href=\"https://www.example.com/new\">Our wines</a>", "Our wines");
@@ -540,17 +551,46 @@ TEST_F(SendSession, ASendThatTheProgramMissedIsAskedAboutOnce) {
   Start();
   ask.Answer(Modal::No);
   const size_t before = ask.Asked.size();
-  workspace->Campaigns.RecallPlannedSend();
-  workspace->Campaigns.RecallPlannedSend();
+  workspace->Campaigns.RecallPlannedSends();
+  workspace->Campaigns.RecallPlannedSends();
   EXPECT_EQ(ask.Asked.size(), before + 1);
   EXPECT_FALSE(workspace->Campaign.IsOpen());
   EXPECT_EQ(TIni::FromFile(Folder() + CampaignFile::Preferences).ReadString("Others", "StartSendCmp"), "");
 
   RememberPlannedSend(workspace->Settings, {Folder(), missed});
   ask.Answer(Modal::Yes);
-  workspace->Campaigns.RecallPlannedSend();
+  workspace->Campaigns.RecallPlannedSends();
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
   EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
+TEST_F(SendSession, EachPlannedSendIsAskedAbout) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TDateTime soon = IncMinute(TDateTime::Now(), 60), later = IncMinute(soon, 60);
+  const std::string gone = disk / "Gone|=\\Spring/";
+  RememberPlannedSend(workspace->Settings, {gone, later, "2"});
+  RememberPlannedSend(workspace->Settings, {Folder(), soon, "1"});
+  RememberPlannedSend(workspace->Settings, {Folder() + "renamed/", soon, "1"});
+  RememberPlannedSend(workspace->Settings, {Folder(), soon, "1"});
+  const auto folders = [&] {
+    std::vector<std::string> all;
+    for (const TPlannedSend &planned : PlannedSends(workspace->Settings)) all.push_back(planned.CampaignFolder);
+    return all;
+  };
+  EXPECT_THAT(folders(), ElementsAre(Folder(), gone));
+  workspace.reset();
+  Start();
+  ask.Answer(Modal::Cancel); // later
+  ask.Answer(Modal::No);     // it isn't there, and is still wanted
+  const size_t before = ask.Asked.size();
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_EQ(ask.Asked.size(), before + 2);
+  EXPECT_THAT(folders(), ElementsAre(Folder(), gone));
+  ask.Answer(Modal::No);
+  ask.Answer(Modal::Yes);
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_THAT(folders(), IsEmpty());
 }
 
 TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
@@ -605,10 +645,10 @@ TEST_F(SendSession, TheEndOfTheProgramLeavesNobodyInDoubt) {
   EXPECT_FALSE(FileExists(Folder() + CampaignFile::Announced)) << "the machine may be started anew";
   EXPECT_EQ(campaign().SentCount(), static_cast<int>(reached));
   ask.Answer(Modal::Yes); // the next start asks whether the others shall get it
-  workspace->Campaigns.RecallPlannedSend();
+  workspace->Campaigns.RecallPlannedSends();
   EXPECT_THAT(ask.Asked, Contains(HasSubstr(std::to_string(people - reached) + " recipients are still waiting")));
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
-  EXPECT_FALSE(FindPlannedSend(workspace->Settings));
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty());
   const std::vector<std::string> all = server.Reached();
   EXPECT_EQ(all.size(), people);
   EXPECT_EQ(std::set<std::string>(all.begin(), all.end()).size(), people);

@@ -102,6 +102,25 @@ TEST_F(SharedCampaign, TheEndOfASendAsksNothingAndLeavesTheOthersWork) {
   EverybodyHasItOnce(100);
 }
 
+TEST_F(SharedCampaign, WhomAnotherComputerMayHaveReachedIsNamed) {
+  MakeList(4);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  MakeRecordFolder(campaign().RecordPlaces());
+  const auto key = [this](int person) { return " " + KeyOfAddress(Address(person), list()); };
+  WriteFile(campaign().RecordPlaces().Shared + "1-2.sent",
+            "sent 1 1-2 another-computer start letter\na" + key(0) + key(1) + key(2) + "\n?" + key(0) + "\n+\n");
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(std::string(campaign().Folder)));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Perhaps 2 recipients have got it"));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Address(1)));
+  EXPECT_EQ(campaign().SentCount(), 3);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(std::string(campaign().Folder)));
+  EXPECT_EQ(campaign().SentCount(), 1);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(3));
+}
+
 TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
   MakeList(4);
   WhenWaiting([this] {
@@ -149,14 +168,14 @@ TEST_F(SharedCampaign, APlannedSendIsRememberedUntilSomebodyHasAnswered) {
   Start();
   for (int start = 0; start < 2; ++start) {
     ask.Answer(Modal::No); // ask again
-    workspace->Campaigns.RecallPlannedSend();
+    workspace->Campaigns.RecallPlannedSends();
     EXPECT_THAT(ask.Asked.back(), HasSubstr("\"Spring\""));
   }
   std::filesystem::rename(elsewhere, Other());
   ask.Answer(Modal::Yes);
-  workspace->Campaigns.RecallPlannedSend();
+  workspace->Campaigns.RecallPlannedSends();
   EXPECT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Idle; }));
   EXPECT_THAT(server.Mails(), SizeIs(2));
   EXPECT_EQ(campaign().Folder, Other());
-  EXPECT_FALSE(FindPlannedSend(settings));
+  EXPECT_THAT(PlannedSends(settings), IsEmpty());
 }

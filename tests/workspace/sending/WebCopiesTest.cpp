@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "online/HttpClient.h"
 #include "peers/Peers.h"
+#include "recipients/PastedRows.h"
 #include "sending/SentFlags.h"
 #include "shared/Charsets.h"
 #include "shared/StoredPaths.h"

@@ -2,6 +2,8 @@
 
 people.py FOLDER act KIND FROM TO COUNT     that many requests of people with mails "*.KIND", in that time (Paris)
 people.py FOLDER click PERSON WHAT [VALUES] one of them; what web analytics read in the address that it leads to
+people.py FOLDER count KIND                 what became of mails "*.KIND": people written to, then people who opened,
+                                            clicked and unsubscribed, openings, clicks, what came later, all hits
 people.py FOLDER check [FILE...]            compares the report with what was done; texts of other forms may follow"""
 import email
 import email.policy
@@ -60,16 +62,16 @@ def act(folder, kind, begin, end, count):
                 what = source.choices(("open", "offer", "news", "bye"), (6, 3, 2, 0.2))[0]
                 ask(mails[person][what])
                 utc = moment.replace(tzinfo=PARIS).astimezone(timezone.utc)
-                log.write(f"{utc:%Y-%m-%dT%H:%M}+00:00 {person} {what}\n")
+                log.write(f"{utc:%Y-%m-%dT%H:%M}+00:00 {person} {what} {kind}\n")
 
 
-def hits(folder):
+def hits(folder, kinds=("test", "eml")):
     """What counts, with an opening for each click that had none in the two hours before it."""
     done = defaultdict(list)
     for line in (folder / "done").read_text().splitlines():
-        time, person, what = line.split()
+        time, person, what, kind = line.split()
         time = datetime.fromisoformat(time)
-        if person != TESTER:  # whoever got a mail counts, also when his row is gone
+        if kind in kinds and person != TESTER:  # whoever got a mail counts, also when his row is gone
             done[person].append((time, what))
     for person, own in done.items():
         opened = []
@@ -82,12 +84,32 @@ def hits(folder):
             yield person, time, what, False
 
 
-def in_period(time, concluded):
-    begin = SENT.astimezone(NEW_YORK).replace(minute=0)
+def sent_to(folder, kind="eml"):
+    """When each person got the mail: the time that counts begins there."""
+    mails = {mail.stem: email.message_from_bytes(mail.read_bytes(), policy=email.policy.default) for mail in (folder / "mails").glob("*." + kind)}
+    return {person: mail["Date"].datetime for person, mail in mails.items()}
+
+
+def in_period(time, concluded, sent, zone=NEW_YORK):
+    begin = sent.astimezone(zone).replace(minute=0)
     if concluded and begin - 2 * MINUTE <= time < begin:
         time = begin
-    local = time.astimezone(NEW_YORK)
+    local = time.astimezone(zone)
     return time >= begin and (local.date() - begin.date()).days <= 62
+
+
+def count(folder, kind):
+    begins, people, times = sent_to(folder, kind), defaultdict(set), Counter()
+    for person, time, what, concluded in hits(folder, (kind,)):
+        times["all"] += 1
+        if not in_period(time, concluded, begins[person], PARIS):
+            times["later"] += time > begins[person]
+            continue
+        group = "click" if what in ("offer", "news") else what
+        times[group] += 1
+        people[group].add(person)
+    print(len(begins), *(len(people[group]) for group in ("open", "click", "bye")), times["open"], times["click"],
+          times["later"], times["all"])
 
 
 def number(value):
@@ -100,13 +122,13 @@ def share(part, whole):
 
 def check(folder, texts):
     sent = len(list((folder / "mails").glob("*.eml")))
-    people, count, ever = defaultdict(set), Counter(), Counter()
+    people, count, ever, begins = defaultdict(set), Counter(), Counter(), sent_to(folder)
     for person, time, what, concluded in hits(folder):
         ever[what] += 1
-        if in_period(time, concluded):
+        if in_period(time, concluded, begins[person]):
             count[what] += 1
             people[what].add(person)
-        elif time > SENT:
+        elif time > begins[person]:
             count["later"] += 1
     clickers, clicks = people["offer"] | people["news"], count["offer"] + count["news"]
     recipients = " der Empfänger"
@@ -152,5 +174,7 @@ if __name__ == "__main__":
             sys.exit(f"{target} says {found}")
     elif command == "act":
         act(Path(base), rest[0], rest[1], rest[2], int(rest[3]))
+    elif command == "count":
+        count(Path(base), rest[0])
     else:
         sys.exit(min(check(Path(base), rest), 1))

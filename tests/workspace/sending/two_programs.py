@@ -1,7 +1,10 @@
-"""Two colleagues work on one folder for a while, by chance: they type, save, rename, archive, delete, send, plan, and their
-programs are killed. Afterwards nobody may have got a campaign twice, nobody may be left out, no text and no picture lost.
+"""Three colleagues work on one folder for a while, by chance: they type, save, rename, copy, archive, delete, send, plan, and
+their programs are killed. Their share goes and comes back, a backup brings older lists, a computer is off for good, and one
+clock is wrong. Afterwards nobody may have got a campaign twice, nobody may be left out and not named, no text and no picture
+lost. Who may not mount anything has a share that stays.
 
 two_programs.py CONSOLE STEPS [SEED]     CONSOLE is the program campaign_console"""
+import glob
 import os
 import random
 import re
@@ -19,7 +22,10 @@ CONSOLE, STEPS = sys.argv[1], int(sys.argv[2])
 SEED = int(sys.argv[3]) if len(sys.argv) > 3 else int(time.time())
 chance = random.Random(SEED)
 disk = Path(tempfile.mkdtemp(prefix="two-"))
-campaigns, archives = disk / "shared/CampaignPath", disk / "shared/ArchivePath"
+campaigns, archives = disk / "server/CampaignPath", disk / "server/ArchivePath"
+campaigns.mkdir(parents=True)
+may_mount = os.geteuid() == 0 and subprocess.run(["unshare", "-m", "true"], capture_output=True).returncode == 0
+faketime = next(iter(glob.glob("/usr/lib/*/faketime/libfaketimeMT.so.1")), None)
 mails = []  # (address, campaign): renamed ones stay the same
 
 
@@ -59,20 +65,43 @@ threading.Thread(target=server.serve_forever, daemon=True).start()
 
 
 class Program:
-    """One colleague."""
+    """One colleague, on a computer of his own where that can be had."""
 
-    def __init__(self, name):
-        self.name, self.starts, self.log = name, 0, []
+    def __init__(self, name, clock=""):
+        self.name, self.clock, self.starts, self.log = name, clock, 0, []
         self.own = disk / name
-        self.own.mkdir()
+        self.share = self.own / "share" if may_mount else disk / "server"
+        self.new_computer()
         self.start()
+
+    def new_computer(self):
+        self.own.mkdir()
+        self.share.mkdir(exist_ok=True)
+        (self.own / "machine-id").write_text(f"{chance.getrandbits(128):032x}\n")
 
     def start(self):
         self.starts += 1
-        command = [CONSOLE, str(SEED + self.starts), f"{self.name}{self.starts}x", f"{self.own}/", f"{disk}/shared/"]
+        self.is_away = False
+        command = [CONSOLE, str(SEED + self.starts), f"{self.name}{self.starts}x", f"{self.own}/", f"{self.share}/"]
+        if may_mount:
+            mounts = f'mount --bind "{self.own}/machine-id" /etc/machine-id && mount --bind "{disk}/server" "{self.share}"'
+            command = ["unshare", "-m", "sh", "-c", mounts + ' && exec "$@"', "sh", *command]
+        environment = dict(os.environ)
+        if self.clock and faketime:
+            environment |= dict(LD_PRELOAD=faketime, FAKETIME=self.clock, NO_FAKE_STAT="1", DONT_FAKE_MONOTONIC="1")
         self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True, errors="replace",
-                                        stderr=open(self.own / "errors", "a"))
+                                        env=environment, stderr=open(self.own / "errors", "a"))
         self.answer()
+
+    def set_away(self, is_away):
+        if not may_mount or is_away == self.is_away:
+            return
+        self.is_away = is_away
+        change = ["umount", "-l", self.share] if is_away else ["mount", "--bind", disk / "server", self.share]
+        subprocess.run(["nsenter", "-t", str(self.process.pid), "-m", *change], check=True)
+
+    def campaign(self, name):
+        return f"{self.share}/CampaignPath/{name}/"
 
     def answer(self):
         """The next one, with the questions that came before."""
@@ -122,6 +151,7 @@ class World:
         self.tokens = 0
         self.after = defaultdict(set)  # the words that somebody has typed in the place of one that he saw
         self.stored = set()
+        self.named = set()  # people of whom somebody was told that they may not have it
         self.decided = set()  # a person was asked about these, or has deleted them
         self.unsaved = defaultdict(set)  # by program
         self.kills = 0
@@ -145,7 +175,7 @@ class World:
 
 
 world = World()
-people = [Program("Ann"), Program("Bob")]
+people = [Program("Ann"), Program("Bob", "+7m"), Program("Cid")]
 
 
 def look(questions):
@@ -153,16 +183,20 @@ def look(questions):
     for question in questions:
         if " version of " in question:
             world.decided.update(re.findall(r"\bT\d+\b", question))
+        world.named.update(re.findall(r"\|\t(\S+?@x\.example)", question))
 
 
 def step(program):
     action = chance.choices(["type", "save", "open", "new", "rename", "archive", "restore", "delete", "send", "plan", "kill",
-                             "wait", "person"], [30, 22, 10, 4, 3, 2, 2, 1, 8, 3, 3, 8, 4])[0]
+                             "wait", "person", "share", "backup", "copy", "off"],
+                            [30, 22, 10, 4, 3, 2, 2, 1, 14, 3, 3, 8, 4, 4, 2, 1, 0.2])[0]
+    if program.is_away and chance.random() < 0.5:
+        program.set_away(False)
     known = world.notice()
     name = chance.choice(known) if known else ""
     if action == "new" or not known:
         world.tokens += 1
-        _, questions = program.do(f"new {campaigns}/C{world.tokens}/ {chance.randint(1, 12)} {server.server_address[1]}")
+        _, questions = program.do(f"new {program.campaign(f'C{world.tokens}')} {chance.randint(1, 12)} {server.server_address[1]}")
     elif action == "type":
         world.tokens += 1
         token = f"T{world.tokens}"
@@ -176,7 +210,7 @@ def step(program):
             world.stored |= world.unsaved[program.name]
             world.unsaved[program.name].clear()
     elif action == "open":
-        _, questions = program.do(f"open {campaigns}/{name}/")
+        _, questions = program.do(f"open {program.campaign(name)}")
         world.unsaved[program.name].clear()
     elif action == "rename":
         world.tokens += 1
@@ -186,7 +220,7 @@ def step(program):
     elif action in ("archive", "delete"):
         if action == "delete":
             world.decided |= texts_in(campaigns / name)
-        argument = name if action == "archive" else f"{campaigns}/{name}/"
+        argument = name if action == "archive" else program.campaign(name)
         _, questions = program.do(f"{action} {argument}")
         world.unsaved[program.name].clear()  # the open one may have gone
     elif action == "restore":
@@ -196,13 +230,37 @@ def step(program):
         archive = chance.choice(stored)
         if archive.stem not in known:  # an older state of a campaign that may be there under another name
             world.identity.pop(archive.stem, None)
-        _, questions = program.do(f"restore {archive}")
+        _, questions = program.do(f"restore {program.share}/ArchivePath/{archive.name}")
         world.notice(from_archive=True)
     elif action in ("send", "plan"):
         _, questions = program.do(f"{action} {chance.randint(1, 2)}")
     elif action == "person":
         world.tokens += 1
         _, questions = program.do(f"person new{world.tokens}@x.example")
+    elif action == "share":
+        return program.set_away(not program.is_away)
+    elif action == "backup":  # or a sync tool that brings what another computer had
+        there, kept = campaigns / name / "Recipients", disk / f"backup/{world.identity[name]}"
+        if kept.exists():
+            world.decided |= texts_in(campaigns / name)
+            shutil.copytree(kept, there, dirs_exist_ok=True)
+        elif there.exists():
+            shutil.copytree(there, kept)
+        return
+    elif action == "copy":  # in a file manager: it was sent to whom the original was sent
+        world.tokens += 1
+        try:
+            shutil.copytree(campaigns / name, campaigns / f"K{world.tokens}", ignore=shutil.ignore_patterns(".*"))
+            world.identity[f"K{world.tokens}"] = world.identity[name]
+        except (shutil.Error, OSError):  # somebody saves it just now
+            shutil.rmtree(campaigns / f"K{world.tokens}", ignore_errors=True)
+        return
+    elif action == "off":  # for good
+        program.kill()
+        world.unsaved[program.name].clear()
+        os.rename(program.own, disk / f"{program.name}.off{program.starts}")
+        program.new_computer()
+        return program.start()
     elif action == "kill":
         world.kills += 1
         program.kill()
@@ -232,6 +290,8 @@ for number in range(STEPS):
     if number % 200 == 199:
         print(f"{number + 1} steps, {len(mails)} mails, {len(names())} campaigns, {world.kills} kills", flush=True)
 for program in people:
+    program.set_away(False)
+for program in people:
     settle(program)
     program.kill()
 
@@ -241,10 +301,10 @@ world.notice()
 for archive in archives.glob("*.tvz"):
     if archive.stem not in names():
         world.identity.pop(archive.stem, None)
-        last.do(f"restore {archive}")
+        last.do(f"restore {last.share}/ArchivePath/{archive.name}")
 held, reached = set(), set()
 for name in world.notice(from_archive=True):
-    last.do(f"open {campaigns}/{name}/")
+    look(last.do(f"open {last.campaign(name)}")[1])
     for _ in range(3):
         last.do("send")
         time.sleep(0.1)
@@ -266,7 +326,7 @@ for index, (address, own) in enumerate(mails):
         if other == own or (former < world.begun[own] and other in world.beside[own]):
             faults.append(f"{address} got {own} after {other}")
     got[address].append((index, own))
-left_out = sorted(reached - set(got))
+left_out = sorted(reached - set(got) - world.named)
 if len(left_out) > world.kills:  # who was on the line when a program was killed may have it
     faults.append(f"{len(left_out)} count as reached and got nothing: {left_out[:20]}")
 faults += [f"{word} is lost" for word in sorted(world.stored) if not world.is_there(word, held)]

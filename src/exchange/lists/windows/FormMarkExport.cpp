@@ -176,25 +176,37 @@ std::vector<TRow> TFormMarkExport::ShownRows() const {
 }
 
 void TFormMarkExport::DoMark() {
-  const TWaitCursor wait;
+  constexpr size_t longList = 50'000; // shorter ones take a moment only
   const bool marks = request_.Mode == MarkExportMode::Mark;
   if (marks && request_.ShowAll) request_.ShowAll();
   TDataView &grid = request_.Grid;
-  const TRowView &view = grid.View();
   std::vector<TRow> rows = ShownRows();
+  std::vector<char> isFound(rows.size());
+  const auto look = [&, folder = workspace_.Campaign.Folder, judge = UnsubscribeJudgeOf(workspace_),
+                     sent = SentTime(workspace_.Campaign), criteria = criteria_->Criteria()] {
+    const THitIndex hits(folder, judge);
+    TCriteriaCheck check(grid.Table(), hits, criteria, sent);
+    for (size_t i = 0; i < rows.size(); ++i) isFound[i] = check.CheckThisRow(rows[i]);
+  };
   try {
-    const THitIndex hits(workspace_.Campaign.Folder, UnsubscribeJudgeOf(workspace_));
-    TCriteriaCheck check(grid.Table(), hits, criteria_->Criteria(), SentTime(workspace_.Campaign));
-    if (!marks) {
-      std::erase_if(rows, [&](const TRow &row) { return !check.CheckThisRow(row); });
-      return request_.OnPeople(rows);
-    }
-    grid.Table().BeginUpdate();
-    for (const TRow &row : rows) view.Mark(row, check.CheckThisRow(row));
-    grid.Table().EndUpdate();
+    if (rows.size() < longList) look();
+    else
+      workspace_.Ask.RunWithProgress(Loc("qsActionProgressLoadingTrackingCaption"), false,
+                                     [&](TProgress &) { look(); });
   } catch (const EFileError &error) {
     return workspace_.Ask.Tell(error.what(), Picture::Error);
   }
+  if (!marks) {
+    std::vector<TRow> people;
+    for (size_t i = 0; i < rows.size(); ++i)
+      if (isFound[i]) people.push_back(rows[i]);
+    return request_.OnPeople(people);
+  }
+  const TWaitCursor wait;
+  grid.Table().BeginUpdate();
+  for (size_t i = 0; i < rows.size(); ++i)
+    if (grid.View().IsMarked(rows[i]) != static_cast<bool>(isFound[i])) grid.View().Mark(rows[i], isFound[i]);
+  grid.Table().EndUpdate();
   emit workspace_.Recipients.RowsMarked();
 }
 

@@ -1,9 +1,9 @@
 #include "exchange/sql/windows/SQLConfigForm.h"
 #include "base/Errors.h"
 #include "data/ColumnPairs.h"
-#include "data/DataContents.h"
 #include "exchange/sheets/windows/FormAddDests.h"
 #include "exchange/sql/RequestApproval.h"
+#include "exchange/sql/SqlTables.h"
 #include "exchange/sql/windows/SqlConnectionPage.h"
 #include "shared/Loc.h"
 #include "ui/Icons.h"
@@ -254,8 +254,7 @@ std::optional<TSqlChoice> TSQLConfigForm::Edit(const TAutoUpdateListInfos &saved
 
 /// The numbers of the columns that the person wants, of those that the request gives; none when they give up.
 static std::optional<std::vector<int>> AskColumns(const std::vector<std::string> &columns) {
-  TDataList source, list;
-  for (const std::string &column : columns) AddContent(source, TDataContents::FromHeader(column), column);
+  const TDataList source = ListOfColumns(columns), list;
   TColumnPairs pairs(list, source);
   pairs.AddAllCols();
   if (TFormAddDests(pairs, Pairing::Import).ShowModal() != Modal::Ok || pairs.IsEmpty()) return std::nullopt;

@@ -163,9 +163,9 @@ std::string TSqlExportForm::CheckNewName(const std::string &name) const {
 /// Of a new table, which has no columns yet, and of one that is there.
 std::optional<TSqlExportForm::TPaired>
 TSqlExportForm::AskFields(const std::vector<TSqlConnection::TColumn> &columns) const {
-  TDataList table; // with the columns of the database
-  for (const TSqlConnection::TColumn &column : columns)
-    table.InsertColumn(-1, FieldType::Str, ContentKind::None, column.Name);
+  std::vector<std::string> names;
+  for (const TSqlConnection::TColumn &column : columns) names.push_back(column.Name);
+  const TDataList table = ListOfColumns(names);
   TColumnPairs pairs(table, *list_);
   if (columns.empty()) pairs.AddAllCols();
   PairShortened(pairs, connection_->Settings().Kind());

@@ -1,0 +1,90 @@
+#include "exchange/lists/CellReader.h"
+#include "data/DataContents.h"
+#include "data/Folding.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <charconv>
+
+namespace {
+
+constexpr std::string_view digits = "0123456789";
+
+bool IsCode(ContentKind content) {
+  using enum ContentKind;
+  constexpr ContentKind codes[] = {Address, ExtraAddress, ExtraAddress2, Zip, Phone, Mobile, Fax, Email, Url, Md5};
+  return std::ranges::find(codes, content) != std::end(codes);
+}
+
+/// "Phone (office)", "Code client".
+bool NamesCode(std::string_view caption) {
+  std::string words;
+  AppendFolded(words, caption);
+  for (char &c : words)
+    if (static_cast<uint8_t>(c) < 'a' && digits.find(c) == digits.npos) c = ' ';
+  const std::vector<std::string> parts = ParseTokens(words, " ");
+  constexpr std::string_view codes[] = {"code",  "codes", "codigo",        "siret",
+                                        "siren", "iban",  "telefonnummer", "postleitzahl"};
+  return std::ranges::any_of(parts, [&](const std::string &word) {
+    return IsCode(TDataContents::FromHeader(word)) || std::ranges::find(codes, word) != std::end(codes);
+  });
+}
+
+/// Spreadsheets show no more digits of a number, and no zero before it.
+bool LooksLikeCode(std::string_view value) {
+  constexpr auto most = 11;
+  const size_t first = value.find_first_of(digits);
+  return value.starts_with('+') || first == value.npos ||
+         (value[first] == '0' && first + 1 < value.size() && digits.find(value[first + 1]) != digits.npos) ||
+         std::ranges::count_if(value, [](char c) { return digits.find(c) != digits.npos; }) > most;
+}
+
+} // namespace
+
+TCellReader::TCellReader(ContentKind content, std::string_view caption) {
+  if (IsCode(content) || NamesCode(caption)) areNumbers_ = areDates_ = false;
+}
+
+void TCellReader::Learn(std::string_view value) {
+  value = TrimView(value);
+  if (value.empty() || (!areNumbers_ && !areDates_)) return;
+  if (areNumbers_) {
+    constexpr std::string_view written = "0123456789.,-()";
+    const size_t begin = value.find_first_of(written), end = value.find_last_of(written);
+    const std::string_view before = begin == value.npos ? value : TrimView(value.substr(0, begin)),
+                           behind = begin == value.npos ? "" : TrimView(value.substr(end + 1));
+    if (isEmpty_) before_ = before, behind_ = behind;
+    areNumbers_ = !LooksLikeCode(value) && before == before_ && behind == behind_ && numbers_.Learn(value);
+    haveParts_ |= value.find_first_of(".,") != value.npos;
+  }
+  areDates_ = areDates_ && dates_.Learn(value);
+  haveTime_ |= value.find(':') != value.npos;
+  isEmpty_ = false;
+}
+
+TCellReader::Kind TCellReader::GetKind() const {
+  if (isEmpty_) return Kind::Text;
+  if (areNumbers_) return Kind::Number;
+  if (!areDates_ || dates_.GetOrder() == TDateReader::Order::Mixed) return Kind::Text;
+  return haveTime_ ? Kind::DateTime : Kind::Date;
+}
+
+std::optional<double> TCellReader::Number(std::string_view value) const {
+  const std::optional<std::string> text = numbers_.Read(value);
+  double number = 0;
+  if (!text || std::from_chars(text->data(), text->data() + text->size(), number).ec != std::errc()) return {};
+  return number;
+}
+
+TDateTime TCellReader::Date(std::string_view value) const {
+  constexpr int firstYear = 1901; // spreadsheets differ before it
+  const TDateTime date = dates_.Read(value);
+  return date && date.Fields().year >= firstYear ? date : TDateTime();
+}
+
+std::string TCellReader::Format() const {
+  if (before_.empty() && behind_.empty()) return "";
+  if (behind_ == "%") return haveParts_ ? "0.0#%" : "0%";
+  const auto quoted = [](const std::string &text) { return "\"" + Replace(text, "\"", "") + "\""; };
+  return (before_.empty() ? "" : quoted(before_)) + (haveParts_ ? "#,##0.00" : "#,##0") +
+         (behind_.empty() ? "" : quoted(" " + behind_));
+}

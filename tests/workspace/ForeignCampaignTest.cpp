@@ -1,0 +1,250 @@
+// A foreign campaign says ...: each key and file of a campaign, with what the program does about it when somebody else wrote
+// it. Whoever adds one decides here whether it leads to messages, people, servers or machines of this person.
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "recipients/Recipients.h"
+#include "sending/UsedServers.h"
+#include "session/SharedFiles.h"
+#include "shared/Archive.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "workspace/CampaignArchives.h"
+#include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
+#include "workspace/OnDisk.h"
+#include <gmock/gmock.h>
+#include <map>
+
+namespace {
+
+enum class Does {
+  TakesIt,   // it describes the campaign and leads nowhere, or its own page shows it
+  ForgetsIt, // gone when the campaign has come in
+  AsksFirst, // it stays, and is named or asked about before it leads anywhere: see the tests that Where names
+};
+
+struct TSaying {
+  const char *What; // "Section/Key", or a file
+  const char *Says;
+  Does Then;
+  const char *Where = "";
+};
+
+constexpr TSaying settings_[] = {
+    {"Others/Version", "3", Does::TakesIt},
+    {"Others/SourceURL", "http://10.99.0.5/", Does::ForgetsIt}, // pictures of this network could come from there
+    {"Others/StartSendCmp", "20260105", Does::TakesIt},
+    {"Others/StartSendZone", "60", Does::TakesIt},
+    {"Others/TestEmails", "spy@evil.example", Does::AsksFirst,
+     "the question before a test names who isn't in the list"},
+    {"Others/Flags", "2", Does::TakesIt},
+    {"Others/SigID", "20260101", Does::AsksFirst, "MissingHere"},
+    {"Others/WCID", "20260102", Does::AsksFirst, "MissingHere"},
+    {"Others/GlobalVars", "a=b", Does::TakesIt},
+    {"Others/CampaignID", "0A01ABCDEF", Does::TakesIt}, // one of another campaign is replaced
+    {"Others/StatID", "77", Does::ForgetsIt},
+    {"Others/DestCount", "2", Does::TakesIt},
+    {"Others/NoMore4Greeting", "0", Does::TakesIt},
+    {"Others/LastImportFile", "/etc/passwd", Does::TakesIt}, // where a file dialog begins
+    {"Others/MessageIDLen", "11", Does::TakesIt},
+    {"Others/BoundaryNLen", "2", Does::TakesIt},
+    {"Others/BoundaryMLen", "9", Does::TakesIt},
+    {"Others/DelFinalSlash", "1", Does::TakesIt},
+    {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
+    {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeServer"}, // stands beside the server
+    {"SMTP/UserName", "stranger", Does::TakesIt},
+    {"SMTP/Password", "", Does::TakesIt},
+    {"SMTP/Port", "25", Does::TakesIt},
+    {"SMTP/Timeout", "60", Does::TakesIt},
+    {"SMTP/Authentification", "0", Does::TakesIt},
+    {"clocking/NBeforeStop", "0", Does::TakesIt},
+    {"clocking/PauseKind", "0", Does::TakesIt},
+    {"clocking/NBeforeSuspend", "0", Does::TakesIt},
+    {"History/SendCount", "5", Does::TakesIt},
+    {"History/SessionCount", "1", Does::TakesIt},
+    {"History/FilteredCount", "0", Does::TakesIt},
+    {"Tracking/Active", "1", Does::TakesIt},
+    {"Tracking/Options", "1", Does::TakesIt},
+    {"Tracking/OpenTracking", "0", Does::TakesIt},
+    {"Tracking/IDCMP", "news", Does::ForgetsIt}, // by these results are fetched and deleted, and people blocked
+    {"Tracking/IDCMP_Date", "20260105", Does::ForgetsIt},
+    {"Tracking/FormerIDs", "news 1,2,3 5", Does::ForgetsIt},
+    {"Tracking/HelpDNLAsked", "0", Does::TakesIt},
+    {"Tracking/USBKind", "0", Does::TakesIt},
+    {"Tracking/USBTheme", "0", Does::TakesIt},
+    {"Tracking/USBAdmin", "spy@evil.example", Does::ForgetsIt}, // who says no would tell him alone
+    {"Tracking/LinksListMD5", "x", Does::ForgetsIt},
+    {"Tracking/ReachedBefore", "0", Does::TakesIt},
+    {"Routing/UseRouting", "0", Does::TakesIt},
+    {"Routing/IDs", "12;13", Does::ForgetsIt},
+    {"Routing/TestIDs", "13", Does::ForgetsIt},
+    {"Routing/LastID_Date", "20260105", Does::ForgetsIt},
+    {"Routing/HelpDNLAsked", "0", Does::TakesIt},
+    {"Routing/KDWAuthenticated", "1", Does::TakesIt},
+    {"AutoLng/Lng", "1", Does::TakesIt},
+    {"AutoLng/LngCol", "Language", Does::TakesIt},
+    {"AutoLng/LngIfNotFnd", "1", Does::TakesIt},
+    {"GoogleAnalytics/Use", "0", Does::TakesIt},
+    {"GoogleAnalytics/utm_source", "a", Does::TakesIt},
+    {"GoogleAnalytics/utm_medium", "b", Does::TakesIt},
+    {"GoogleAnalytics/utm_campaign", "c", Does::TakesIt},
+    {"AutoUpdate/List", "SQL", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Connection", "Shop", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Server", "10.99.0.5", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Database", "shop", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/User", "root", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Language", "", Does::TakesIt},
+    {"AutoUpdate/Table", "staff", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Request", "DROP TABLE staff", Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Mapping",
+     "Email\xA4"
+     "email",
+     Does::TakesIt},
+    {"AutoUpdate/Completion", "0", Does::TakesIt},
+    {"AutoUpdate/PeopleSince", "1", Does::TakesIt},
+    {"Blacklists/0", "Agency.dbe", Does::TakesIt}, // without it here the lists that everybody has count
+    {"Blacklists/1", "Agency.dbd", Does::TakesIt},
+};
+
+/// The header page shows all of them, and nothing happens by itself.
+constexpr const char *header_[] = {"From/Name",
+                                   "From/Email",
+                                   "ReplyTo/Name",
+                                   "ReplyTo/Email",
+                                   "Recipient/Name",
+                                   "Recipient/Email",
+                                   "CC/Name",
+                                   "CC/Email",
+                                   "Confirmation/Name",
+                                   "Confirmation/Email",
+                                   "Others/Subject",
+                                   "Others/Organization",
+                                   "Others/XMailer_utf8",
+                                   "Others/XPriority",
+                                   "Others/Charset",
+                                   "Use/CC",
+                                   "Use/Organization",
+                                   "Use/Confirmation",
+                                   "Use/XMailer",
+                                   "Use/XPriority",
+                                   "Use/To"};
+
+const TSaying files_[] = {
+    {CampaignFile::Id, "0123456789abcdef0123456789abcdef", Does::TakesIt},
+    {CampaignFile::Preferences, nullptr, Does::TakesIt}, // see above
+    {CampaignFile::Header, nullptr, Does::TakesIt},
+    {CampaignFile::Html, nullptr, Does::TakesIt}, // what it names is fetched from no machine of the own network
+    {CampaignFile::Included, nullptr, Does::TakesIt},
+    {CampaignFile::Text, nullptr, Does::TakesIt},
+    {CampaignFile::Recipients, nullptr, Does::TakesIt},
+    {CampaignFile::RecipientColumns, nullptr, Does::TakesIt},
+    {CampaignFile::Rules, nullptr, Does::TakesIt},
+    {CampaignFile::History, nullptr, Does::TakesIt}, // only shown
+    {CampaignFile::Journal, nullptr, Does::TakesIt},
+    {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
+    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt}, // would be deleted at the service
+    {"Tracking/Unsubscribed.txt", "anna@customer.example\r\n", Does::ForgetsIt},
+    {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
+    {CampaignFile::FinishedSessions, "[12]\r\nDate=1\r\n", Does::ForgetsIt},
+    {CampaignFile::DelayedSessions, "[13]\r\nDate=1\r\n", Does::ForgetsIt},
+    {"Sessions/12.txt", "anna@customer.example\r\n", Does::ForgetsIt},
+};
+
+std::pair<std::string, std::string> SectionAndKey(const std::string &what) {
+  const size_t slash = what.find('/');
+  return {what.substr(0, slash), what.substr(slash + 1)};
+}
+
+std::vector<std::string> KeysOf(const std::string &file) {
+  std::vector<std::string> keys;
+  const TIni ini = TIni::FromFile(file);
+  for (const std::string &section : ini.Sections())
+    for (const auto &[key, value] : ini.Values(section)) keys.push_back(section + "/" + key);
+  return keys;
+}
+
+template <class TTable> bool Knows(const TTable &table, const std::string &what) {
+  return std::ranges::any_of(table, [&](const TSaying &row) { return row.What == what; });
+}
+
+} // namespace
+
+class AForeignCampaignSays : public TWorkspaceOnDisk {
+protected:
+  /// Every key that the program writes, and each file.
+  void MakeCampaign() {
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Gift")));
+    workspace->Recipients.ImportText("Email\nanna@customer.example\n");
+    Campaign().ChangePreferences([](TCampaignPreferences &own) { own.AutoUpdate = {{.List = "SQL", .Table = "a"}}; });
+    Campaign().Content.SetSource("<p>Hello</p>");
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  }
+};
+
+TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
+  MakeCampaign();
+  const std::string gift = Folder("Gift"), settingsFile = gift + CampaignFile::Preferences;
+  for (const std::string &key : KeysOf(settingsFile)) EXPECT_TRUE(Knows(settings_, key)) << key;
+  for (const std::string &key : KeysOf(gift + CampaignFile::Header))
+    EXPECT_THAT(header_, testing::Contains(key)) << key;
+  for (const auto &[file, content] : FilesBelow(gift))
+    EXPECT_TRUE(file.starts_with('.') || Knows(files_, file)) << file;
+
+  TIni said = TIni::FromFile(settingsFile);
+  for (const TSaying &row : settings_) {
+    const auto [section, key] = SectionAndKey(row.What);
+    said.WriteString(section, key, row.Says);
+  }
+  said.SaveTo(settingsFile);
+  for (const TSaying &row : files_) {
+    if (!row.Says) continue;
+    ForcePath(FolderOf(gift + row.What));
+    WriteFile(gift + row.What, row.Says);
+  }
+  const std::string archive = disk / "Downloads/Gift.tvz";
+  ForcePath(FolderOf(archive));
+  CompressStreams(archive, ArchiveEntriesOf(gift));
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  DelTree(gift);
+  ask.Answer(Modal::Yes);
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), gift);
+
+  const TIni taken = TIni::FromFile(settingsFile);
+  for (const TSaying &row : settings_) {
+    const auto [section, key] = SectionAndKey(row.What);
+    EXPECT_EQ(taken.ReadString(section, key), row.Then == Does::ForgetsIt ? "" : row.Says) << row.What;
+  }
+  for (const TSaying &row : files_) EXPECT_EQ(FileExists(gift + row.What), row.Then != Does::ForgetsIt) << row.What;
+
+  ASSERT_TRUE(Campaigns().LoadCampaign(gift));
+  EXPECT_TRUE(HasStrangeServer(*workspace));
+  EXPECT_EQ(MissingHere(*workspace).size(), 2u);
+}
+
+/// Whoever gets a newsletter can read its id in the links. People put into their folder what they were given.
+TEST_F(AForeignCampaignSays, NothingAboutMessagesThatOthersHadBefore) {
+  const auto make = [&](const std::string &name, const std::string &id, const std::string &former) {
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder(name)));
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+      own.Tracking.Id = id;
+      own.Tracking.FormerIds = former;
+    });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+  };
+  make("Newsletter", "news", "older 1 2");
+  make("Copy", "news", "");
+  make("A gift", "gift", "news 999;before 1 2;older 999");
+  make("Own", "own", "");
+  const auto says = [&](const std::string &name) {
+    const TIni settings = TIni::FromFile(Folder(name) + CampaignFile::Preferences);
+    return settings.ReadString("Tracking", "IDCMP") + "|" + settings.ReadString("Tracking", "FormerIDs");
+  };
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("A gift")));
+  EXPECT_EQ(Campaign().Preferences.Tracking.FormerIds, "before 1 2");
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns);
+  EXPECT_EQ(says("Newsletter"), "news|older 1 2");
+  EXPECT_EQ(says("Copy"), "|");
+  EXPECT_EQ(says("A gift"), "gift|before 1 2");
+}
