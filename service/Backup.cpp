@@ -2,10 +2,12 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "service/DataFolder.h"
+#include "service/Life.h"
 #include "service/Migrations.h"
 #include "service/SessionFiles.h"
 #include "shared/Archive.h"
 #include "shared/Dates.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <array>
 #include <cerrno>
@@ -21,6 +23,10 @@ namespace {
 constexpr std::string_view database = "Service.db", sessions = "Sessions";
 constexpr std::string_view workFolder = "Backup", restoredFolder = "Restored", setAsidePrefix = "Before ";
 
+/// Where a disk keeps what it has repaired: nobody but root reads it.
+constexpr std::string_view ofTheDisk = "lost+found";
+constexpr std::string_view problemFile = "BackupProblem.txt";
+
 /// What isn't taken as it lies there, or not at all.
 bool IsLeftOut(const std::string &name) {
   static constexpr std::array madeAnew = {std::string_view("lock"),
@@ -28,6 +34,8 @@ bool IsLeftOut(const std::string &name) {
                                           std::string_view("Previews"),
                                           workFolder,
                                           restoredFolder,
+                                          ofTheDisk,
+                                          problemFile,
                                           sessions};
   return std::ranges::find(madeAnew, name) != madeAnew.end() || name.starts_with(database) ||
          name.starts_with(setAsidePrefix) || IsSaveLeftover(name);
@@ -89,8 +97,48 @@ bool IsBelow(const std::string &path, const std::string &folder) {
   return (fs::weakly_canonical(path).string() + "/").starts_with(AddEndSlash(fs::weakly_canonical(folder).string()));
 }
 
+std::vector<TArchiveEntry> EntriesOf(const std::string &data) {
+  std::vector<TArchiveEntry> entries;
+  for (const auto &item : fs::directory_iterator(data)) {
+    const std::string name = item.path().filename().string();
+    if (IsLeftOut(name)) continue;
+    if (item.is_symlink() && item.is_directory()) continue;
+    if (!item.is_directory()) {
+      entries.push_back({.name = name, .file = item.path().string()});
+      continue;
+    }
+    std::vector<TArchiveEntry> inside = ArchiveEntriesOf(item.path().string());
+    if (inside.empty()) entries.push_back({.name = name + "/"});
+    for (TArchiveEntry &entry : inside) {
+      if (IsSaveLeftover(entry.name)) continue;
+      entry.name = name + "/" + entry.name;
+      entries.push_back(std::move(entry));
+    }
+  }
+  return entries;
+}
+
+/// All or nothing: what was moved goes back when one of them can't be.
+class TMoves {
+public:
+  ~TMoves() {
+    std::error_code ignored;
+    if (!isDone_)
+      for (auto move = moved_.rbegin(); move != moved_.rend(); ++move) fs::rename(move->second, move->first, ignored);
+  }
+  void Move(const fs::path &from, const fs::path &to) {
+    fs::rename(from, to);
+    moved_.emplace_back(from, to);
+  }
+  void Commit() { isDone_ = true; }
+
+private:
+  std::vector<std::pair<fs::path, fs::path>> moved_;
+  bool isDone_ = false;
+};
+
 /// Nothing is deleted: who restores by mistake has lost nothing.
-std::string SetAside(const std::string &data) {
+std::string SetAside(const std::string &data, TMoves &moves) {
   const std::string aside =
       data + std::string(setAsidePrefix) + FormatDateTime("yyyy-mm-dd hh.nn.ss", TDateTime::Now()) + "/";
   bool hasData = false;
@@ -98,18 +146,16 @@ std::string SetAside(const std::string &data) {
   for (const auto &entry : fs::directory_iterator(data)) present.push_back(entry.path());
   for (const fs::path &path : present) {
     const std::string name = path.filename().string();
-    if (name == "lock" || name == restoredFolder || name.starts_with(setAsidePrefix)) continue;
+    if (name == "lock" || name == restoredFolder || name == ofTheDisk || name.starts_with(setAsidePrefix)) continue;
     if (!std::exchange(hasData, true)) ForcePath(aside);
-    fs::rename(path, aside + name);
+    moves.Move(path, aside + name);
   }
   if (!hasData) return "";
   GiveToService(data, aside);
   return aside;
 }
 
-} // namespace
-
-void BackUp(const std::string &data, const std::string &file) {
+void MakeBackup(const std::string &data, const std::string &file) {
   if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
   const std::string target = fs::absolute(file).string();
   if (IsBelow(target, data))
@@ -121,15 +167,32 @@ void BackUp(const std::string &data, const std::string &file) {
   const TWorkFolder running(work + "Running/");
   TakeRunning(data, running.Path());
   std::vector<TArchiveEntry> entries = ArchiveEntriesOf(running.Path());
-  for (TArchiveEntry &entry : ArchiveEntriesOf(data))
-    if (!IsLeftOut(entry.name.substr(0, entry.name.find('/'))) && !IsSaveLeftover(entry.name))
-      entries.push_back(std::move(entry));
+  std::ranges::move(EntriesOf(data), std::back_inserter(entries));
   ForcePath(FolderOf(target));
   DeleteFile(target + ".new"); // the old one may be open to others
   CompressStreams(target + ".new", entries);
   fs::permissions(target + ".new", fs::perms::owner_read | fs::perms::owner_write);
   fs::rename(target + ".new", target);
   SyncFolder(FolderOf(target));
+}
+
+} // namespace
+
+std::string BackupProblem(const std::string &data) {
+  return Trim(ReadFileIfExists(data + std::string(problemFile)).value_or(""));
+}
+
+void BackUp(const std::string &data, const std::string &file) {
+  try {
+    MakeBackup(data, file);
+  } catch (const std::exception &error) {
+    if (DirectoryExists(data)) {
+      WriteFile(data + std::string(problemFile), std::string(error.what()) + "\n");
+      GiveToService(data, data + std::string(problemFile));
+    }
+    throw;
+  }
+  DeleteFile(data + std::string(problemFile));
 }
 
 TRestoredService Restore(const std::string &data, const std::string &file) {
@@ -144,6 +207,7 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
+    BeginNewLife(older, std::time(nullptr));
   }
   {
     TSessionStore store(fresh.Path());
@@ -153,10 +217,12 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   }
   GiveToService(data, fresh.Path());
   GiveToService(data, data + "lock");
-  result.SetAside = SetAside(data);
+  TMoves moves;
+  result.SetAside = SetAside(data, moves);
   std::vector<fs::path> names;
   for (const auto &entry : fs::directory_iterator(fresh.Path())) names.push_back(entry.path().filename());
-  for (const fs::path &name : names) fs::rename(fs::path(fresh.Path()) / name, fs::path(data) / name);
+  for (const fs::path &name : names) moves.Move(fs::path(fresh.Path()) / name, fs::path(data) / name);
+  moves.Commit();
   SyncFolder(data);
   return result;
 }

@@ -67,6 +67,13 @@ constexpr const char *migrations[] = {
   INSERT INTO saidNo SELECT recipient, '', time, row_number() OVER () FROM unsubscriptions;
   DROP TABLE unsubscriptions;
 )",
+    // 11: the mark of the service's own life, see Life.h; why a session waits.
+    R"(
+  CREATE TABLE life(mark TEXT NOT NULL, began INTEGER NOT NULL, holds INTEGER NOT NULL);
+  INSERT INTO life VALUES(lower(hex(randomblob(16))), unixepoch(), 0);
+  ALTER TABLE sessions ADD COLUMN problem TEXT NOT NULL DEFAULT '';
+  ALTER TABLE sessions ADD COLUMN isLate INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

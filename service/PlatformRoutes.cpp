@@ -57,6 +57,7 @@ std::string SectionOf(const TSessionRow &session, const std::vector<std::string>
       fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nutc={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id,
                   state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
                   session.Recipients, session.Bounced, percent);
+  if (waits && !session.Problem.empty()) text += "problem=" + TrimCtrlChars(session.Problem) + "\r\n";
   if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
   if (!doubts.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(doubts, " "));
@@ -170,13 +171,15 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     switch (session ? session->Stage : SessionStage::Announced) {
     case SessionStage::Announced:
     case SessionStage::Uploaded: return " : Upload not found"; // whom it writes to isn't settled
-    case SessionStage::Confirmed: return " : Session Pending";
-    case SessionStage::Sending:
-    case SessionStage::Asking: return " : Session Not Pending";
+    case SessionStage::Confirmed: return store_.Life().Holds ? " : Session Held" : " : Session Pending";
+    case SessionStage::Sending: return " : Session Not Pending";
+    case SessionStage::Asking: return " : Session Asking";
+    case SessionStage::Done:
+    case SessionStage::Broken: return " : Session Over";
     default: return " : Upload Refused";
     }
   };
-  if (std::string_view(verdict()).starts_with(" : Session"))
+  if (const std::string_view before = verdict(); before.starts_with(" : Session") && before != " : Session Over")
     TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
   // Asked again: whoever begins meanwhile looks into the file once more.
   SetText(response, id + verdict());
@@ -191,8 +194,9 @@ void TPlatformRoutes::Withdraw(const httplib::Request &request, httplib::Respons
   const std::lock_guard lock(taking_); // an upload that is being looked at comes first
   const bool isStopped = store_.Refuse(id) || (request.get_param_value("all") == "1" && store_.Stop(id));
   const std::optional<TSessionRow> session = store_.Find(id);
+  if (!session) return SetText(response, id + " : Upload not found"); // of a former life: who knows
   const bool isOver = isStopped || session->Stage == SessionStage::Stopped;
-  if (isOver && session->Id == id) TSessionFiles(settings_.Data, session->Id).Delete();
+  if (isOver) TSessionFiles(settings_.Data, id).Delete();
   SetText(response, id + (isOver ? " : Upload Refused" : " : Upload Confirmed"));
 }
 
@@ -201,8 +205,10 @@ void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response
   std::vector<std::string> ids = ParseTokens(request.get_param_value("ids"), " +;");
   ids.resize(std::min(ids.size(), mostIds));
   for (const std::string &id : ids)
-    if (const auto session = store_.Find(id);
-        session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
+    if (const auto session = store_.Find(id); !session && IsSessionId(id))
+      text += fmt::format("[{}]\r\nunknownsince={}\r\n\r\n", id,
+                          EncodeDateISO8601(TDateTime::FromUnixTime(store_.Life().Began * 1000), true));
+    else if (session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
       text += SectionOf(*session, store_.Doubts(session->Id));
   SetText(response, text);
 }
@@ -224,8 +230,9 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   const std::string action = "?id=" + id + "&authid=" + authId, answer = request.get_param_value("answer");
   if (session->Stage == SessionStage::Asking) {
     if (request.method != "POST" || answer.empty())
-      return show(pages_.AskToSend(visitor, action, session->Recipients - session->Delivered - session->Bounced));
-    return show(pages_.Answered(visitor, AnswerAfterRestore(id, answer == "send")));
+      return show(pages_.AskToSend(visitor, action, session->Recipients - session->Delivered - session->Bounced,
+                                   session->IsLate));
+    return show(pages_.Answered(visitor, Answer(id, answer == "send")));
   }
   // An answer that comes twice cancels nothing.
   if (request.method == "POST" && answer.empty() && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
@@ -235,10 +242,11 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
 }
 
 /// What holds then: somebody else may have answered first.
-bool TPlatformRoutes::AnswerAfterRestore(const std::string &id, bool leaves) {
+bool TPlatformRoutes::Answer(const std::string &id, bool leaves) {
   if (store_.Answer(id, leaves, std::time(nullptr))) {
     if (!leaves) TSessionFiles(settings_.Data, id).Delete();
     else if (deliverer_) deliverer_->Wake();
   }
-  return store_.Find(id)->Stage != SessionStage::Broken;
+  const SessionStage stage = store_.Find(id)->Stage;
+  return stage != SessionStage::Broken && stage != SessionStage::Stopped;
 }

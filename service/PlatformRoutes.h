@@ -8,13 +8,16 @@
 //   /withdrawUpload?id= nobody gets what was never confirmed, also when it still arrives; with &all=1 neither what has not
 //                       begun to leave. Answers "Upload Refused", or "Upload Confirmed" when it is too late.
 //   /leaveOut?id=       the addresses of the body, one a line, don't get this session; they aren't recorded as unsubscribed.
-//                       Answers "Session Pending" when that holds for all of them, "Session Not Pending" when some may have
-//                       got it already, "Upload Refused" when nobody gets anything any more, else "Upload not found".
-//   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+"
+//                       Answers "Session Pending" when that holds for all of them, or "Session Held" when besides the
+//                       service waits for /qv/told; "Session Not Pending" when some may have got it already; "Session
+//                       Asking" when its owner must say whether it leaves; "Session Over" or "Upload Refused" when nobody
+//                       gets anything any more, else "Upload not found".
+//   /getnumbers2?ids=   how sessions stand, a section for each; several ids are joined by "+". Of an id that isn't known it
+//                       tells "unknownsince", when this life of the service began (see Life.h).
 //   /qv/date            the clock by which "ScheduledSend" is understood
 //   /cancelCampaign2    a page that asks, then cancels a session that hasn't begun to leave. It is for browsers, so it is
 //                       open to everybody who knows the session's "authid", which can't be guessed. Of a session that
-//                       waits since a restore it asks whether it leaves.
+//                       may have left before a restore, or is late, it asks whether it leaves.
 #pragma once
 #include "service/Deliverer.h"
 #include "service/RecipientPages.h"
@@ -38,7 +41,7 @@ private:
   void LeaveOut(const httplib::Request &request, httplib::Response &response);
   void Numbers(const httplib::Request &request, httplib::Response &response);
   void Cancel(const httplib::Request &request, httplib::Response &response);
-  bool AnswerAfterRestore(const std::string &id, bool leaves);
+  bool Answer(const std::string &id, bool leaves);
 
   TSessionStore &store_;
   const TServiceSettings &settings_;

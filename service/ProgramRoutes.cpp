@@ -1,6 +1,8 @@
 #include "service/ProgramRoutes.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "service/Backup.h"
+#include "service/SessionFiles.h"
 #include "shared/Dates.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Services.h"
@@ -66,6 +68,7 @@ void TProgramRoutes::AddTo(TWebServer &server) {
   server.Route("POST", "/qv/ev", bind(&TProgramRoutes::SaveLinks));
   server.Route("GET", "/qv/ev", bind(&TProgramRoutes::Results));
   server.Route("POST", "/qv/unsubscribed", bind(&TProgramRoutes::Unsubscribed));
+  server.Route("POST", "/qv/told", bind(&TProgramRoutes::Told));
   server.Route("GET", "/qv/results/([a-z2-7]+)", bind(&TProgramRoutes::Download));
   server.Route("GET", "/qv/statistics", bind(&TProgramRoutes::Statistics));
   server.Route("POST", "/qv/session", bind(&TProgramRoutes::Session));
@@ -98,7 +101,8 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   const std::string kind = request.get_param_value("KindOfRequest");
   const bool isPreview = request.get_param_value("DRC") == "1";
   std::string campaign = Base64Param(request, "CampaignID");
-  if (!isPreview && !store_.HasCampaign(campaign)) campaign = kind == newSession ? store_.CreateCampaign() : "";
+  if (!isPreview && !store_.HasCampaign(campaign) && !(kind == newSession && store_.TakeBackCampaign(campaign)))
+    campaign = kind == newSession ? store_.CreateCampaign() : "";
   const bool canTrack = kind != results || !campaign.empty();
 
   const std::string recipients = address_.Get(), &programs = settings_.ProgramsUrl;
@@ -106,9 +110,11 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
       fmt::format("|COK|CanTrack={0}|CampaignID={1}|HitUrl={2}/qv/ev?|UsbUrl={2}/qv/ub?|RealHitUrl={2}/qv/ev?|"
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
+  answer += "|Life=" + store_.Life().Mark;
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
+  if (!BackupProblem(AddEndSlash(settings_.Data)).empty()) answer += "|ComUrl=" + programs + "/pages/backup";
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));
@@ -129,7 +135,7 @@ void TProgramRoutes::SaveLinks(const httplib::Request &request, httplib::Respons
     return SendText(response, "No list of links\r\n");
   }
   if (list.Links.empty()) return SendText(response, "Empty LinksList not saved\r\n");
-  if (!store_.HasCampaign(list.Campaign)) {
+  if (!store_.TakeBackCampaign(list.Campaign)) {
     response.status = 404;
     return SendText(response, "Unknown campaign\r\n");
   }
@@ -176,6 +182,25 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
     answer += fmt::format("{}\t{}\r\n{}", fields[0], last, hits);
   }
   SendText(response, answer);
+}
+
+void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &response) {
+  std::vector<TStore::TSaidNo> people;
+  std::string mark, unknown;
+  for (const std::string &line : ParseTokens(request.body, "\r\n")) {
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields[0] == "no" && fields.size() == 4) people.push_back({fields[2], fields[3], converttoint(fields[1])});
+    if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
+    if (fields[0] != "session" || fields.size() != 3 || !IsSessionId(fields[1])) continue;
+    const std::string &id = fields[1], &how = fields[2];
+    if (how == "open" && !sessions_.Find(id)) unknown += id + "\r\n";
+    if (how != "open" &&
+        sessions_.TakeEnd(id, how == "stopped" ? TSessionStore::Ended::Stopped : TSessionStore::Ended::Delivered))
+      TSessionFiles(settings_.Data, id).Delete();
+  }
+  store_.TakeWhoSaidNo(people);
+  if (!mark.empty()) store_.EndHold(mark);
+  SendText(response, "Told\r\n" + unknown);
 }
 
 void TProgramRoutes::Download(const httplib::Request &request, httplib::Response &response) {

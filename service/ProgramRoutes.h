@@ -11,6 +11,9 @@
 //                   The answer has campaign TAB number for each, and below it the hits of who clicked such a link.
 //                   The line "*" TAB number asks who has unsubscribed by any campaign behind that entry, also when its hits
 //                   are gone: see SaidNo.h.
+//   /qv/told        after a restore a program tells again what it knows, a line each: "no" TAB who unsubscribed, as
+//                   /qv/unsubscribed gives it; "session" TAB id TAB "delivered", "stopped" or "open". The answer names
+//                   the open ones that the service doesn't know. "mark" TAB the service's mark ends it: sessions may leave.
 //   /qv/statistics  how a campaign did
 //   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.
 //   /qv/use         a post brings a ZIP archive of what people did with the program; it is kept in "Usage/"
@@ -41,6 +44,7 @@ private:
   void SaveLinks(const httplib::Request &request, httplib::Response &response);
   void Results(const httplib::Request &request, httplib::Response &response);
   void Unsubscribed(const httplib::Request &request, httplib::Response &response);
+  void Told(const httplib::Request &request, httplib::Response &response);
   void Download(const httplib::Request &request, httplib::Response &response);
   void Statistics(const httplib::Request &request, httplib::Response &response);
   void Session(const httplib::Request &request, httplib::Response &response);

@@ -109,12 +109,14 @@ std::string TRecipientPages::Cancelled(const TPageVisitor &visitor, bool inTime)
               texts_.Html(visitor.Language, inTime ? "qsWebPage_CancelledText" : "qsWebPage_TooLateText"));
 }
 
-std::string TRecipientPages::AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const {
+std::string TRecipientPages::AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients,
+                                       bool isLate) const {
   const auto button = [&](std::string_view answer, std::string_view caption) {
     return Button(fmt::format("{}&answer={}", action, answer), true, texts_.Html(visitor.Language, caption));
   };
   return Page(visitor, "qsWebPage_Restored",
-              texts_.Html(visitor.Language, "qsWebPage_RestoredText", std::to_string(recipients)),
+              texts_.Html(visitor.Language, isLate ? "qsWebPage_LateText" : "qsWebPage_RestoredText",
+                          std::to_string(recipients)),
               button("end", "qsWebPage_RestoredEnd") + button("send", "qsWebPage_RestoredSend"));
 }
 

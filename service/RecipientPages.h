@@ -41,7 +41,7 @@ public:
   std::string AskToCancel(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;
   /// Whether it leaves after a restore, though so many people may have it already. Posts `action` with "&answer=send" or
   /// "&answer=end".
-  std::string AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;
+  std::string AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients, bool isLate) const;
   std::string Answered(const TPageVisitor &visitor, bool leaves) const;
   /// `inTime`: it worked.
   std::string Cancelled(const TPageVisitor &visitor, bool inTime) const;

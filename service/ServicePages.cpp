@@ -1,6 +1,7 @@
 #include "service/ServicePages.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "service/Backup.h"
 #include "service/PageFrame.h"
 #include "shared/Version.h"
 #include <algorithm>
@@ -26,6 +27,7 @@ constexpr TPage Pages[] = {
     {"news", "qsServicePage_News", "qsServicePage_NewsText", "function SlideBlock() {} var next = 1, prev = -1;"},
     {"versions", "qsServicePage_News", "qsServicePage_NewsText"},
     {"previews", "qsServicePage_Previews", "qsServicePage_PreviewsText", WithoutMore},
+    {"backup", "qsServicePage_Backup", "qsServicePage_BackupText"},
     {"account", "qsServicePage_Account", "qsServicePage_AccountText"},
     {"domain", "qsServicePage_Domain", "qsServicePage_DomainText"}};
 
@@ -69,7 +71,10 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
   const std::string title = texts_.Html(language, page->title);
   response.set_content(
       FramedPage(language, title,
-                 fmt::format("<p>{}</p>\n<script>{}</script>", texts_.Html(language, page->text), page->script)),
+                 fmt::format("<p>{}</p>\n<script>{}</script>",
+                             texts_.Html(language, page->text,
+                                         name == "backup" ? BackupProblem(AddEndSlash(settings_.Data)) : ""),
+                             page->script)),
       "text/html; charset=utf-8");
 }
 

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::string_view columns =
-    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced";
+    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -19,7 +19,9 @@ TSessionRow ReadSession(const TStatement &row) {
           .Start = row.Number(6),
           .Recipients = row.Number(7),
           .Delivered = row.Number(8),
-          .Bounced = row.Number(9)};
+          .Bounced = row.Number(9),
+          .Problem = std::string(row.Text(10)),
+          .IsLate = row.Number(11) != 0};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
@@ -74,30 +76,67 @@ bool TSessionStore::Upload(std::string_view id, int64_t recipients, bool isTest,
 bool TSessionStore::Refuse(std::string_view id) {
   const std::lock_guard lock(mutex_);
   TTransaction transaction(database_);
-  database_.Prepare("INSERT OR IGNORE INTO sessions(id, authId, stage, created) VALUES(?, ?, 6, ?)")
-      .Run(id, NewSecretName(), std::time(nullptr));
   database_.Prepare("UPDATE sessions SET stage = 6 WHERE id = ? AND stage < 2").Run(id);
   TStatement stage = database_.Prepare("SELECT stage FROM sessions WHERE id = ?");
-  stage.Run(id);
-  const bool refused = stage.Number(0) == NumberOf(SessionStage::Refused);
+  const bool refused = stage.Run(id) && stage.Number(0) == NumberOf(SessionStage::Refused);
   stage.Reset();
   transaction.Commit();
   return refused;
 }
 
+bool TSessionStore::TakeEnd(std::string_view id, Ended how) {
+  const std::lock_guard lock(mutex_);
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = ? WHERE id = ? AND stage IN (0, 1, 2, 7) "
+                                        "RETURNING number");
+  const bool changed = change.Run(NumberOf(how == Ended::Delivered ? SessionStage::Done : SessionStage::Stopped), id);
+  while (changed && change.Next()) {
+  }
+  return changed;
+}
+
+TLife TSessionStore::Life() {
+  const std::lock_guard lock(mutex_);
+  return LifeOf(database_);
+}
+
+bool TSessionStore::AskAsLate(std::string_view id, int64_t now) {
+  const std::lock_guard lock(mutex_);
+  TStatement change =
+      database_.Prepare("UPDATE sessions SET stage = 7, isLate = 1, asked = ? WHERE id = ? AND stage = 2 "
+                        "RETURNING number");
+  const bool changed = change.Run(now, id);
+  while (changed && change.Next()) {
+  }
+  return changed;
+}
+
+void TSessionStore::SetProblem(std::string_view id, std::string_view problem) {
+  const std::lock_guard lock(mutex_);
+  database_.Prepare("UPDATE sessions SET problem = ? WHERE id = ?").Run(problem, id);
+}
+
 void TSessionStore::AskForOpen(int64_t now) {
   const std::lock_guard lock(mutex_);
   // The program may have confirmed an upload since the backup.
-  database_.Prepare("UPDATE sessions SET stage = 7, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 AND start <= ?1)")
+  database_
+      .Prepare("UPDATE sessions SET stage = 7, isLate = 0, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 AND start "
+               "<= ?1)")
       .Run(now);
 }
 
 bool TSessionStore::Answer(std::string_view id, bool leaves, int64_t now) {
-  if (!leaves) return Change(id, SessionStage::Asking, SessionStage::Broken);
   const std::lock_guard lock(mutex_);
+  if (!leaves) { // whoever may have got it isn't free for another send
+    TStatement end = database_.Prepare("UPDATE sessions SET stage = iif(isLate, 5, 8) WHERE id = ? AND stage = 7 "
+                                       "RETURNING number");
+    const bool ended = end.Run(id);
+    while (ended && end.Next()) {
+    }
+    return ended;
+  }
   // Who is put off gets his tries from now on.
-  TStatement change = database_.Prepare("UPDATE sessions SET stage = iif(start > ?1, 2, 3), start = max(start, ?1) "
-                                        "WHERE id = ?2 AND stage = 7 RETURNING number");
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = iif(isLate OR start > ?1, 2, 3), isLate = 0, "
+                                        "start = max(start, ?1) WHERE id = ?2 AND stage = 7 RETURNING number");
   const bool changed = change.Run(now, id);
   while (changed && change.Next()) {
   }

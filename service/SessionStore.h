@@ -2,6 +2,7 @@
 // routing id: "1-", and a number that grows. Each change of its stage is one step that either happens or doesn't, so
 // nothing is delivered that was taken back, and nothing is taken back that has begun to leave.
 #pragma once
+#include "service/Life.h"
 #include "shared/Database.h"
 #include <cstdint>
 #include <mutex>
@@ -19,7 +20,7 @@ enum class SessionStage : int64_t {
   Done = 4,
   Stopped = 5, // before anything has left
   Refused = 6, // nobody will ever get it, whatever still arrives
-  Asking = 7,  // since a restore: it may have left meanwhile, so its owner says whether it leaves
+  Asking = 7,  // its owner says whether it leaves: since a restore it may have left, or its time has passed long ago
   Broken = 8   // has ended, and nobody knows who got it
 };
 
@@ -30,6 +31,8 @@ struct TSessionRow {
   bool IsTest = false;
   int64_t Created = 0, Start = 0; // seconds since 1970
   int64_t Recipients = 0, Delivered = 0, Bounced = 0;
+  std::string Problem = {}; // why it hasn't left at its time
+  bool IsLate = false;      // nobody has got it: it is asked about for its time alone
 };
 
 class TSessionStore {
@@ -43,9 +46,18 @@ public:
   /// False when there is a message already, or won't be any.
   bool Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start);
   bool Confirm(std::string_view id) { return Change(id, SessionStage::Uploaded, SessionStage::Confirmed); }
-  /// Whatever comes of an upload: nobody gets it. Also for an id that nobody knows. False when it was confirmed.
+  /// Whatever comes of an upload: nobody gets it. False when it was confirmed. An id that isn't known belongs to a former life
+  /// of the service: nobody can say who has got it.
   bool Refuse(std::string_view id);
   bool Stop(std::string_view id) { return Change(id, SessionStage::Confirmed, SessionStage::Stopped); }
+
+  /// How a session has ended, as its program knows: a restored service may think that it is still to come.
+  enum class Ended { Delivered, Stopped };
+  bool TakeEnd(std::string_view id, Ended how);
+  TLife Life();
+  /// Its time has passed long ago, and nobody has got it. False when it has begun or was stopped.
+  bool AskAsLate(std::string_view id, int64_t now);
+  void SetProblem(std::string_view id, std::string_view problem);
 
   // After a restore
   /// Whatever may have left before `now` waits for an answer; what was planned for later stays so.

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int64_t deliveryPage = 5000;
+constexpr std::string_view idBegin = "1-"; // of campaigns; the number names the account in messages to the support
 
 constexpr const char *settings = R"(
   PRAGMA journal_mode = WAL;
@@ -29,11 +30,12 @@ std::string HitTime(int64_t seconds) {
                      utc.tm_min);
 }
 
-/// Of a row with hit, time, recipient, link and place.
+/// Of a row with hit, time, recipient, link and place. The hit's number comes last: after a restore the same hits are delivered
+/// once more, and programs know them by it.
 std::string LineOfHit(TStatement &hits) {
   const std::string_view place = hits.Text(4);
-  return fmt::format("{}\t{}\t{}{}{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
-                     place.empty() ? "" : "\t", place);
+  return fmt::format("{}\t{}\t{}{}{}\t#{}\r\n", HitTime(hits.Number(1)), hits.Text(2), hits.Number(3),
+                     place.empty() ? "" : "\t", place, hits.Number(0));
 }
 
 } // namespace
@@ -76,11 +78,22 @@ void TStore::LoadCampaigns() {
 }
 
 std::string TStore::CreateCampaign() {
-  // What stands before "-" names the account in messages to the support.
-  const std::string id = "1-" + NewSecretName();
+  const std::string id = std::string(idBegin) + NewSecretName();
+  AddCampaign(id);
+  return id;
+}
+
+bool TStore::TakeBackCampaign(const std::string &id) {
+  if (HasCampaign(id)) return true;
+  if (!id.starts_with(idBegin) || !IsServiceSecret(std::string_view(id).substr(idBegin.size()))) return false;
+  AddCampaign(id);
+  return true;
+}
+
+void TStore::AddCampaign(const std::string &id) {
   const std::lock_guard lock(databaseMutex_);
   TTransaction transaction(*database_);
-  database_->Prepare("INSERT INTO campaigns(id, created) VALUES(?, ?)").Run(id, std::time(nullptr));
+  database_->Prepare("INSERT OR IGNORE INTO campaigns(id, created) VALUES(?, ?)").Run(id, std::time(nullptr));
   TStatement number = database_->Prepare("SELECT number FROM campaigns WHERE id = ?");
   number.Run(id);
   const int64_t created = number.Number(0);
@@ -88,7 +101,6 @@ std::string TStore::CreateCampaign() {
   transaction.Commit();
   const std::unique_lock campaignsLock(campaignsMutex_);
   campaigns_[id].number = created;
-  return id;
 }
 
 int64_t TStore::NumberOf(std::string_view campaign) const {
@@ -241,6 +253,23 @@ std::string TStore::ReadWhoSaidNo(int64_t &last) {
   const std::lock_guard lock(databaseMutex_);
   JudgeOwnUnsubscriptions(*database_, Judgement::Waits);
   return ReadSaidNo(*database_, last);
+}
+
+void TStore::TakeWhoSaidNo(std::span<const TSaidNo> people) {
+  const std::lock_guard lock(databaseMutex_);
+  TTransaction transaction(*database_);
+  for (const auto &[recipient, campaign, time] : people) NoteSaidNo(*database_, campaign, recipient, time);
+  transaction.Commit();
+}
+
+TLife TStore::Life() {
+  const std::lock_guard lock(databaseMutex_);
+  return LifeOf(*database_);
+}
+
+void TStore::EndHold(const std::string &mark) {
+  const std::lock_guard lock(databaseMutex_);
+  ::EndHold(*database_, mark);
 }
 
 bool TStore::DeleteDelivery(std::string_view campaign) {

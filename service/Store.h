@@ -7,6 +7,7 @@
 // deleted, so that one whose answer got lost is fetched again without a loss or a double.
 #pragma once
 #include "service/DataFolder.h"
+#include "service/Life.h"
 #include "shared/Database.h"
 #include <array>
 #include <condition_variable>
@@ -53,6 +54,8 @@ public:
 
   /// The id of a new campaign.
   std::string CreateCampaign();
+  /// A program knows it from a former life of the service, whose messages are still read. False for what is no id.
+  bool TakeBackCampaign(const std::string &id);
   bool HasCampaign(std::string_view campaign) const;
   using TLinks = std::vector<std::pair<int32_t, std::string>>;
   /// Links that the campaign had before stay: messages that were sent lead to them. `unsubscribing` are those among them
@@ -66,8 +69,8 @@ public:
   bool AddHits(std::span<const THit> hits);
 
   TPreparedResults PrepareDelivery(std::string_view campaign);
-  /// Reads on in a delivery: lines of time, recipient and link between TABs, and the place when one
-  /// is known. Empty at its end; `position` begins
+  /// Reads on in a delivery: lines of time, recipient and link between TABs, the place when one
+  /// is known, and "#" with the hit's number. Empty at its end; `position` begins
   /// with 0. None when there is no such delivery.
   std::optional<std::string> ReadDelivery(std::string_view name, int64_t &position);
   /// What a delivery would say, of those alone who have clicked one of these links, behind hit number `last`, which
@@ -75,6 +78,14 @@ public:
   std::string ReadWhoClicked(std::string_view campaign, std::span<const int32_t> links, int64_t &last);
   /// Who has unsubscribed by any campaign, behind entry number `last`, which becomes that of the latest; see SaidNo.h.
   std::string ReadWhoSaidNo(int64_t &last);
+  /// What a program has heard of them before the service was restored.
+  struct TSaidNo {
+    std::string Recipient, Campaign;
+    int64_t Time = 0;
+  };
+  void TakeWhoSaidNo(std::span<const TSaidNo> people);
+  TLife Life();
+  void EndHold(const std::string &mark);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 
@@ -87,6 +98,7 @@ public:
   void SaveStatistics(std::string_view campaign, std::string_view figures);
 
 private:
+  void AddCampaign(const std::string &id);
   struct TCampaign {
     int64_t number = 0;
     std::unordered_map<int32_t, std::string> links;

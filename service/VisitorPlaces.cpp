@@ -1,4 +1,5 @@
 #include "service/VisitorPlaces.h"
+#include "base/Files.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <arpa/inet.h>
@@ -49,7 +50,7 @@ TVisitorPlaces::TVisitorPlaces(const std::string &database, const std::vector<st
   for (const std::string &proxy : proxies)
     if (const auto address = ReadAddress(proxy)) proxies_.push_back(*address);
     else fmt::print(stderr, "Service.ini: \"{}\" is no address of a proxy\n", proxy);
-  if (database.empty()) return;
+  if (database.empty() || !FileExists(database)) return; // a company may lay it there later
   // Its pages are read when they are needed. Who writes over the file meanwhile would end the service: so it has a copy,
   // which goes with it.
   const std::string copy = data + "places.open";

@@ -123,7 +123,8 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
       {"RoutHost", &TAccountAnswer::RoutHost},
       {"RoutPort", &TAccountAnswer::RoutPort},
       {"LockUrl", &TAccountAnswer::LockUrl},
-      {"UnlockUrl", &TAccountAnswer::UnlockUrl}};
+      {"UnlockUrl", &TAccountAnswer::UnlockUrl},
+      {"Life", &TAccountAnswer::Life}};
   for (const auto &[key, member] : texts) account.*member = fields.ReadString(key);
 
   const std::pair<std::string_view, int TAccountAnswer::*> numbers[] = {

@@ -2,14 +2,15 @@
 // the fields, and lines end with CR LF:
 //
 //   Tracking/Results.last   as the online service delivers them
-//     DT, MD5, UID                                     and perhaps Virtual
-//     DT, MD5, UID, CC, RC, City, Lat, Lon             and perhaps Virtual
+//     DT, MD5, UID                                     and perhaps Virtual or Number
+//     DT, MD5, UID, CC, RC, City, Lat, Lon             and perhaps Virtual or Number
 //   Tracking/Results.txt    the results of the campaign, with a header line, ordered by MD5, DT and UID
 //     DT, MD5, UID, Virtual, CC, RC, City, Lat, Lon
 //
 //   DT       UTC, "yyyymmddhhnn"
 //   MD5      the key of the person's address
 //   UID      the id of the link; "-1" is the opening, and no id that begins with "-" is a click
+//   Number   "#" and the number of the hit at the service; it grows
 //   Virtual  "1" when the hit was concluded and not seen
 //   CC ...   country, region, city and where that is; often empty
 //

@@ -197,17 +197,31 @@ std::vector<TRecipientKey> PeopleOfLetter(const std::string &folder, const TIni 
   return people;
 }
 
+/// What is new in the delivery, without the numbers.
+std::string TakeNewHits(std::string_view delivered, int64_t &last) {
+  const int64_t before = last;
+  std::string text;
+  text.reserve(delivered.size());
+  while (!delivered.empty()) {
+    std::string_view line = TakeLine(delivered);
+    if (const size_t number = line.rfind("\t#"); number != line.npos) {
+      const int64_t hit = converttoint(line.substr(number + 2));
+      if (hit <= before) continue;
+      last = std::max(last, hit);
+      line = line.substr(0, number);
+    }
+    text.append(line).append("\r\n");
+  }
+  return text;
+}
+
 /// Moves what was delivered into the archive, under the time and a free number.
-void PutIntoArchive(TFileSet &files, const std::string &folder) {
+void PutIntoArchive(TFileSet &files, const std::string &folder, const std::string &delivered) {
   const std::string start = ResultsFile::Archive + FormatDateTime("yyyymmddhhnn", TDateTime::Now());
   std::string name;
   for (int number = 0; name.empty() || FileExists(folder + name); ++number)
     name = fmt::format("{}-{:04}.txt", start, number);
-  const std::string beside = files.NewFileBeside(name);
-  std::error_code unsupported;
-  std::filesystem::create_hard_link(folder + ResultsFile::Delivered, beside, unsupported);
-  if (unsupported) WriteFile(beside, ReadFile(folder + ResultsFile::Delivered));
-  files.PutFile(name, beside);
+  if (!delivered.empty()) files.Put(name, delivered);
   files.Remove(ResultsFile::Delivered);
 }
 
@@ -244,7 +258,12 @@ void BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places
 
 TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progress) {
   const bool anew = source == TSource::Archive;
-  const std::string delivered = anew ? ReadArchive(folder) : ReadFile(folder + ResultsFile::Delivered);
+  const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  const std::vector<std::string> known =
+      StringToList(ReadFileIfExists(folder + ResultsFile::LastHit).value_or(""), '\t');
+  int64_t last = known.size() == 2 && known[0] == message ? converttoint(Trim(known[1])) : 0;
+  const std::string delivered =
+      anew ? ReadArchive(folder) : TakeNewHits(ReadFile(folder + ResultsFile::Delivered), last);
   if (anew && TrimView(delivered).empty()) return {};
   TCampaignDocument campaign;
   LoadRecipients(campaign, folder);
@@ -280,8 +299,9 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   if (merge.Counters.Hits > 0 || anew) PutRecipientList(files, campaign.Recipients);
   if (!merge.Said.IsEmpty()) files.Put(ResultsFile::Unsubscribed, TextOf(merge.Said));
   if (!anew) {
-    PutIntoArchive(files, folder);
-    files.Put(CampaignFile::OwedDeletion, settings.ReadString("Tracking", "IDCMP"));
+    PutIntoArchive(files, folder, delivered);
+    if (last > 0) files.Put(ResultsFile::LastHit, message + "\t" + std::to_string(last) + "\r\n");
+    files.Put(CampaignFile::OwedDeletion, message);
   }
   files.Commit();
   return merge.Counters;

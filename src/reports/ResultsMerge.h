@@ -5,6 +5,8 @@
 //   Recipients.txt            marks who opened and who clicked what; its rows keep their order
 //   Html/Included.ini         counts the hits of each link
 //   Tracking/DNL/             keeps what was delivered, for RebuildResults
+//   Tracking/LastHit.txt      id of the message, tab, number of its last hit: a service that was restored from a backup delivers
+//                             hits once more
 //   Tracking/Delivered.txt    says that the service may forget these hits, and of which message (see ResultsDownload.h)
 //   Tracking/Unsubscribed.txt who is to be put into the blacklists, which lie elsewhere; deleted when they have them
 //   Tracking/Results.last     goes
@@ -20,6 +22,7 @@
 #include <string>
 
 struct ResultsFile {
+  static constexpr const char *LastHit = "Tracking/LastHit.txt";
   static constexpr const char *Delivered = "Tracking/Results.last", *Archive = "Tracking/DNL/",
                               *Unsubscribed = "Tracking/Unsubscribed.txt",
                               *Disordered = "Tracking/Results.old",          // results that had to be put in order

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "online/ServiceMemory.h"
 #include "reports/Hits.h"
 #include "reports/LinkCounters.h"
 #include "reports/Unsubscribed.h"
@@ -144,19 +145,37 @@ bool IsOver(const TSentMessage &sent, std::string_view hits, int32_t now) {
 }
 
 /// Who has unsubscribed for certain, by whatever message: lines of time, key and message. Those of messages that nobody here
-/// knows are blocked for all campaigns. `heard` are known already.
+/// knows are blocked for all campaigns. `heard` are known already. What was heard before is nothing new: the service may hear it
+/// from others after a restore, and somebody may have been taken off the lists since.
 void BlockEverybody(std::string_view lines, const TSentMessages &known, const TMergePlaces &places,
                     const std::set<std::string, std::less<>> &heard) {
   std::map<std::string, TUnsubscribed, std::less<>> people; // by message
+  if (lines.empty()) return;
+  const std::string path = places.Blacklists + BesideLists::SaidNo;
+  const auto read = [&] { return ParseTokens(ReadFileIfExists(path).value_or(""), "\r\n"); };
+  std::set<std::string, std::less<>> before;
+  for (std::string &line : read()) before.insert(std::move(line));
+  std::vector<std::string> news;
   while (!lines.empty()) {
-    const std::vector<std::string> fields = StringToList(TakeLine(lines), '\t');
-    if (fields.size() != 3 || !IsKeyOfPerson(fields[1]) || heard.contains(fields[2] + fields[1])) continue;
+    const std::string line(TakeLine(lines));
+    const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields.size() != 3 || !IsKeyOfPerson(fields[1]) || !before.insert(line).second) continue;
+    news.push_back(line);
+    if (heard.contains(fields[2] + fields[1])) continue;
     people[fields[2]].Add(fields[1], Unsubscription::Certain);
   }
   for (const auto &[message, said] : people) {
     const auto sent = std::ranges::find(known, message, [](const TSentMessage &each) { return each.Message.Id; });
     PutIntoBlacklists(sent == known.end() ? TUnsubscribeRules() : sent->Rules, places, said, message);
   }
+  if (news.empty()) return;
+  const TFolderLock lock(places.Blacklists); // last: what couldn't be blocked is heard again
+  std::vector<std::string> log = read();
+  const std::set<std::string> others(log.begin(), log.end());
+  std::ranges::copy_if(news, std::back_inserter(log), [&](const std::string &line) { return !others.contains(line); });
+  std::string text;
+  for (const std::string &line : log) text += line + "\r\n";
+  WriteFile(path, text);
 }
 
 } // namespace
@@ -196,6 +215,8 @@ void RememberGone(const std::string &campaignFolder, const TMergePlaces &places)
 THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token stop) {
   const std::string &folder = request.Places.Blacklists;
   const TSentMessages known = Load(folder);
+  // Who has never worked with a service isn't told before each send that there is none.
+  if (known.empty() && TServiceMemory(request.Places.ApplicationData).Mark().empty()) return {};
   TSentMessages asked = known;
   std::erase_if(asked, [&](const TSentMessage &sent) {
     return sent.Message.Id == request.CampaignId ||

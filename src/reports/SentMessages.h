@@ -6,6 +6,8 @@
 // "SentMessages.txt" of the blacklists folder, a line for each message, with tabs between: its id at the service, the
 // number of the last hit that was heard, "1" where a mere click unsubscribes, the links that unsubscribe, the others (","
 // between links), and the names of the campaign's blacklists. The id "*" stands for what was heard of everybody.
+// "SaidNo.txt" keeps that, a line each: time in seconds since 1970, key of the person, id of the message. A service that was
+// restored from a backup is told it again.
 #pragma once
 #include "reports/ResultsDownload.h"
 #include <span>

@@ -41,11 +41,11 @@ RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::str
   int step = 0;
   if (PostHttp(params, step) != 200) return RoutingVerdict::NoAnswer;
   const std::string answer = Trim(params.Content);
-  const std::pair<const char *, RoutingVerdict> verdicts[] = {{"Upload Confirmed", RoutingVerdict::Confirmed},
-                                                              {"Session Pending", RoutingVerdict::Confirmed},
-                                                              {"Session Not Pending", RoutingVerdict::Begun},
-                                                              {"Upload Refused", RoutingVerdict::Refused},
-                                                              {"Upload not found", RoutingVerdict::NotFound}};
+  const std::pair<const char *, RoutingVerdict> verdicts[] = {
+      {"Upload Confirmed", RoutingVerdict::Confirmed}, {"Session Pending", RoutingVerdict::Confirmed},
+      {"Session Not Pending", RoutingVerdict::Begun},  {"Session Over", RoutingVerdict::Over},
+      {"Session Held", RoutingVerdict::Held},          {"Session Asking", RoutingVerdict::Asking},
+      {"Upload Refused", RoutingVerdict::Refused},     {"Upload not found", RoutingVerdict::NotFound}};
   for (const auto &[text, verdict] : verdicts)
     if (EqualNoCase(answer, id + " : " + text)) return verdict;
   return RoutingVerdict::NoAnswer;

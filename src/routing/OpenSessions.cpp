@@ -6,11 +6,13 @@
 #include "routing/SessionPeople.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <ctime>
 #include <fstream>
 
 namespace {
-constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out";
+constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out", *gone = ".gone", *endedFile = "ended";
+constexpr size_t mostEnded = 1000;
 constexpr int64_t longestClosed = int64_t{366} * 86'400; // seconds: by then nobody opens the campaign any more
 } // namespace
 
@@ -55,14 +57,47 @@ std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const
 }
 
 void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
-  for (const char *mask : {"*.txt", "*.out"})
+  for (const char *mask : {"*.txt", "*.out", "*.gone", endedFile})
     for (const std::string &path : GetFiles(formerFolder + sessionsFolder, mask)) {
       ForcePath(folder_);
       CopyFile(path, folder_ + FileNameOf(path));
     }
 }
 
-void TOpenSessions::Delete(const std::string &id) const { DeleteFile(PathOf(id)); }
+void TOpenSessions::Close(const std::string &id, Ended how) const {
+  const std::string line = id + (how == Ended::Stopped ? "\tstopped" : "\tdelivered");
+  if (std::vector<std::string> lines = Closed(); std::ranges::find(lines, line) == lines.end()) {
+    ForcePath(folder_);
+    const TFolderLock lock(folder_);
+    lines = Closed();
+    lines.push_back(line);
+    std::string text;
+    for (size_t i = lines.size() > mostEnded ? lines.size() - mostEnded : 0; i < lines.size(); ++i)
+      text += lines[i] + "\r\n";
+    WriteFile(folder_ + endedFile, text);
+  }
+  Delete(id);
+}
+
+std::vector<std::string> TOpenSessions::Closed() const {
+  return ParseTokens(ReadFileIfExists(folder_ + endedFile).value_or(""), "\r\n");
+}
+
+void TOpenSessions::Delete(const std::string &id) const {
+  DeleteFile(PathOf(id));
+  DeleteFile(PathOf(id, gone));
+}
+
+void TOpenSessions::SetGone(const std::string &id, const std::vector<std::string> &addresses) const {
+  std::string text;
+  for (const std::string &address : addresses) text += address + "\r\n";
+  if (text == ReadFileIfExists(PathOf(id, gone)).value_or("")) return;
+  text.empty() ? DeleteFile(PathOf(id, gone)) : WriteFile(PathOf(id, gone), text);
+}
+
+std::vector<std::string> TOpenSessions::Gone(const std::string &id) const {
+  return ParseTokens(ReadFileIfExists(PathOf(id, gone)).value_or(""), "\r\n");
+}
 
 /// Several programs do so.
 void TOpenSessions::ChangeLeftOut(const std::string &id,

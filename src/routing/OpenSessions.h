@@ -4,6 +4,9 @@
 // "Sessions/<id>.txt" of the blacklists folder, lines ending with CR LF. The first has, with tabs between, the time at which
 // the session begins to leave, in seconds since 1970, and the names of the campaign's blacklists; then an address a line.
 // "Sessions/<id>.out" has the addresses that the platform has surely left out, until their campaign has freed them.
+// "Sessions/<id>.gone" has those whom somebody has deleted from the list since, until the platform knows.
+// "Sessions/ended" tells how the latest others have ended, a line each: id, tab, "delivered" or "stopped". A platform that was
+// restored from a backup may think that they are still to come.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -29,7 +32,16 @@ public:
   /// The blacklists have got another folder.
   void TakeFrom(const std::string &formerFolder) const;
   /// Nobody gets anything of it any more.
+  enum class Ended { Delivered, Stopped };
+  void Close(const std::string &id, Ended how) const;
+  /// Lines with id and end.
+  std::vector<std::string> Closed() const;
+  /// Nobody knows what became of it.
   void Delete(const std::string &id) const;
+
+  /// Nobody: they are back in the list.
+  void SetGone(const std::string &id, const std::vector<std::string> &addresses) const;
+  std::vector<std::string> Gone(const std::string &id) const;
 
   void AddLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
   std::vector<std::string> LeftOut(const std::string &id) const;

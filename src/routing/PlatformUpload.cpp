@@ -1,4 +1,5 @@
 #include "routing/PlatformUpload.h"
+#include "routing/Patience.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <condition_variable>
@@ -93,7 +94,9 @@ RoutingVerdict TPlatformUpload::Poll() {
 UploadState TPlatformUpload::GiveUp(UploadState result) {
   if (result == UploadState::Refused) return result;
   if (!wasUploaded_) return UploadState::Withdrawn;
-  switch (platform_.Withdraw(request_.Id, TRoutingPlatform::TakeBack::NotBegun, {})) {
+  if (OnAction) OnAction(Loc("qsSendPowerMTATakeBack"));
+  const TPatience patience(StopTime); // then the campaign finds out later, see TRoutingSessions::ResolveUploads
+  switch (platform_.Withdraw(request_.Id, TRoutingPlatform::TakeBack::NotBegun, patience.Token())) {
   case RoutingVerdict::Refused: return UploadState::Withdrawn;
   case RoutingVerdict::Confirmed: return UploadState::Confirmed;
   default: return result;

@@ -65,6 +65,7 @@ public:
   int MostUploads = 3;
   std::chrono::milliseconds Pause{5000}; // before each question
   std::chrono::milliseconds PollTime{60000};
+  std::chrono::milliseconds StopTime{10000}; // for which a stopped one waits for the platform's word
 
 private:
   void SetState(UploadState state, const std::string &text);

@@ -28,7 +28,10 @@ enum class RoutingVerdict : uint8_t {
   NotFound,  // the platform has no such upload so far
   Confirmed, // it delivers, or will at the scheduled time
   Refused,   // nobody gets it, now or later
-  Begun      // it is leaving
+  Begun,     // it is leaving
+  Over,      // it has left
+  Held,      // it waits, and so do all others: the platform was restored, and a program must tell it who has said no
+  Asking     // its owner must say whether it leaves
 };
 
 /// What the clock of a platform shows: UTC, or the time where it stands.
@@ -54,7 +57,7 @@ public:
   };
   virtual RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) = 0;
   /// These people don't get the session any more. Confirmed when that is sure: once it has Begun, some may have got it.
-  /// Refused when it is over.
+  /// Over or Refused when there is nothing left to do.
   virtual RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
                                   std::stop_token stop) = 0;
   virtual TPlatformClock ServerDate(std::stop_token stop) = 0;

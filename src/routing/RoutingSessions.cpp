@@ -17,7 +17,7 @@ namespace {
 
 constexpr int refreshInterval = 60'000, beginningInterval = 5000, soon = 50, second = 1000; // milliseconds
 constexpr size_t mostIds = 10;                                                              // in one question
-constexpr int cancelledByUser = 5, interrupted = 8;                                         // among the reasons
+constexpr int cancelledByUser = 5, interrupted = 8, lost = 9;                               // among the reasons
 
 int64_t NumberOf(std::string_view id) { return converttoint(id.substr(std::min(id.find('-') + 1, id.size()))); }
 
@@ -81,7 +81,8 @@ void TRoutingSessions::LoadCampaign() {
       DeleteSessionWork(session_.Campaign.Folder);
     });
   emit Changed();
-  Refresh();
+  // Whoever opens a campaign that waits at the platform must hear when it doesn't leave, whatever page he looks at.
+  HasScheduled() ? Ask() : Refresh();
 }
 
 const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
@@ -143,6 +144,7 @@ void TRoutingSessions::Ask() {
   const std::vector<std::string> ids = Ids();
   std::erase_if(items_, [&](const TRoutingSession &item) { return !Contains(ids, item.Id); });
   answered_.clear();
+  unknown_.clear();
   serverFailed_ = false;
   std::vector<std::string> asked;
   for (const std::string &id : ids) {
@@ -168,7 +170,9 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
     const TIni sections(answer.Answer);
     const std::string server = RoutingServerUrl(answer.Url);
     for (const std::string &id : Ids())
-      if (sections.HasSection(id)) Try([&] { Take(id, server, sections); });
+      if (const TDateTime since = DecodeDateISO8601(sections.ReadString(id, "unknownsince"), true); since)
+        unknown_[id] = UTCToLocal(since);
+      else if (sections.HasSection(id)) Try([&] { Take(id, server, sections); });
   } else {
     serverFailed_ = true;
   }
@@ -176,7 +180,7 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
 }
 
 void TRoutingSessions::EndRound() {
-  if (serverFailed_)
+  if (serverFailed_) {
     for (const std::string &id : Ids())
       if (!answered_.contains(id)) {
         const TRoutingSession *known = Find(id);
@@ -184,10 +188,46 @@ void TRoutingSessions::EndRound() {
         silent.State = RoutingState::NoAnswer;
         Put(std::move(silent));
       }
+  } else {
+    for (const auto &[id, since] : unknown_)
+      if (!answered_.contains(id)) Try([&, &id = id, &since = since] { Lose(id, since); });
+  }
   emit Changed();
   const bool isBeginning =
       std::ranges::any_of(items_, [](const TRoutingSession &item) { return item.State == RoutingState::Waiting; });
   if (isShown_) refresh_.start(isBeginning ? beginningInterval : refreshInterval);
+}
+
+void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
+  if (!IsRoutingId(id) || session_.Flags.GetAppFlag(AppFlag::Sending)) return;
+  const TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id);
+  const TDateTime planned = delayed ? delayed->SendDate : TDateTime();
+  const bool hasNotLeft = planned && planned > since;
+  const TSessionPeople people(session_.Campaign.Folder, id);
+  const std::vector<std::string> addresses = people.Read();
+  const bool wasCounted = !people.AreInDoubt();
+  if (hasNotLeft && !Free(addresses)) return;
+  if (hasNotLeft && wasCounted) CountSent(-static_cast<int>(addresses.size()));
+  WriteHistory(id,
+               LocFormat(hasNotLeft ? "qsSessionLost" : "qsSessionInterrupted", InterfaceDateTime(TDateTime::Now())));
+  people.Delete();
+  if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
+  const TFinishedRoutingID record{.Id = id,
+                                  .Date = planned ? FormatDateTime("dd/mm/yyyy hh:nn", planned) : "",
+                                  .State = static_cast<int>(RoutingState::Stopped),
+                                  .Recipients = static_cast<int>(addresses.size()),
+                                  .Reason = hasNotLeft ? lost : interrupted};
+  records_.AddFinished(record);
+  records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
+  TakeFinished(record);
+  if (addresses.empty()) return;
+  QTimer::singleShot(0, this, [=, this] { emit Lost(planned, hasNotLeft ? std::vector<std::string>() : addresses); });
+}
+
+void TRoutingSessions::FreeLost(const std::vector<std::string> &people) {
+  Try([&] {
+    if (Free(people)) CountSent(-static_cast<int>(people.size()));
+  });
 }
 
 void TRoutingSessions::Put(TRoutingSession session) {
@@ -226,7 +266,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .Percent = number("percent"),
                           .Reason = number("reason"),
                           .AuthId = answer.ReadString(id, "authid"),
-                          .Server = server};
+                          .Server = server,
+                          .Problem = answer.ReadString(id, "problem")};
   if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
     session.SendDate = delayed->SendDate;
     session.EmitDate = delayed->EmitDate;
@@ -265,7 +306,9 @@ bool TRoutingSessions::Follow(const TRoutingSession &session) {
   if (people.Exist()) {
     if (!FreeLeftOut(session.Id)) return false;
     // Who may have got it isn't free for another send.
-    if (session.State == RoutingState::Stopped && !session.IsInterrupted()) {
+    const bool isStopped = session.State == RoutingState::Stopped;
+    if (isStopped) TOpenSessions(session_.Folders.Blacklists).Close(session.Id, TOpenSessions::Ended::Stopped);
+    if (isStopped && !session.IsInterrupted()) {
       const std::vector<std::string> addresses = people.Read();
       if (!Free(addresses)) return false;
       Stopped(session, addresses);

@@ -16,6 +16,7 @@
 #include <QObject>
 #include <QTimer>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -36,6 +37,7 @@ struct TRoutingSession {
   std::string AuthId;            // empty: it can't be cancelled
   std::string Server;            // address of the server that knows it, ending with "/"
   TDateTime SendDate, EmitDate;  // of a scheduled one, when this campaign knows them
+  std::string Problem = {};      // why it hasn't left at its time
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether
   /// it leaves all the same.
@@ -93,7 +95,13 @@ public:
   /// Frees those whom the platform has left out of it, also while the campaign was closed. False when that has to wait.
   bool FreeLeftOut(const std::string &id);
 
+  /// People of a lost session who shall get the message again.
+  void FreeLost(const std::vector<std::string> &people);
+
 signals:
+  /// The platform was restored from a backup, or is another one, and doesn't know this session. Planned for a later time than
+  /// that, it won't leave: its people are free again. Else nobody knows who has got it: `people` still count as reached.
+  void Lost(TDateTime planned, const std::vector<std::string> &people);
   /// Anything of Items or IsModerated.
   void Changed();
   /// Once a second while scheduled sessions are shown: their time left.
@@ -119,6 +127,7 @@ private:
   void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();
+  void Lose(const std::string &id, TDateTime since);
   void Clock();
   void SaveDelayed();
   void Try(const std::function<void()> &work);
@@ -132,7 +141,8 @@ private:
   std::vector<TRoutingSession> items_;
   size_t pending_ = 0; // servers that still owe an answer
   bool serverFailed_ = false, isShown_ = false;
-  std::set<std::string> answered_; // ids of this round
+  std::set<std::string> answered_;           // ids of this round
+  std::map<std::string, TDateTime> unknown_; // ids that a platform doesn't know, which has lived since then
   std::string lastError_;
   QTimer refresh_, clock_;
   TDateTime clockTime_; // when it has last ticked

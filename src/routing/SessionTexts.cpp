@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int otherReason = 6;
+constexpr int otherReason = 6, lost = 9;
 
 std::string RejectionText(int reason, const TIni &causes, bool allCauses) {
   static constexpr const char *own[] = {"qsKDW_23", "qsKDW_15", "qsKDW_16", "qsKDW_17",
@@ -50,7 +50,13 @@ std::string CostBody(const TAccountAnswer &account, int64_t cost) {
 TSessionText SessionText(const TRoutingSession &session, const TIni &causes, bool allCauses) {
   const std::string cancel = session.CancelUrl();
   switch (session.State) {
-  case RoutingState::Waiting: return {.State = Loc("qsKDW_08"), .Percent = {}};
+  case RoutingState::Waiting:
+    if (cancel.empty()) return {.State = Loc("qsKDW_08"), .Percent = {}};
+    return {.State = session.Problem.empty() ? Loc("qsKDW_27") : LocFormat("qsKDW_28", session.Problem),
+            .Percent = {},
+            .Link = cancel,
+            .LinkText = Loc("qsKDW_12"),
+            .IsFault = !session.Problem.empty()};
   case RoutingState::Moderated:
     if (cancel.empty()) return {.State = Loc("qsKDW_14"), .Percent = {}, .IsFault = true};
     if (session.IsInterrupted())
@@ -66,6 +72,7 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
   case RoutingState::Stopped: {
     if (session.IsInterrupted()) return {.State = Loc("qsKDW_24"), .Percent = {}, .IsFault = true};
     const int reason = session.Reason.value_or(otherReason);
+    if (reason == lost) return {.State = Loc("qsKDW_29"), .Percent = {}, .IsFault = true};
     const std::string page = LocUrl("qsKDW_21");
     return {.State = RejectionText(reason, causes, allCauses),
             .Percent = {},

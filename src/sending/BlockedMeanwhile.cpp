@@ -1,21 +1,33 @@
 #include "sending/BlockedMeanwhile.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
+#include "online/ProxyAuthenticate.h"
+#include "online/ServiceMemory.h"
 #include "routing/OpenSessions.h"
+#include "routing/Patience.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
 #include "shared/FileTrees.h"
+#include "shared/Loc.h"
 #include <algorithm>
-#include <condition_variable>
 #include <ctime>
+#include <filesystem>
 #include <map>
-#include <mutex>
 
 namespace {
 
 constexpr std::chrono::milliseconds firstLook{3000}, mostAtEnd{5000};
 constexpr int64_t soon = 120;                     // seconds before a session leaves, databases are asked too
 constexpr int64_t longest = int64_t{30} * 86'400; // after its time nobody waits for a session any more
+
+/// The campaign that has handed it over; the id when it isn't there any more.
+std::string CampaignOf(const std::string &session, const std::string &campaignsFolder) {
+  std::error_code none;
+  for (const auto &entry : std::filesystem::directory_iterator(campaignsFolder, none))
+    if (TSessionPeople(AddEndSlash(entry.path().string()), session).Exist()) return entry.path().filename().string();
+  return session;
+}
 
 std::string StateOf(const std::string &folder, const std::vector<TOpenSession> &sessions) {
   std::string text = folder;
@@ -26,9 +38,9 @@ std::string StateOf(const std::string &folder, const std::vector<TOpenSession> &
 
 } // namespace
 
-TBlockedMeanwhile::TBlockedMeanwhile(TSession &session, TRoutingSessions &routing, TSendRooms &rooms,
-                                     const std::chrono::milliseconds &interval)
-    : session_(session), routing_(routing), rooms_(rooms), interval_(interval) {
+TBlockedMeanwhile::TBlockedMeanwhile(TSession &session, TTrackingActions &tracking, TRoutingSessions &routing,
+                                     TSendRooms &rooms, const std::chrono::milliseconds &interval)
+    : session_(session), tracking_(tracking), routing_(routing), rooms_(rooms), interval_(interval) {
   timer_.setSingleShot(true);
   connect(&timer_, &QTimer::timeout, this, &TBlockedMeanwhile::Look);
   timer_.start(firstLook);
@@ -39,8 +51,28 @@ TBlockedMeanwhile::TBlockedMeanwhile(TSession &session, TRoutingSessions &routin
 
 TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
   const std::string &folder = session_.Folders.Blacklists;
-  return {
-      .Campaign = session_.Campaign.Folder, .Folder = folder, .Former = std::exchange(folder_, folder), .Seen = seen_};
+  TLook look{.Campaign = session_.Campaign.Folder,
+             .CampaignsFolder = session_.Folders.Campaigns,
+             .Folder = folder,
+             .Former = std::exchange(folder_, folder),
+             .Seen = seen_,
+             .Forgetful = Forgetful()};
+  if (look.Forgetful) look.Seen.clear();
+  return look;
+}
+
+/// None while the service is the one that this program knows.
+std::optional<TForgetfulService> TBlockedMeanwhile::Forgetful() const {
+  const TAccountAnswer &account = session_.Account;
+  const std::string &data = session_.Folders.ApplicationData();
+  if (account.Life.empty() || account.Life == TServiceMemory(data).Mark()) return std::nullopt;
+  return TForgetfulService{.Url = account.GetUrl,
+                           .Mark = account.Life,
+                           .ApplicationData = data,
+                           .Blacklists = session_.Folders.Blacklists,
+                           .TimeOut = session_.Options.TimeOut_Com,
+                           .Proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate(),
+                           .Secret = tracking_.Secret()};
 }
 
 void TBlockedMeanwhile::Look() {
@@ -51,7 +83,7 @@ void TBlockedMeanwhile::Look() {
         look = next;
         Find(look);
       },
-      {.OnEnd = [this](const TLook &look) { look.People.empty() ? Told(look) : Tell(look); }});
+      {.OnEnd = [this](const TLook &look) { look.People.empty() && !look.Forgetful ? Told(look) : Tell(look); }});
 }
 
 /// On any thread.
@@ -80,6 +112,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
         std::erase_if(people.Addresses,
                       [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get(), {}); });
       }
+      std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
       if (!people.Addresses.empty() || isDue(session)) look.People.push_back(std::move(people));
     }
   } catch (const ETovarelle &) { // a disk that isn't there just now
@@ -96,7 +129,7 @@ void TBlockedMeanwhile::FindLeftOut(TLook &look) {
 
 void TBlockedMeanwhile::Tell(const TLook &found) {
   finding_ = routing_.FindPlatform([this, found](const std::shared_ptr<TRoutingPlatform> &platform) {
-    if (!platform) {
+    if (!platform && !found.Forgetful) {
       TLook untold = found;
       untold.IsComplete = false;
       return Told(untold);
@@ -104,27 +137,44 @@ void TBlockedMeanwhile::Tell(const TLook &found) {
     looking_ = session_.Jobs.Start<TLook>(
         [found, platform](TJob &job, TLook &look) {
           look = found;
-          Tell(look, *platform, job.Stop());
+          Tell(look, platform.get(), job.Stop());
         },
         {.OnEnd = [this](const TLook &look) { Told(look); }});
   });
 }
 
 /// On any thread.
-void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform &platform, const std::stop_token &stop) {
+void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop) {
   const TOpenSessions sessions(look.Folder);
+  bool areAnswered = true;
   for (const TPeople &people : look.People) {
-    const RoutingVerdict verdict = platform.LeaveOut(people.Session, people.Addresses, stop);
+    const RoutingVerdict verdict =
+        platform ? platform->LeaveOut(people.Session, people.Addresses, stop) : RoutingVerdict::NotFound;
+    areAnswered = areAnswered && verdict != RoutingVerdict::NoAnswer;
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
+    if (verdict == RoutingVerdict::Held) look.IsHeld = true;
+    if (verdict == RoutingVerdict::Asking) look.Asking.push_back(people.Session);
     try {
-      if (verdict == RoutingVerdict::Confirmed && !people.Addresses.empty())
-        sessions.AddLeftOut(people.Session, people.Addresses);
-      if (verdict == RoutingVerdict::Refused) sessions.Delete(people.Session);
+      if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
+        sessions.AddLeftOut(people.Session, people.Addresses), sessions.SetGone(people.Session, {});
+      if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
+      if (verdict == RoutingVerdict::Over) sessions.Close(people.Session, TOpenSessions::Ended::Delivered);
     } catch (const ETovarelle &) { // it is asked about again
       look.IsComplete = false;
     }
   }
+  if (look.Forgetful && areAnswered) TellAgain(look, stop);
   FindLeftOut(look);
+}
+
+/// On any thread.
+void TBlockedMeanwhile::TellAgain(TLook &look, const std::stop_token &stop) {
+  try {
+    look.IsComplete = TellServiceAgain(*look.Forgetful, look.Unknown, stop) && look.IsComplete;
+    for (const std::string &id : look.Unknown) TOpenSessions(look.Folder).Delete(id);
+  } catch (const ETovarelle &) {
+    look.IsComplete = false;
+  }
 }
 
 /// What wasn't told is so the next time, and so are those freed who couldn't be now.
@@ -133,6 +183,25 @@ void TBlockedMeanwhile::Told(const TLook &told) {
     for (const std::string &id : told.WithLeftOut) routing_.FreeLeftOut(id);
   seen_ = told.IsComplete ? told.Seen : "";
   timer_.start(interval_);
+  if (told.IsHeld && !told.Forgetful) // its new mark isn't known here
+    account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
+  if (!told.Unknown.empty() || !told.Asking.empty()) Name(told);
+}
+
+/// Whoever planned a campaign and went away must hear that it doesn't leave.
+void TBlockedMeanwhile::Name(const TLook &told) {
+  const auto names = [&](const std::vector<std::string> &sessions) {
+    std::set<std::string> campaigns;
+    for (const std::string &id : sessions)
+      if (named_.insert(id).second) campaigns.insert(CampaignOf(id, told.CampaignsFolder));
+    std::string text;
+    for (const std::string &name : campaigns) text += "|\t" + name;
+    return text;
+  };
+  const std::string lost = names(told.Unknown), asking = names(told.Asking);
+  routing_.Ask();
+  if (!lost.empty()) session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
+  if (!asking.empty()) session_.Ask.Tell(LocFormat("qsAskingCampaigns", asking), Picture::Stopped);
 }
 
 void TBlockedMeanwhile::TellAtOnce() {
@@ -142,16 +211,11 @@ void TBlockedMeanwhile::TellAtOnce() {
   looking_.Drop();
   timer_.start(interval_); // the end may be called off
   TLook look = NextLook();
+  look.Forgetful.reset(); // the next start has more time
   Find(look);
   std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
   if (look.People.empty()) return;
-  std::stop_source late;
-  const std::jthread patience([&late](const std::stop_token &ended) {
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, ended, mostAtEnd, [] { return false; });
-    late.request_stop();
-  });
-  Tell(look, *platform, late.get_token());
+  const TPatience patience(mostAtEnd);
+  Tell(look, platform.get(), patience.Token());
   seen_ = look.IsComplete ? look.Seen : "";
 }

@@ -1,22 +1,25 @@
 // Whoever says no while the platform has a campaign for them: bounces, complaints and people blocked by hand, wherever they
 // were heard. Each program that shares the blacklists looks after the sessions of all campaigns (TOpenSessions), tells the
 // platform whom to leave out, and writes that down: their campaign frees them when it is open. Who unsubscribes at the online
-// service needs nobody: the platform knows.
+// service needs nobody: the platform knows, unless it was restored from a backup. Then it is told all of it again.
 #pragma once
 #include "routing/RoutingSessions.h"
 #include "sending/SendDialogs.h"
+#include "sending/ToldAgain.h"
 #include "session/Session.h"
 #include <QObject>
 #include <QTimer>
 #include <chrono>
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
 class TBlockedMeanwhile : public QObject {
 public:
   /// `interval`: between two looks.
-  TBlockedMeanwhile(TSession &session, TRoutingSessions &routing, TSendRooms &rooms,
+  TBlockedMeanwhile(TSession &session, TTrackingActions &tracking, TRoutingSessions &routing, TSendRooms &rooms,
                     const std::chrono::milliseconds &interval);
   /// The program ends. Waits a few seconds at most, and only when there is somebody to tell of.
   void TellAtOnce();
@@ -27,27 +30,37 @@ private:
     std::vector<std::string> Addresses = {};
   };
   struct TLook {
-    std::string Campaign = {};            // folder of the open one
+    std::string Campaign = {}; // folder of the open one
+    std::string CampaignsFolder = {};
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
     std::string Seen = {};                // how they were when all was told
     std::function<void()> Renew = {};     // those that come from databases
     bool IsComplete = true;
     std::vector<TPeople> People = {};          // nobody: whether the session is over is asked
     std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
+    std::optional<TForgetfulService> Forgetful = {};
+    bool IsHeld = false;                   // the platform waits to be told
+    std::vector<std::string> Unknown = {}; // sessions that the platform has lost
+    std::vector<std::string> Asking = {};  // whose owner must say whether they leave
   };
   void Look();
   TLook NextLook();
   void Tell(const TLook &found);
   void Told(const TLook &told);
   static void Find(TLook &look);
-  static void Tell(TLook &look, TRoutingPlatform &platform, const std::stop_token &stop);
+  static void Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop);
+  static void TellAgain(TLook &look, const std::stop_token &stop);
   static void FindLeftOut(TLook &look);
+  std::optional<TForgetfulService> Forgetful() const;
+  void Name(const TLook &told);
 
   TSession &session_;
+  TTrackingActions &tracking_;
   TRoutingSessions &routing_;
   TSendRooms &rooms_;
   const std::chrono::milliseconds &interval_;
   QTimer timer_;
-  TJobHandle finding_, looking_;
+  TJobHandle finding_, looking_, account_;
+  std::set<std::string> named_; // sessions of which the person has heard
   std::string folder_, seen_;
 };

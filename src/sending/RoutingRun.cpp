@@ -70,7 +70,7 @@ void TRoutingRun::CountAsReached() {
 /// Nobody gets it.
 void TRoutingRun::Release() {
   TSessionPeople(Plan().CampaignFolder, routing_.RoutingId).Delete();
-  TOpenSessions(routing_.BlacklistsFolder).Delete(routing_.RoutingId);
+  TOpenSessions(routing_.BlacklistsFolder).Close(routing_.RoutingId, TOpenSessions::Ended::Stopped);
 }
 
 std::string TRoutingRun::HandOver(const std::string &file) {

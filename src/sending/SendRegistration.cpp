@@ -1,9 +1,11 @@
 #include "sending/SendRegistration.h"
+#include "base/Errors.h"
 #include "campaign/FirstSending.h"
 #include "engine/blocks/Md5.h"
 #include "message/CampaignVariables.h"
 #include "online/AccountTexts.h"
 #include "online/LinksList.h"
+#include "online/ServiceMemory.h"
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
 #include "shared/Acts.h"
@@ -322,14 +324,12 @@ std::string TSendRegistration::Analytics() const {
                                      filled(settings.Analytics.Campaign));
 }
 
-/// False when the service knows these links already.
+/// Each time: the service may have been restored from a backup that doesn't know them. False when there are none.
 bool TSendRegistration::SendTrackingLinks() {
-  const TCampaignPreferences &preferences = session_.Campaign.Preferences;
   order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
   const std::string list = CalcLinksStream(order_->Message, Analytics());
   if (list.empty()) return false;
-  newLinksHash_ = MD5DigestToStr(MD5String(list));
-  if (EqualNoCase(newLinksHash_, preferences.Tracking.LinksListMd5)) return false;
+  newLinks_ = list;
   const TUrlParts server = ParseURL(session_.Account.GetUrl);
   request_ = tracking_.HttpPost({.Host = server.Host,
                                  .Port = server.Port,
@@ -345,8 +345,14 @@ void TSendRegistration::HttpPostEvent2(const TTrackingAnswer &answer) {
   if (!IsLinksListAcceptedByServer(answer))
     return End(false, LocFormat("qsTrackingLinksListPostError", answer.LastStatus,
                                 answer.AnswerText.empty() ? answer.LastErrorText : answer.AnswerText));
-  session_.Campaign.ChangePreferences(
-      [&](TCampaignPreferences &settings) { settings.Tracking.LinksListMd5 = newLinksHash_; });
+  try {
+    TServiceMemory(session_.Folders.ApplicationData()).AddLinks(newLinks_);
+  } catch (const ETovarelle &error) { // else the links of these mails could die with the service
+    return End(false, error.what());
+  }
+  const std::string digest = MD5DigestToStr(MD5String(newLinks_));
+  if (digest != session_.Campaign.Preferences.Tracking.LinksListMd5)
+    session_.Campaign.ChangePreferences([&](auto &settings) { settings.Tracking.LinksListMd5 = digest; });
   End(true);
 }
 

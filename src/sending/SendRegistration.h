@@ -61,6 +61,6 @@ private:
   TSendOrder *order_ = nullptr;
   TOnEnd onEnd_;
   TJobHandle request_;
-  std::string newLinksHash_, ownLinksReport_;
+  std::string newLinks_, ownLinksReport_;
   int redirections_ = 0;
 };

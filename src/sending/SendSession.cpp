@@ -51,7 +51,8 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking), waiting_(session, routing), blocked_(session, routing, rooms, ListsInterval) {
+      report_(session, tracking), waiting_(session, routing),
+      blocked_(session, tracking, routing, rooms, ListsInterval) {
   connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {

@@ -1,8 +1,12 @@
 #include "sending/WaitingSessions.h"
+#include "campaign/ReachedPeople.h"
+#include "routing/OpenSessions.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include <QScopedValueRollback>
+#include <unordered_set>
 
 namespace {
 
@@ -18,9 +22,64 @@ TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
     finding_.Drop();
     telling_.Drop();
   });
+  connect(&routing, &TRoutingSessions::Lost, this, &TWaitingSessions::Lost);
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
-    if (!isDirty) LookAtMessage(); // it was saved
+    if (isDirty) return;
+    LookAtPeople(); // it was saved
+    LookAtMessage();
   });
+}
+
+void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &people) {
+  if (!people.empty()) {
+    if (AskWhetherToRepeat(session_.Ask, people)) routing_.FreeLost(people);
+    return;
+  }
+  const std::string text = LocFormat("qsWaitingSessionLost", DateAndTimeInWords(planned));
+  if (planned <= TDateTime::Now()) return session_.Ask.Tell(text, Picture::Stopped);
+  if (AskAct(session_.Ask, {.text = text + "||" + Loc("qsWaitingSessionLostQuestion"),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsWaitingSessionLostYes"},
+                            .leave = "qsWaitingSessionLostNo"}))
+    emit PlanAnew(planned);
+}
+
+void TWaitingSessions::LookAtPeople() {
+  std::vector<std::string> ids;
+  for (const TDelayedRoutingID &waiting : routing_.Waiting())
+    if (waiting.SendDate > TDateTime::Now()) ids.push_back(waiting.Id);
+  if (ids.empty() || session_.Flags.GetAppFlag(AppFlag::Sending)) return;
+  comparing_ = session_.Jobs.Start<TVerdict>(
+      [ids, list = session_.Campaign.Recipients, blacklists = session_.Folders.Blacklists](TJob &, TVerdict &) {
+        const int column = list.GetFieldByContent(ContentKind::Email);
+        std::unordered_set<std::string> present;
+        for (const TRow row : list.Rows())
+          if (column >= 0) present.insert(KeyOfAddress(row.GetField(column), list));
+        const TOpenSessions sessions(blacklists);
+        for (const std::string &id : ids) {
+          std::vector<std::string> gone = sessions.AddressesOf(id);
+          std::erase_if(gone,
+                        [&](const std::string &address) { return present.contains(KeyOfAddress(address, list)); });
+          sessions.SetGone(id, gone);
+        }
+      },
+      {});
+}
+
+/// It may have been cancelled on the platform's page, or have left.
+bool TWaitingSessions::StillWaits(const TDelayedRoutingID &waiting) {
+  const auto platform = routing_.Platform();
+  if (!platform) return true;
+  RoutingVerdict verdict = RoutingVerdict::NoAnswer;
+  session_.Ask.RunWithProgress(Loc("qsWaitingSessionAsked"), true, [&](TProgress &progress) {
+    verdict = platform->LeaveOut(waiting.Id, {}, progress.Stop());
+  });
+  if (verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held || verdict == RoutingVerdict::NoAnswer)
+    return true;
+  QTimer::singleShot(0, this, [this, id = waiting.Id, verdict] { // once the save has ended
+    verdict == RoutingVerdict::Refused ? routing_.Withdrawn(id) : routing_.Ask();
+  });
+  return false;
 }
 
 void TWaitingSessions::LookAtMessage() {
@@ -31,7 +90,8 @@ void TWaitingSessions::LookAtMessage() {
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
   for (const TDelayedRoutingID &waiting : sessions) {
     if (waiting.Message.empty() || waiting.Message == message || waiting.SendDate <= TDateTime::Now()) continue;
-    if (answered_.insert(waiting.Id + message).second && MayWithdraw(waiting)) Withdraw(waiting);
+    if (!answered_.insert(waiting.Id + message).second || !StillWaits(waiting)) continue;
+    if (MayWithdraw(waiting)) Withdraw(waiting);
   }
 }
 

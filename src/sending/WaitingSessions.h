@@ -1,6 +1,7 @@
 // A session that waits for its time at the platform holds the message as it was when it was planned, while people go on
 // working. When another one is saved, the person hears that the former will leave, and may withdraw the session and plan it
-// anew.
+// anew. He is also asked when the platform has lost the session. Who was deleted from the list doesn't get it: TBlockedMeanwhile
+// tells the platform.
 #pragma once
 #include "routing/RoutingSessions.h"
 #include "session/Session.h"
@@ -19,13 +20,16 @@ signals:
 
 private:
   void LookAtMessage();
+  void LookAtPeople();
+  bool StillWaits(const TDelayedRoutingID &waiting);
+  void Lost(TDateTime planned, const std::vector<std::string> &people);
   bool MayWithdraw(const TDelayedRoutingID &waiting) const;
   void Withdraw(const TDelayedRoutingID &waiting);
   void Withdrawn(const TDelayedRoutingID &waiting, RoutingVerdict verdict);
 
   TSession &session_;
   TRoutingSessions &routing_;
-  TJobHandle finding_, telling_;
+  TJobHandle finding_, telling_, comparing_;
   std::set<std::string> answered_; // ids and messages about which the person has decided
   bool isAsking_ = false;
 };

@@ -22,7 +22,7 @@ TCompanyPeer::TCompanyPeer(const std::string &settings, int port, int programsPo
   MakeCertificate(path);
   std::string sites = ReadmeExample("nginx");
   const std::pair<std::string, std::string> places[] = {
-      {"listen 443 ", fmt::format("listen 127.0.0.1:{} ", port)},
+      {"listen 443 ", fmt::format("listen 127.0.0.1:{}; listen 127.0.0.1:{} ", plainPort_, port)},
       {"listen 8443 ", fmt::format("listen 127.0.0.1:{} ", programsPort)},
       {"127.0.0.1:8751", "127.0.0.1:" + std::to_string(Service.RecipientsPort())},
       {"127.0.0.1:8750", "127.0.0.1:" + std::to_string(Service.ProgramsPort())},

@@ -16,12 +16,13 @@ public:
   /// "https://localhost:1234/mail"
   std::string RecipientsUrl() const { return url_ + "/mail"; }
   int Port() const { return port_; }
+  int PlainPort() const { return plainPort_; } // the same without https
   std::string Certificate() const { return folder_ / "cert.pem"; }
   const TChildProcess &Nginx() const { return *nginx_; }
 
 private:
   TCompanyPeer(const std::string &settings, int port, int programsPort);
-  int port_;
+  int port_, plainPort_ = FreePort();
   std::string url_;
   TTemporaryFolder folder_;
   std::unique_ptr<TChildProcess> nginx_;

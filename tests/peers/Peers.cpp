@@ -41,6 +41,19 @@ void TServicePeer::LetIn(const std::string &applicationData) const {
   SetServiceSecret(ServiceSecretFolder(applicationData), Secret());
 }
 
+int TServicePeer::Run(const std::string &command) const {
+  return std::system((ProgramFolderOfBuild() + "TovarelleService --settings " + (folder_ / "Service.ini") + " " +
+                      command + " >" + (folder_ / "command") + " 2>&1")
+                         .c_str());
+}
+
+void TServicePeer::Restore(const std::string &backup) {
+  Kill();
+  std::filesystem::remove_all(Data());
+  if (Run("--restore " + backup) != 0) throw std::runtime_error(ReadFile(folder_ / "command"));
+  Start();
+}
+
 void TServicePeer::Start() {
   const std::string output = folder_ / "output";
   std::vector<std::string> command = {ProgramFolderOfBuild() + "TovarelleService", "--settings",

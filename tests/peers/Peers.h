@@ -15,6 +15,10 @@ public:
   /// Also after Kill: with the same data and ports.
   void Start();
   void Kill() { process_->Kill(); }
+  /// "--backup FILE", say. Its exit code.
+  int Run(const std::string &command) const;
+  /// It is another machine afterwards: only the backup is left.
+  void Restore(const std::string &backup);
   pid_t Pid() const { return process_->Pid(); }
   std::string Data() const { return folder_ / "data/"; }
   std::string ProgramsUrl() const { return "http://127.0.0.1:" + std::to_string(programsPort_); }

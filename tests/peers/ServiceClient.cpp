@@ -25,7 +25,9 @@ std::string AskResults(const TServicePeer &service, const std::string &command, 
 std::vector<std::string> FetchResults(const TServicePeer &service, const std::string &campaign) {
   const std::vector<std::string> lines = ParseTokens(AskResults(service, "GetResults", campaign), "\r\n");
   if (lines.size() != 3) return lines;
-  return ParseTokens(Ask(service, "/qv/results/" + DecodeURLBase64(lines[2], true)), "\r\n");
+  std::vector<std::string> hits = ParseTokens(Ask(service, "/qv/results/" + DecodeURLBase64(lines[2], true)), "\r\n");
+  for (std::string &hit : hits) hit.resize(hit.rfind("\t#")); // its number
+  return hits;
 }
 
 std::string CreateCampaign(const TServicePeer &service) {

@@ -10,7 +10,7 @@ std::string Ask(const TServicePeer &service, const std::string &path, const std:
                 int *status = nullptr);
 /// A line of the answer to GetResults or DelResults.
 std::string AskResults(const TServicePeer &service, const std::string &command, const std::string &campaign);
-/// What GetResults has prepared: lines of time, recipient and link.
+/// What GetResults has prepared: lines of time, recipient and link, without their numbers.
 std::vector<std::string> FetchResults(const TServicePeer &service, const std::string &campaign);
 
 std::string CreateCampaign(const TServicePeer &service);

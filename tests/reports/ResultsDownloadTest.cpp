@@ -157,6 +157,30 @@ TEST_F(ResultsDownload, WhoUnsubscribesByTheCampaignIsCountedOnce) {
               AllOf(HasSubstr("other\t0\t7"), Not(HasSubstr(request.CampaignId + "\t"))));
 }
 
+TEST_F(ResultsDownload, ARestoredServiceCountsNoClickTwice) {
+  TServicePeer service;
+  LetServiceBe(service.ProgramsUrl());
+  request.CampaignId = CreateCampaign(service);
+  request.Secret = service.Secret();
+  SaveLinks(service, {{request.CampaignId, 1, "http://shop.example.com/"}});
+  WriteFile(request.CampaignFolder + "Preferences.ini", "[Tracking]\r\nIDCMP=" + request.CampaignId + "\r\n");
+  const auto click = [&] {
+    TRequestHttpParams visit;
+    visit.SetAddress(ParseURL(service.RecipientsUrl() + "/qv/ev?3&" + request.CampaignId + "&1&" +
+                              HTTPEncode(lowercaseStringToMd5("r1@example.com"), true)));
+    visit.FollowRedirects = false;
+    EXPECT_EQ(RequestHttp(visit), 302);
+  };
+  click();
+  const std::string backup = folder / "service.zip";
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  EXPECT_EQ(Run().Counters.Clicks, 1);
+  service.Restore(backup);
+  EXPECT_EQ(Run().Counters.Clicks, 0);
+  click();
+  EXPECT_EQ(Run().Counters.Clicks, 1);
+}
+
 /// Another computer, with lists of its own, has fetched the results.
 TEST_F(ResultsDownload, WhoUnsubscribedIsKnownToEachProgram) {
   const TServicePeer service;

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "online/AccountService.h"
 #include "peers/CompanyPeer.h"
+#include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
 #include "service/Store.h"
 #include "shared/Strings.h"
@@ -54,6 +55,17 @@ TEST(Company, ServesRecipientsAndProgramsBehindNginx) {
   EXPECT_EQ(RequestHttp(results), 200);
   EXPECT_THAT(results.Content, HasSubstr("Hits = 2"));
   unsetenv("SSL_CERT_FILE");
+}
+
+/// The proxy of a mail service fetches the pictures of all its people.
+TEST(Company, TenThousandHitsOfOneAddressPass) {
+  const TCompanyPeer company;
+  const std::string campaign = CreateCampaign(company.Service);
+  constexpr int hits = 10'000;
+  const THitTimes times =
+      SendRequests(company.PlainPort(), 100, hits, [&](int i) { return "/mail" + HitPath(campaign, -1, i); });
+  EXPECT_EQ(times.Answered, hits);
+  EXPECT_THAT(AskResults(company.Service, "GetResults", campaign), HasSubstr("Hits = 10000\r\n"));
 }
 
 TEST(Company, ItsUnitIsRight) {

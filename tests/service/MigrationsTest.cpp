@@ -28,7 +28,7 @@ TEST(Migrations, TakeOverAFileOlderThanTheNumbers) {
   const TPreparedResults results = store.PrepareDelivery("1-old");
   EXPECT_EQ(results.Count, 1);
   int64_t position = 0;
-  EXPECT_EQ(store.ReadDelivery(results.Name, position), "197001010000\tabcdefghijklmnopqrstuv\t-1\r\n");
+  EXPECT_EQ(store.ReadDelivery(results.Name, position), "197001010000\tabcdefghijklmnopqrstuv\t-1\t#41\r\n");
 }
 
 TEST(Migrations, GoOnWhereTheFileIsAndAllOrNothing) {

@@ -119,7 +119,7 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
       EXPECT_EQ(leaveOut("B@x.example\r\n"), id + " : Session Pending");
     }
     EXPECT_TRUE(Ends(id));
-    EXPECT_EQ(leaveOut("a@x.example"), id + " : Upload Refused") << "it is over";
+    EXPECT_EQ(leaveOut("a@x.example"), id + " : Session Over") << "it is over";
   };
   send(true);
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
@@ -281,36 +281,41 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   };
   const TDateTime soon = IncSecond(TDateTime::Now(), 6), later = IncSecond(TDateTime::Now(), 18);
   const std::string finished = send({"finished"}), running = send({"early", "late"}), between = send({"between"}, soon),
-                    planned = send({"planned"}, later), unconfirmed = send({"unconfirmed"}, later);
-  for (const std::string &id : {finished, running, between, planned}) Confirm(id);
+                    planned = send({"planned", "sorry"}, later), canceled = send({"canceled"}, later),
+                    unconfirmed = send({"unconfirmed"}, later);
+  for (const std::string &id : {finished, running, between, planned, canceled}) Confirm(id);
   ASSERT_TRUE(Ends(finished));
   ASSERT_TRUE(eventually([&] { return reached("early") == 1; }));
 
-  const std::string backup = folder / "service.zip",
-                    settings = std::filesystem::path(service.Data() + "..").lexically_normal().string() + "Service.ini";
-  const auto run = [&](const std::string &command) {
-    return std::system((ProgramFolderOfBuild() + "TovarelleService --settings " + settings + command).c_str());
-  };
+  const std::string backup = folder / "service.zip";
   WriteFile(backup, "an older one, open to everybody");
   std::filesystem::permissions(backup, std::filesystem::perms(0644));
   WriteFile(service.Data() + "mail-password", "geheim");
-  ASSERT_EQ(run(" --backup " + backup), 0);
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
   EXPECT_EQ(std::filesystem::status(backup).permissions(), std::filesystem::perms(0600));
-  EXPECT_NE(run(" --restore " + backup + " 2> /dev/null"), 0) << "a service runs there";
+  EXPECT_NE(service.Run("--restore " + backup), 0) << "a service runs there";
   const std::string secret = service.Secret();
 
   ASSERT_TRUE(eventually([&] { return reached("between") == 1; }));
-  service.Kill();
-  std::filesystem::remove_all(service.Data());
+  const std::string forgotten = Announce();
   isBusy = false;
-  ASSERT_EQ(run(" --restore " + backup), 0);
+  service.Restore(backup);
   ASSERT_LT(TDateTime::Now(), later) << "this machine is too slow for this test";
-  service.Start();
   EXPECT_EQ(service.Secret(), secret);
   EXPECT_EQ(ReadFile(service.Data() + "mail-password"), "geheim");
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "3");
-  ASSERT_TRUE(Ends(planned) || Ends(planned)) << "it leaves at its time";
-  EXPECT_GE(TDateTime::Now(), IncSecond(later, -1)); // told in whole seconds
+  ASSERT_TRUE(eventually([&] { return TDateTime::Now() > IncSecond(later, 2); }));
+  EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "-1") << "somebody may have said no since the backup";
+  EXPECT_EQ(Withdraw(forgotten), "Upload not found") << "nobody knows who has got it";
+  const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false),
+                    mark = account.substr(account.find("|Life=") + 6, 26);
+  EXPECT_EQ(Ask(service, "/qv/told",
+                "no\t" + std::to_string(std::time(nullptr)) + "\t" + lowercaseStringToMd5("sorry@x.example") +
+                    "\t1-x\r\nsession\t" + canceled + "\tstopped\r\nsession\t" + forgotten + "\topen\r\nmark\t" + mark),
+            "Told\r\n" + forgotten + "\r\n");
+  ASSERT_TRUE(Ends(planned)) << "it leaves now";
+  EXPECT_EQ(reached("sorry") + reached("canceled"), 0);
+  EXPECT_EQ(Numbers(canceled).ReadString(canceled, "reason"), "5");
   for (const std::string &id : {running, between, unconfirmed}) {
     EXPECT_EQ(Numbers(id).ReadString(id, "state"), "0") << "waits for its owner";
     EXPECT_EQ(Numbers(id).ReadString(id, "reason"), "8");
@@ -337,6 +342,35 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_TRUE(Ends(unconfirmed)) << "nobody has answered for a month";
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + unconfirmed)) << "its addresses are gone";
   EXPECT_EQ(reached("unconfirmed"), 0);
+}
+
+/// The mail server refuses, or the service was off for a night.
+TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
+  std::atomic<bool> isRefusing = true;
+  mails.OnRecipient = [&](const std::string &) { return isRefusing ? "451 4.7.1 sender refused" : ""; };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  const auto eventually = [&](const char *key, const std::string &value) {
+    for (int i = 0; i < 200 && Numbers(id).ReadString(id, key) != value; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return Numbers(id).ReadString(id, key);
+  };
+  EXPECT_EQ(eventually("problem", "x").substr(0, 3), "451");
+  EXPECT_NE(Numbers(id).ReadString(id, "authid"), "") << "it can be canceled";
+
+  service.Kill();
+  TDatabase(service.Data() + "Service.db")
+      .Execute("UPDATE sessions SET created = created - 3600, start = start - 3600");
+  isRefusing = false;
+  service.Start();
+  EXPECT_EQ(eventually("state", "0"), "0");
+  EXPECT_THAT(mails.Reached(), IsEmpty());
+  const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
+  EXPECT_THAT(Ask(service, page), HasSubstr("Nobody has got it yet"));
+  EXPECT_THAT(Ask(service, page + "&answer=send", "x"), HasSubstr("is being sent"));
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), SizeIs(2));
 }
 
 TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {

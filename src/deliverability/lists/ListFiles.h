@@ -25,7 +25,7 @@ struct ListName {
 /// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h, EarlierRows.h and reports/SentMessages.h.
 struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
-                              *SentMessages = "SentMessages.txt";
+                              *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt";
 };
 
 /// Where a bounce or complaint comes from when it is no campaign.

@@ -271,7 +271,7 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
   const std::string folder = campaign().Folder;
   EXPECT_THAT(ReadFile(folder + CampaignFile::History), HasSubstr("\t" + Address(3)));
   EXPECT_THAT(ReadFile(folder + CampaignFile::Preferences), HasSubstr("SendCount=2"));
-  EXPECT_TRUE(std::filesystem::is_empty(lists + "Sessions/"));
+  EXPECT_THAT(GetFiles(lists + "Sessions/", "*.out"), IsEmpty());
 }
 
 TEST_F(PlatformSend, APlatformFromABackupLeavesOutWhoSaidNoSince) {
@@ -288,6 +288,61 @@ TEST_F(PlatformSend, APlatformFromABackupLeavesOutWhoSaidNoSince) {
   ASSERT_TRUE(WaitUntil([&] { return server.Reached().size() >= 2; }, 30'000));
   WaitForEnd();
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
+/// Everything between a backup and the end of the service is told again by the program that knows it.
+TEST_F(PlatformSend, ARestoredServiceForgetsNothingThatAProgramKnows) {
+  const std::string backup = disk / "service.zip";
+  const auto answer = [](const std::string &url, const std::string &post = "") {
+    TRequestHttpParams browser;
+    browser.SetAddress(ParseURL(url));
+    browser.FollowRedirects = false;
+    browser.IsGet = post.empty();
+    browser.PostData = post;
+    return RequestHttp(browser);
+  };
+  const auto linkIn = [](const std::string &mail) { // of the unsubscribe page
+    const std::string text = Replace(Replace(mail, "=\r\n", ""), "=3D", "=");
+    const size_t begin = text.find("List-Unsubscribe: <http") + 19;
+    return text.substr(begin, text.find('>', begin) - begin);
+  };
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  MakeList(3);
+  campaign().Content.SetSource("<p><a href='http://shop.example/'>shop</a></p>");
+  campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  ask.Answer(Modal::Yes); // a line by which people unsubscribe
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string link = linkIn(server.Mails().front().Text);
+  ASSERT_EQ(answer(link), 200) << link;
+
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Planned/"));
+  campaign().Content.SetText("Hello");
+  campaign().Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = false;
+    message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+    message.HeaderInfos.Subject = "News";
+  });
+  MakeList(4);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+
+  service.Restore(backup);
+  EXPECT_EQ(answer(link), 404);
+  ask.Asked.clear();
+  workspace->Tracking.AskForAccount();
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(ask.Asked.front(), HasSubstr("Planned")) << "it is named";
+  EXPECT_EQ(answer(link), 200);
+
+  ask.Asked.clear();
+  ask.Answer(Modal::No); // not now
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(disk / "CampaignPath/Planned/"));
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(ask.Asked.front(), HasSubstr("no longer knows it: nobody has got the message"));
+  EXPECT_THAT(SentFlags(), Each(""));
 }
 
 TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {
@@ -324,6 +379,38 @@ TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {
   EXPECT_GT(workspace->RoutingSessions.Waiting().front().SendDate, IncMinute(TDateTime::Now(), 60));
   EXPECT_THAT(SentFlags(), Each("1"));
   EXPECT_EQ(campaign().Preferences.SendCount, 2);
+}
+
+TEST_F(PlatformSend, WhoIsDeletedFromTheListGetsNothing) {
+  MakeList(3);
+  UseRouting(true);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_EQ(Send(false, IncSecond(TDateTime::Now(), 12)), "OK") << testing::PrintToString(ask.Asked);
+  list().Get(1).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TRoutingSession *session = WaitForEnd();
+  EXPECT_EQ(session->State, RoutingState::Sending);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
+TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  sessions.Ask();
+  ASSERT_TRUE(WaitUntil([&] { return !sessions.Items().empty(); }));
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(sessions.Items().front().CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  ASSERT_EQ(RequestHttp(browser), 200);
+  ask.Asked.clear();
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Corrected"; });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
+  EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {

@@ -91,13 +91,14 @@ protected:
   TSendRegistration registration{session, tracking};
 };
 
-TEST_F(Registration, GoesStepByStepAndPostsLinksOnlyWhenTheyChanged) {
+TEST_F(Registration, GoesStepByStepAndPostsTheLinksEachTime) {
   EXPECT_TRUE(Register()) << error;
   EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session", "links"));
   EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, "c1");
   log.clear();
   EXPECT_TRUE(Register()) << error;
-  EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session"));
+  EXPECT_THAT(log, ElementsAre("account", "hits", "unsubscribe", "session", "links"))
+      << "the service may have lost them";
 }
 
 TEST_F(Registration, WebAnalyticsGetTheNameAndTheFirstDateOfTheCampaign) {

@@ -1,0 +1,16 @@
+#include "service/Life.h"
+#include "shared/ServiceSecret.h"
+
+TLife LifeOf(TDatabase &database) {
+  TStatement life = database.Prepare("SELECT mark, began, holds FROM life");
+  life.Run();
+  return {std::string(life.Text(0)), life.Number(1), life.Number(2) != 0};
+}
+
+void BeginNewLife(TDatabase &database, int64_t now) {
+  database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1").Run(NewSecretName(), now);
+}
+
+void EndHold(TDatabase &database, const std::string &mark) {
+  database.Prepare("UPDATE life SET holds = 0 WHERE mark = ?").Run(mark);
+}

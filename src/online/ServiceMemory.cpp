@@ -1,0 +1,51 @@
+#include "online/ServiceMemory.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <cctype>
+#include <map>
+
+namespace {
+
+constexpr const char *markFile = "mark";
+
+/// It names a file.
+bool IsCampaignId(std::string_view id) {
+  return !id.empty() && id.size() < 100 &&
+         std::ranges::all_of(id, [](unsigned char c) { return c < 128 && (std::isalnum(c) || c == '-'); });
+}
+
+} // namespace
+
+std::string TServiceMemory::Mark() const { return Trim(ReadFileIfExists(folder_ + markFile).value_or("")); }
+
+void TServiceMemory::SetMark(const std::string &mark) const {
+  ForcePath(folder_);
+  WriteFile(folder_ + markFile, mark + "\r\n");
+}
+
+void TServiceMemory::AddLinks(std::string_view list) const {
+  const std::vector<std::string> lines = ParseTokens(list, "\r\n");
+  if (lines.size() < 2) return;
+  const std::string campaign = lines[1].substr(0, lines[1].find('\t')), path = folder_ + campaign + ".txt";
+  if (!IsCampaignId(campaign)) return;
+  const std::string former = ReadFileIfExists(path).value_or("");
+  std::map<std::string, std::string> links; // by their numbers, with the mark of those that unsubscribe behind them
+  for (const std::vector<std::string> &some : {ParseTokens(former, "\r\n"), lines})
+    for (const std::string &line : some)
+      if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() > 1)
+        links[fields[1] + (fields.size() == 2 ? "u" : "")] = line;
+  std::string text = lines[0] + "\r\n";
+  for (const auto &[link, line] : links) text += line + "\r\n";
+  if (text == former) return;
+  ForcePath(folder_);
+  WriteFile(path, text);
+}
+
+std::vector<std::string> TServiceMemory::Links() const {
+  std::vector<std::string> lists;
+  for (const std::string &path : GetFiles(folder_, "*.txt")) lists.push_back(ReadFile(path));
+  return lists;
+}

@@ -1,0 +1,25 @@
+// What this person's programs have told the online service, so that they can tell it again when the service has forgotten: it was
+// restored from a backup, or another one took its place. Each account answer brings the mark of the service's present life.
+//
+// "Told/" of the application-data folder: "mark", and a file for each campaign with its links, as LinksList.h has them.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TServiceMemory {
+public:
+  explicit TServiceMemory(const std::string &applicationData) : folder_(applicationData + "Told/") {}
+
+  /// Of the service that knows all this; empty before the first.
+  std::string Mark() const;
+  /// Throws EFileError, as the next one.
+  void SetMark(const std::string &mark) const;
+  /// Links that the campaign had before stay: mails lead to them.
+  void AddLinks(std::string_view list) const;
+  /// A list for each campaign.
+  std::vector<std::string> Links() const;
+
+private:
+  const std::string folder_;
+};

@@ -1,0 +1,42 @@
+#include "sending/ToldAgain.h"
+#include "base/Files.h"
+#include "deliverability/lists/ListFiles.h"
+#include "online/ServiceMemory.h"
+#include "routing/OpenSessions.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+
+bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string> &unknown, std::stop_token stop) {
+  const auto post = [&](const char *path, const std::string &text) {
+    TRequestHttpParams params;
+    params.SetAddress(ParseURL(service.Url));
+    params.Path = path;
+    params.IsGet = false;
+    params.PostData = text;
+    params.Timeout = service.TimeOut;
+    params.Proxy = service.Proxy;
+    params.ServiceSecret = service.Secret;
+    params.Stop = stop;
+    return RequestHttp(params) == 200 ? ParseTokens(params.Content, "\r\n") : std::vector<std::string>();
+  };
+  const TServiceMemory memory(service.ApplicationData);
+  for (const std::string &links : memory.Links())
+    if (post("/qv/ev", links).empty()) return false;
+
+  std::string text;
+  const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
+  for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
+    text += "no\t" + line + "\r\n";
+  const TOpenSessions sessions(service.Blacklists);
+  for (const std::string &line : sessions.Closed()) text += "session\t" + line + "\r\n";
+  for (const TOpenSession &session : sessions.Items()) text += "session\t" + session.Id + "\topen\r\n";
+  // Who has never worked with the service has nothing to tell: others have.
+  const bool knewIt = !memory.Mark().empty() || FileExists(service.Blacklists + BesideLists::SentMessages);
+  if (knewIt) text += "mark\t" + service.Mark + "\r\n";
+  std::vector<std::string> answer = post("/qv/told", text);
+  if (answer.empty() || answer.front() != "Told") return false;
+  unknown.assign(answer.begin() + 1, answer.end());
+  memory.SetMark(service.Mark);
+  return true;
+}
