@@ -22,7 +22,6 @@ TEST_F(Rest, EachPageRestsWithAndWithoutPeople) {
       // What the page began when it was shown comes to its end first.
       double used = ProcessorTimeIn(time);
       for (int more = 0; more < 5 && used >= most; ++more) used = ProcessorTimeIn(time);
-      RecordProperty(page.name, std::to_string(used));
       std::printf("%s %.1f\n", page.name, used);
       EXPECT_LT(used, most) << page.name << (hasPeople ? " with people" : " without people");
     }

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <sstream>
 #include <string>
 #include <unistd.h>
@@ -38,24 +39,21 @@ inline std::vector<pid_t> ProcessesOfProgram() {
   return own;
 }
 
-/// What they have used so far, in milliseconds.
-inline double ProcessorTimeOf(const std::vector<pid_t> &processes) {
-  double time = 0;
-  for (const pid_t process : processes) {
-    clockid_t clock{};
-    timespec used{};
-    if (clock_getcpuclockid(process, &clock) || clock_gettime(clock, &used)) continue;
-    time += double(used.tv_sec) * 1000 + double(used.tv_nsec) / 1e6;
-  }
-  return time;
-}
-
 /// What the program uses while it is left alone for so many milliseconds.
 inline double ProcessorTimeIn(int milliseconds) {
-  const std::vector<pid_t> processes = ProcessesOfProgram(); // reading them all takes longer than a program at rest
-  const double before = ProcessorTimeOf(processes);
+  const auto usedBy = [](pid_t process) -> std::optional<double> { // milliseconds; none of one that has ended
+    clockid_t clock{};
+    timespec used{};
+    if (clock_getcpuclockid(process, &clock) || clock_gettime(clock, &used)) return {};
+    return double(used.tv_sec) * 1000 + double(used.tv_nsec) / 1e6;
+  };
+  std::map<pid_t, std::optional<double>> before; // reading all processes takes longer than a program at rest
+  for (const pid_t process : ProcessesOfProgram()) before[process] = usedBy(process);
   QEventLoop loop;
   QTimer::singleShot(milliseconds, &loop, &QEventLoop::quit);
   loop.exec();
-  return ProcessorTimeOf(processes) - before;
+  double time = 0;
+  for (const auto &[process, used] : before)
+    if (const auto now = usedBy(process); now && used) time += *now - *used;
+  return time;
 }
