@@ -10,6 +10,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -146,7 +147,16 @@ TEST_F(Archives, LeaveWithoutTheMailPassword) {
     ASSERT_TRUE(Campaigns().SaveCampaign());
   };
   MakeCampaign("Spring", "text");
+  namespace fs = std::filesystem;
+  const auto othersMay = [&] {
+    return fs::status(Folder("Spring") + CampaignFile::Preferences).permissions() & (fs::perms(0077));
+  };
   setServer("s=ä;\"x ");
+  EXPECT_EQ(othersMay(), fs::perms::none);
+  fs::permissions(Folder("Spring"), fs::perms::group_write, fs::perm_options::add);
+  setServer("s=ä;\"x ");
+  EXPECT_EQ(othersMay(), fs::perms::group_read | fs::perms::group_write)
+      << "colleagues who share the folder send with it";
   MakeCampaign("Other", "other");
   setServer("");
   ask.Answer(Modal::Yes);
