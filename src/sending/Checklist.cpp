@@ -17,6 +17,7 @@
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
