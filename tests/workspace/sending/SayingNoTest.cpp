@@ -277,9 +277,8 @@ TEST_F(SayingNo, WithoutItsServiceACampaignLeavesUntracked) {
     ASSERT_NO_FATAL_FAILURE(Make(number, false, false, UnsubscribeKind::Own));
     if (number == 2) {
       service.Kill();
-      ask.Answer(Modal::Ok);  // a blocklist is missing
-      ask.Answer(Modal::Yes); // although some may have said no since
-      ask.Answer(Modal::Yes); // without tracking
+      // A blocklist is missing; some may have said no since; the list again; without tracking.
+      for (const int answer : {Modal::Ok, Modal::Yes, Modal::Ok, Modal::Yes}) ask.Answer(answer);
     }
     EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
     EXPECT_EQ(server.Mails().size(), size_t(people * number));
