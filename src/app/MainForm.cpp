@@ -322,7 +322,7 @@ bool TMainForm::ShowPage(int index) {
   if (index == pages_->currentIndex() && started) return true;
   if (busy) QApplication::beep();
   if (busy || (started && !Page()->MayLeave())) return false;
-  const bool wasInside = Page()->isAncestorOf(focusWidget());
+  const bool wasInside = !focusWidget() || Page()->isAncestorOf(focusWidget());
   pages_->setCurrentIndex(index);
   sideBar_->Select(index);
   NbMainPageChanged();
