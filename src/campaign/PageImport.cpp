@@ -4,7 +4,6 @@
 #include "campaign/ForeignFiles.h"
 #include "message/HtmlReferences.h"
 #include "message/PhysicalUrl.h"
-#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
@@ -82,12 +81,13 @@ std::vector<std::string> FilesBesideByChance(std::string_view html, const std::s
 
 bool MayTake(const std::vector<std::string> &files, TAsk &ask) {
   if (files.empty()) return true;
-  return AskAct(ask, {.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
-                      .caption = Loc("qsImportHtmlCaption"),
-                      .acts = {"qsImportTakeFiles"},
-                      .leave = "qsImportWithoutFiles",
-                      .enterLeaves = true})
-      .has_value();
+  return ask.Ask({.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
+                  .caption = Loc("qsImportHtmlCaption"),
+                  .buttons = Buttons::YesNo,
+                  .picture = Picture::Question,
+                  .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
+                  .defaultButton = Modal::No})
+             .button == Modal::Yes;
 }
 
 /// `refused`: the person wants to keep these for himself.

@@ -11,7 +11,6 @@
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
-#include <QApplication>
 #include <QEvent>
 #include <QHeaderView>
 #include <QLabel>
@@ -21,7 +20,6 @@
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
-#include <QWindow>
 #include <algorithm>
 
 namespace {
