@@ -363,12 +363,10 @@ bool TSqlImports::UpdateRecipients() {
   const std::vector<TFetchedTable> fetched =
       FetchTables(session_.Folders.ApplicationData(), tables, session_.Ask,
                   [this](TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
-                    const TQuestion question{.text = TextOfOtherColumns(infos, columns),
-                                             .caption = Loc("qsDialogCaptionAttention"),
-                                             .buttons = Buttons::YesNo,
-                                             .picture = Picture::Question,
-                                             .buttonCaptions = "YesBut=qsChooseColumns\r\nNoBut=qsCancel"};
-                    return session_.Ask.Ask(question).button == Modal::Yes && PairColumns(infos, columns);
+                    const TActQuestion question{.text = TextOfOtherColumns(infos, columns),
+                                                .caption = Loc("qsDialogCaptionAttention"),
+                                                .acts = {"qsChooseColumns"}};
+                    return AskAct(session_.Ask, question) && PairColumns(infos, columns);
                   });
   if (fetched.empty()) return false;
   try {
@@ -435,9 +433,7 @@ void TSqlImports::StopUpdating() {
   const std::optional<size_t> table = ChooseTable();
   if (!table) return;
   const std::string name = session_.Campaign.Preferences.AutoUpdate[*table].Table;
-  if (!session_.Ask.Confirm(LocFormat("qsSQLImportAutoDeleteConfirmation", name),
-                            "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"))
-    return;
+  if (!ConfirmAct(session_.Ask, LocFormat("qsSQLImportAutoDeleteConfirmation", name), "qsStopRefreshing")) return;
   session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.AutoUpdate.erase(settings.AutoUpdate.begin() + static_cast<std::ptrdiff_t>(*table));
   });
