@@ -24,7 +24,10 @@ TAtRest::TAtRest() { qApp->installEventFilter(this); }
 
 bool TAtRest::eventFilter(QObject *object, QEvent *event) {
   switch (event->type()) {
-  case QEvent::MouseButtonRelease: lastClick_.start(); break;
+  case QEvent::MouseButtonRelease:
+    lastClick_.start();
+    surprise_.invalidate();
+    break;
   case QEvent::Show:
     if (const auto window = qobject_cast<QWidget *>(object); window && window->isModal()) {
       if (IsOver(lastKey_, Pause) && IsOver(lastClick_, Pause)) surprise_.start();
