@@ -183,7 +183,9 @@ void TCampaignWatch::LookAtRecord() {
   } catch (const EFileError &) { // whoever sends is told
     return;
   }
+  const int sent = w_.Campaign.SentCount();
   w_.Recipients.FreePeople({}); // nobody but those whom the record frees
+  if (w_.Campaign.SentCount() != sent) emit ResultsChanged();
 }
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {
