@@ -1,11 +1,15 @@
 #include "app/AtRest.h"
+#include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QEvent>
 
 namespace {
 
-constexpr int Pause = 1500; // milliseconds
+constexpr int Pause = 1500;  // milliseconds
+constexpr int Notice = 1000; // until somebody who types has seen a new window
+
+bool IsOver(const QElapsedTimer &timer, int time) { return !timer.isValid() || timer.hasExpired(time); }
 
 bool IsEditingCell() {
   QWidget *const focused = QApplication::focusWidget();
@@ -18,11 +22,31 @@ bool IsEditingCell() {
 
 TAtRest::TAtRest() { qApp->installEventFilter(this); }
 
-bool TAtRest::eventFilter(QObject *, QEvent *event) {
-  if (event->type() == QEvent::KeyPress) lastKey_.start();
+bool TAtRest::eventFilter(QObject *object, QEvent *event) {
+  switch (event->type()) {
+  case QEvent::MouseButtonRelease:
+    lastClick_.start();
+    surprise_.invalidate();
+    break;
+  case QEvent::Show:
+    if (const auto window = qobject_cast<QWidget *>(object); window && window->isModal()) {
+      if (IsOver(lastKey_, Pause) && IsOver(lastClick_, Pause)) surprise_.start();
+      else surprise_.invalidate();
+    }
+    break;
+  case QEvent::KeyPress:
+    lastKey_.start();
+    // Who types into a field of the window has seen it.
+    if (IsOver(surprise_, Notice) || !QApplication::activeModalWidget() ||
+        !qobject_cast<QAbstractButton *>(QApplication::focusWidget()))
+      break;
+    surprise_.start();
+    return true;
+  default: break;
+  }
   return false;
 }
 
 bool TAtRest::operator()() const {
-  return !QApplication::activeModalWidget() && !IsEditingCell() && (!lastKey_.isValid() || lastKey_.hasExpired(Pause));
+  return !QApplication::activeModalWidget() && !IsEditingCell() && IsOver(lastKey_, Pause);
 }

@@ -1,4 +1,5 @@
-// Whether a person may be interrupted by a question that nobody has asked for: not amid a dialog, a word or a cell.
+// Whether a person may be interrupted by a question that nobody has asked for: not amid a dialog, a word or a cell. When it
+// comes, keys that were meant for the window below don't answer it.
 #pragma once
 #include <QElapsedTimer>
 #include <QObject>
@@ -10,5 +11,6 @@ public:
 
 private:
   bool eventFilter(QObject *object, QEvent *event) override;
-  QElapsedTimer lastKey_;
+  QElapsedTimer lastKey_, lastClick_;
+  QElapsedTimer surprise_; // since a window opened without a key or click, or was given a key that it didn't get
 };

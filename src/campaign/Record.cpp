@@ -121,6 +121,12 @@ TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::strin
           ownData.empty() ? "" : AddEndSlash(ownData) + "Sent/" + id + "/"};
 }
 
+int64_t SizeOfRecord(const TRecordPlaces &places) {
+  int64_t size = 0;
+  for (const std::string &path : FilesOf(places.Shared)) size += std::max<int64_t>(FileSize(path), 0);
+  return size;
+}
+
 bool HasSent(const TRecordPlaces &places, const std::string &letter) {
   for (const std::string &folder : {places.Shared, places.Own})
     for (const std::string &path : FilesOf(folder))
@@ -412,6 +418,8 @@ void TRecord::Take(const TNews &news) {
     case 'a':
       file.Announced = rest;
       file.AnnouncedAt = file.Read + from;
+      // While nobody knew what became of them they counted as reached, and lists that were saved then say so.
+      EachKey(rest, [&](std::string_view key) { people_.Add(key).IsFreed = true; });
       break;
     case '?':
       TakeMessage(rest, file.Read + from, file);

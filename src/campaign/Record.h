@@ -51,6 +51,8 @@ std::string RecordIdOf(const std::string &campaignFolder);
 std::string NewRecordId();
 /// `ownData`: where the person's data lie; empty for a look that leaves nothing behind.
 TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::string &id, const std::string &ownData = {});
+/// Another one once something was added. Throws EFileError.
+int64_t SizeOfRecord(const TRecordPlaces &places);
 /// The letter of that id at the online service has been sent.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
@@ -62,7 +64,7 @@ public:
     TKey Key{};
     uint16_t Times = 0;   // messages that have reached the person
     uint16_t Letters = 0; // those of the letter that is followed (TRecord::Follow), whether or not he may get it again
-    bool IsFreed = false; // something that was said of him counts no more
+    bool IsFreed = false; // something that was said of him, or thought, counts no more
     int32_t Since = 0;    // when that letter first left for him, in minutes since 1970
     std::string_view Text() const { return {Key.data(), Key.size()}; }
   };

@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/NewerList.h"
+#include "campaign/RecordFile.h"
 #include "campaign/WrittenText.h"
 #include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
@@ -23,6 +24,7 @@ namespace {
 constexpr int WatchInterval = 500; // milliseconds
 // A colleague's program needs a moment to show what was saved here. Who begins to write before that still finds the pen taken.
 constexpr int LooksAfterSave = 2;
+constexpr int LooksForRecord = 10;
 
 std::string WhenInWords(TDateTime time) {
   return InterfaceDate(time) == InterfaceDate(TDateTime::Now()) ? InterfaceTime(time) : InterfaceDateTime(time);
@@ -84,6 +86,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
     putOff_.reset();
     isGonePutOff_ = isPenPutOff_ = isSending_ = false;
     whenBack_ = nullptr;
+    recorded_ = 0;
     pen_.LetGo();
     ShowWriter({});
     SetAway(false);
@@ -153,7 +156,7 @@ void TCampaignWatch::LookByItself() {
   LookAtPen();
   // Who was writing just now is done in a moment, or is asked about.
   if (HasChanges() && writer_ && !isPenPutOff_ && (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave)) Look();
-  if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return;
+  if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return LookAtRecord();
   if (written_ && !written_->AreTouched(campaign.Folder)) Look();
   else written_ = TSeenFiles::In(campaign.Folder);
 }
@@ -168,6 +171,22 @@ void TCampaignWatch::LookAtPen() {
   } else if (!pen_.WasTaken() || ++looksWithoutChange_ > LooksAfterSave) {
     pen_.LetGo();
   }
+}
+
+/// Who sends a copy of the campaign, or tells at last whom an interrupted send has reached, changes no file of its folder.
+void TCampaignWatch::LookAtRecord() {
+  if (++looksAtRecord_ % LooksForRecord) return;
+  try {
+    const TRecordPlaces places = w_.Campaign.RecordPlaces();
+    const int64_t size = SizeOfRecord(places);
+    if (size == recorded_ || TSendRecord::IsInUse(places)) return; // at the end of that send
+    recorded_ = size;
+  } catch (const EFileError &) { // whoever sends is told
+    return;
+  }
+  const int sent = w_.Campaign.SentCount();
+  w_.Recipients.FreePeople({}); // nobody but those whom the record frees
+  if (w_.Campaign.SentCount() != sent) emit ResultsChanged();
 }
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {

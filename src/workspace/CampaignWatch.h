@@ -64,6 +64,7 @@ private:
   bool HasChanges() const;
   void LookByItself();
   void LookAtPen();
+  void LookAtRecord();
   void ShowWriter(TPen::THeld writer);
   FolderState LookAtFolder();
   void SetAway(bool isAway);
@@ -83,7 +84,8 @@ private:
   std::function<bool()> isFree_;
   bool isLooking_ = false, isSending_ = false, isAway_ = false;
   std::function<void()> whenBack_;
-  int looksWithoutChange_ = 0, looksAtWriter_ = 0;
+  int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0;
+  int64_t recorded_ = 0;                            // the size of the record
   std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done
   std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state
   bool isGonePutOff_ = false, isPenPutOff_ = false; // nor about these

@@ -371,4 +371,7 @@ TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {
   EXPECT_TRUE(program.Window.MayEnd());
   std::raise(SIGTERM);
   EXPECT_TRUE(WaitUntil([&] { return !program.Window.isVisible(); }));
+  // The program has ended: until it runs again no dialog of the next tests would stay open.
+  QTimer::singleShot(0, [] { QApplication::exit(); });
+  QApplication::exec();
 }

@@ -115,6 +115,10 @@ TEST_F(Record, WhoWasAnnouncedToAKilledProgramIsSettledByTheComputerThatKnows) {
   Replace(ThisComputer(), "another-computer");
   std::filesystem::remove_all(places.Own);
   EXPECT_EQ(Reached(), "a") << "others know it now";
+  TRecord known(places);
+  known.Read();
+  for (const char person : {'b', 'c'})
+    EXPECT_EQ(known.StateOf(Key(person)), TRecord::State::Freed) << "a list saved meanwhile says that he was reached";
 }
 
 TEST_F(Record, AMachineThatWentDownLeavesThoseInDoubtWhomItAnnounced) {

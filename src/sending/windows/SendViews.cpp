@@ -10,6 +10,7 @@
 #include "ui/HintZones.h"
 #include "ui/PostOnce.h"
 #include "ui/web/WebHint.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 #include <QScopedValueRollback>
@@ -54,6 +55,7 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, refresh);
   connect(&workspace.Sending, &TSendSession::Ended, this, refresh);
+  connect(&workspace.Watch, &TCampaignWatch::ResultsChanged, this, refresh);
   connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, refresh);
   Load();
 }
