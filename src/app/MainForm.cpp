@@ -181,6 +181,7 @@ void TMainForm::MakeMenus() {
   add(campaignMenu_);
   add(edit_);
   edit_->menuAction()->setEnabled(false);
+  connect(edit_, &QMenu::aboutToShow, this, &TMainForm::FillEditMenu);
   for (int i = 0; i < pages_->count(); ++i)
     for (const auto menu : static_cast<TMainPage *>(pages_->widget(i))->Menus()) menuBar()->addMenu(menu);
   add(options);
@@ -321,7 +322,7 @@ bool TMainForm::ShowPage(int index) {
   if (index == pages_->currentIndex() && started) return true;
   if (busy) QApplication::beep();
   if (busy || (started && !Page()->MayLeave())) return false;
-  const bool wasInside = Page()->isAncestorOf(focusWidget());
+  const bool wasInside = !focusWidget() || Page()->isAncestorOf(focusWidget());
   pages_->setCurrentIndex(index);
   sideBar_->Select(index);
   NbMainPageChanged();
@@ -362,11 +363,16 @@ void TMainForm::NbMainPageChanged() {
   messageSize_->SetWanted(page == "nbpMessage" || page == "nbpEnvoi");
   Page()->Entered();
   NameTables();
+  FillEditMenu();
+  FlagsChanged();
+}
+
+/// What it offers depends on where the cursor is.
+void TMainForm::FillEditMenu() {
   edit_->clear();
   for (const auto action : Page()->EditActions())
     if (action) edit_->addAction(action);
     else edit_->addSeparator();
-  FlagsChanged();
 }
 
 void TMainForm::ShowStatus(const QString &status, const QString &icon) {

@@ -76,6 +76,7 @@ private:
   void ShowFirstPage();
   void FocusPage();
   void NbMainPageChanged();
+  void FillEditMenu();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
   void ShowNotice(const QString &notice);

@@ -75,7 +75,10 @@ void TSideBar::SetOrder(const std::vector<int> &order) {
   for (const int page : order) {
     const auto button = pages_->button(page);
     const QKeySequence key(Qt::CTRL | Qt::Key(Qt::Key_1 + int(keys_.size())));
-    keys_.push_back(new QShortcut(key, this, [this, page] { emit PageWanted(page); }));
+    keys_.push_back(new QShortcut(key, this, [this, page] {
+      if (const auto focus = window()->focusWidget(); focus && isAncestorOf(focus)) focus->clearFocus(); // to the page
+      emit PageWanted(page);
+    }));
     button->setToolTip(key.toString(QKeySequence::NativeText));
     buttons_->removeWidget(button);
     buttons_->addWidget(button);

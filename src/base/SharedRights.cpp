@@ -31,10 +31,13 @@ void ShareWithFolder(const std::string &made) {
 
 void KeepFromOthers(const std::string &file) {
   struct stat own, above;
-  if (stat(file.c_str(), &own) != 0 || stat(FolderOf(file).c_str(), &above) != 0) return;
-  if (IsShared(above)) return ShareWithFolder(file);
+  if (stat(FolderOf(file).c_str(), &above) != 0) return;
+  if (IsShared(above)) ShareWithFolder(file);
+  const auto closed = [&](mode_t writes, mode_t all) { return IsShared(above) && above.st_mode & writes ? 0 : all; };
+  const mode_t taken = closed(S_IWGRP, S_IRWXG) | closed(S_IWOTH, S_IRWXO);
   // What can't be changed is somebody else's.
-  if (own.st_mode & 0077 && chmod(file.c_str(), own.st_mode & 07700) != 0) errno = 0;
+  if (stat(file.c_str(), &own) == 0 && own.st_mode & taken && chmod(file.c_str(), own.st_mode & 07777 & ~taken) != 0)
+    errno = 0;
 }
 
 int MakeFile(const std::string &path, int flags) {

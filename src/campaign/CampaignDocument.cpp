@@ -458,16 +458,17 @@ TRecord *TCampaignDocument::LetterRecord() const {
 }
 
 TDateTime TCampaignDocument::GotLetter(std::string_view key) const {
+  const TDateTime first = FirstSending(Preferences);
   const TRecord *record = LetterRecord();
-  if (!record) return Reached.Has(key) ? FirstSending(Preferences) : TDateTime();
+  if (!record || !record->LetterCount()) return Reached.Has(key) ? first : TDateTime(); // nobody has written it down
   const std::optional<int32_t> since = record->LetterSince(key);
-  return since ? std::max(UTCToLocal(TDateTime::FromUnixTime(*since * int64_t(60'000))), FirstSending(Preferences))
-               : TDateTime();
+  return since ? std::max(UTCToLocal(TDateTime::FromUnixTime(*since * int64_t(60'000))), first) : TDateTime();
 }
 
 int TCampaignDocument::ReachedCount() const {
   const TRecord *record = LetterRecord();
-  return record ? record->LetterCount() : Reached.Count();
+  if (record && record->LetterCount()) return record->LetterCount();
+  return FirstSending(Preferences) ? Reached.Count() : 0;
 }
 
 int TCampaignDocument::SentCount() const {

@@ -54,6 +54,16 @@ bool WasSentFromHere(const std::string &campaignFolder, const std::string &place
   return !id.empty() && HasSent(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData), id);
 }
 
+std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignFolder, const std::string &place,
+                                                    const std::string &ownData) {
+  const TRecordPlaces places = RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData);
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  std::set<std::string> ids;
+  for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
+    if (!HasSent(places, message.Id)) ids.insert(message.Id);
+  return ids;
+}
+
 void ForgetForeignMessages(const std::string &campaignFolder) {
   const std::string file = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(file);

@@ -8,10 +8,16 @@
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
 // were sent from here; nothing later has to ask. They were when the archive lies among this person's own, or when the record
-// of what was sent (Record.h) knows the message. What another campaign here has sent is never its own.
+// of what was sent (Record.h) knows the message. What another campaign here has sent is never its own: of folders that people
+// put among their campaigns by hand, the one that was there first keeps a message (workspace/CopiedCampaign.h).
+//
+// Servers: the checklist names a mail server that this person hasn't sent through (sending/UsedServers.h), and whom pictures
+// tell about recipients. The mail password stays here (MailPasswords.h).
 //
 // Addresses: what a message shows is fetched without a question and leaves with the mails, so it comes from no machine of
 // the own network (online/LocalServers.h), and has to be a picture or a style sheet.
+//
+// What the program does about each key and file of a campaign stands in tests/workspace/ForeignCampaignTest.cpp.
 #pragma once
 #include "campaign/CampaignFiles.h"
 #include "shared/Ask.h"
@@ -35,6 +41,9 @@ void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *t
 
 /// The record says that the campaign's present message was sent from here. `place` is the folder that the campaign gets.
 bool WasSentFromHere(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// Somebody may have added them to a campaign that he was given.
+std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignFolder, const std::string &place,
+                                                    const std::string &ownData);
 /// Takes from a campaign all that speaks of messages and people elsewhere. Its results stay, which are only shown.
 void ForgetForeignMessages(const std::string &campaignFolder);
 /// Takes from a campaign the former messages that others have sent.

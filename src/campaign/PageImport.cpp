@@ -79,15 +79,16 @@ std::vector<std::string> FilesBesideByChance(std::string_view html, const std::s
   return files;
 }
 
-bool MayTake(const std::vector<std::string> &files, TAsk &ask) {
+/// None when the person leaves the import.
+std::optional<bool> MayTake(const std::vector<std::string> &files, TAsk &ask) {
   if (files.empty()) return true;
-  return ask.Ask({.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
-                  .caption = Loc("qsImportHtmlCaption"),
-                  .buttons = Buttons::YesNo,
-                  .picture = Picture::Question,
-                  .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
-                  .defaultButton = Modal::No})
-             .button == Modal::Yes;
+  const TAnswer answer = ask.Ask({.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
+                                  .caption = Loc("qsImportHtmlCaption"),
+                                  .buttons = Buttons::YesNo,
+                                  .picture = Picture::Question,
+                                  .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
+                                  .defaultButton = Modal::No});
+  return answer.closed ? std::nullopt : std::optional(answer.button == Modal::Yes);
 }
 
 /// `refused`: the person wants to keep these for himself.
@@ -149,7 +150,9 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   if (path) {
     source = WithStylesInside(page.GetSource(), download, from);
     if (filesFrom.empty()) refused = FilesBesideByChance(source, *path);
-    if (MayTake(refused, ask)) refused.clear();
+    const std::optional<bool> takesThem = MayTake(refused, ask);
+    if (!takesThem) return false;
+    if (*takesThem) refused.clear();
     source = WithFilesInCampaign(source, content.CampaignFolder, from, refused, leftOut);
   } else {
     source = WithoutLocalFiles(WithStylesInside(WithoutLocalFiles(page.GetSource()), download, ""));

@@ -275,7 +275,8 @@ std::string KeyOfRow(const TRow &row, std::string_view address, const TDataList 
 
 /// When the campaign got its people. Older ones don't say so: then they may have them since they were made.
 int64_t MomentOf(const TCampaignPreferences &settings) {
-  if (!settings.PeopleSince.empty()) return converttoint(settings.PeopleSince);
+  // Nobody knows more than what is true today, whatever the file of somebody else says.
+  if (!settings.PeopleSince.empty()) return std::min<int64_t>(converttoint(settings.PeopleSince), MomentNow());
   std::array<int, 5> made{};
   std::ranges::transform(DecodeCampaignID(settings.CampaignId), made.begin(),
                          [](const std::string &part) { return static_cast<int>(converttoint(part)); });

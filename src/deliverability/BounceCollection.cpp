@@ -224,7 +224,7 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMai
     TPopSetup setup = account.Setup;
     setup.MayBeUnencrypted = [&] {
       if (MayBeUnencrypted(request.ApplicationData, server)) return true;
-      if (job.Ask(UnencryptedQuestion(setup.Host)).button != Modal::Yes) return false;
+      if (!AskAct(job, UnencryptedQuestion(setup.Host))) return false;
       AllowUnencrypted(request.ApplicationData, server);
       return true;
     };

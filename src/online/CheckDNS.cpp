@@ -1,5 +1,6 @@
 #include "online/CheckDNS.h"
 #include "online/ProxyAuthenticate.h"
+#include "session/AskUnlessNoMore.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -87,15 +88,15 @@ void TCheckDNSEvents::Invite() {
   if (last_.IsGood() || IsHeaderShown() || invitedFor_ == domain_) return;
   if (!MayInvite()) return Clock->Start(2s, [this] { Invite(); });
   invitedFor_ = domain_;
-  const std::optional<int> button = session_.Questions.Ask(
-      NoMore::SenderDomain, {.text = Loc("qsCheckDNSNotOnHeaderFields"),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::OkCancel,
-                             .picture = Picture::Information,
-                             .buttonCaptions = "OkBut=qsCheckDNSShowHeaderFields\r\nCancelBut=qsCheckDNSStayWhereIam",
-                             .html = true,
-                             .noMoreText = Loc("qsCheckDNSNomore")});
-  if (button == Modal::Ok) emit PageWanted("nbpMessage", "tsHeader");
+  const TActQuestion question{.text = Loc("qsCheckDNSNotOnHeaderFields"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .picture = Picture::Information,
+                              .acts = {"qsCheckDNSShowHeaderFields"},
+                              .leave = "qsCheckDNSStayWhereIam",
+                              .html = true,
+                              .noMoreText = Loc("qsCheckDNSNomore")};
+  if (AskUnlessNoMore(session_.Questions, NoMore::SenderDomain, question, std::nullopt))
+    emit PageWanted("nbpMessage", "tsHeader");
 }
 
 void TCheckDNSEvents::CheckDNS_Hotfix(bool show) {
@@ -105,12 +106,12 @@ void TCheckDNSEvents::CheckDNS_Hotfix(bool show) {
 
 void TCheckDNSEvents::CheckDNS_ErrorGestDetails() {
   const auto word = [](bool passed) { return Loc(passed ? "qsCheckDNSDetailsPASS" : "qsCheckDNSDetailsFAIL"); };
-  const TQuestion question{
+  const TActQuestion question{
       .text = LocFormat("qsCheckDNSDetails", word(last_.HasSpf), word(last_.LetsServersSend), word(last_.HasDkimKey)),
       .caption = Loc("qsDialogCaptionAttention"),
-      .buttons = Buttons::YesNo,
       .picture = Picture::Information,
-      .buttonCaptions = "YesBut=qsCheckDNSShowProperties\r\nNoBut=qsClose",
+      .acts = {"qsCheckDNSShowProperties"},
+      .leave = "qsClose",
       .html = true};
-  if (session_.Ask.Ask(question).button == Modal::Yes) emit PageWanted("nbpEnvoi", "tsSendProperties");
+  if (AskAct(session_.Ask, question)) emit PageWanted("nbpEnvoi", "tsSendProperties");
 }

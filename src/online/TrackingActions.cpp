@@ -143,7 +143,8 @@ std::string TTrackingActions::LinksAddress() const {
   return url.substr(0, url.rfind("/qv/ev"));
 }
 
-void TTrackingActions::ChangeLinksAddress(const std::string &address) {
+void TTrackingActions::ChangeLinksAddress(std::string address) {
+  if (!address.empty() && address.find("://") == std::string::npos) address = "https://" + address; // as people say it
   const TUrlParts service = ParseURL(LocUrl("~qvserviceAddress"));
   linksAddress_ = HttpPost({.Host = service.Host,
                             .Port = service.Port,

@@ -78,7 +78,7 @@ public:
   /// Where recipients reach the service, as it has told last.
   std::string LinksAddress() const;
   /// The service takes over another address and tells it again; a refusal is told to the person.
-  void ChangeLinksAddress(const std::string &address);
+  void ChangeLinksAddress(std::string address);
 
   /// True from the first request to the end of the last: windows then show that people have to wait.
   std::function<void(bool waiting)> OnWaiting;

@@ -27,13 +27,12 @@ void AllowUnencrypted(const std::string &applicationData, const std::string &ser
   WriteFile(applicationData + FileName, text + server + "\n");
 }
 
-TQuestion UnencryptedQuestion(const std::string &server) {
+TActQuestion UnencryptedQuestion(const std::string &server) {
   return {.text = LocFormat("qsLoginUnencrypted", server),
           .caption = Loc("qsDialogCaptionAttention"),
-          .buttons = Buttons::YesNo,
-          .picture = Picture::Question,
-          .buttonCaptions = "YesBut=qsLogInAnyway\r\nNoBut=qsDontLogIn",
-          .defaultButton = Modal::No};
+          .acts = {"qsLogInAnyway"},
+          .leave = "qsDontLogIn",
+          .enterLeaves = true};
 }
 
 void SetEncryption(TTransfer &transfer, Encryption encryption) {

@@ -1,7 +1,7 @@
 // Passwords go to a server behind the encryption that it offers, with a certificate that is its own. Without one they only
 // go to the own network, and to servers for which the person has agreed to it, once.
 #pragma once
-#include "shared/Ask.h"
+#include "shared/Acts.h"
 #include <string>
 
 class TTransfer;
@@ -10,7 +10,7 @@ class TTransfer;
 bool MayBeUnencrypted(const std::string &applicationData, const std::string &server);
 /// Throws EFileError.
 void AllowUnencrypted(const std::string &applicationData, const std::string &server);
-TQuestion UnencryptedQuestion(const std::string &server);
+TActQuestion UnencryptedQuestion(const std::string &server);
 
 /// How an exchange protects the login. Each client begins with Checked.
 enum class Encryption {

@@ -53,7 +53,7 @@ std::optional<TFtpUpload> LogInto(TSession &session, const TUploadFtpSite &site)
 }
 
 bool AgreesToUnencrypted(TSession &session, TFtpUpload &login) {
-  if (session.Ask.Ask(UnencryptedQuestion(login.HostName)).button != Modal::Yes) return false;
+  if (!AskAct(session.Ask, UnencryptedQuestion(login.HostName))) return false;
   login.MayBeUnencrypted = true;
   AllowUnencrypted(session.Folders.ApplicationData(), ServerOf(login));
   return true;

@@ -1,6 +1,8 @@
 #include "recipients/IncomingLists.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
@@ -60,7 +62,10 @@ std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
 /// False when the person wants this list to stay.
 bool TIncomingLists::AskAboutResults() {
   results_ = OldResults::Keep;
-  if (!List().GetCount() || !campaign_.HasResults()) return true;
+  // After nothing but tests there are none to ask about.
+  if (!List().GetCount() || !campaign_.HasResults() ||
+      (!campaign_.ReachedCount() && !FileExists(campaign_.Folder + CampaignFile::TrackingResults)))
+    return true;
   const std::optional<OldResults> answer = ::AskAboutResults(campaign_, ask_);
   results_ = answer.value_or(OldResults::Keep);
   return answer.has_value();

@@ -1,5 +1,6 @@
 #include "routing/RoutingRecords.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -21,24 +22,44 @@ void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) 
     const auto number = [&](const char *key, int value) {
       return static_cast<int>(finished.ReadInteger(id, key, value));
     };
-    finished_.push_back({.Id = id,
-                         .Date = finished.ReadString(id, "date"),
-                         .AuthId = finished.ReadString(id, "authID"),
-                         .State = number("state", missing.State),
-                         .Recipients = number("recipients_no", 0),
-                         .Npai = number("npai", 0),
-                         .Percent = number("percent", 0),
-                         .Reason = number("reason", missing.Reason)});
+    finished_.Items.push_back({.Id = id,
+                               .Date = finished.ReadString(id, "date"),
+                               .AuthId = finished.ReadString(id, "authID"),
+                               .State = number("state", missing.State),
+                               .Recipients = number("recipients_no", 0),
+                               .Npai = number("npai", 0),
+                               .Percent = number("percent", 0),
+                               .Reason = number("reason", missing.Reason)});
   }
+  finished_.Stored = finished_.Items;
   const TIni delayed(ReadFileIfExists(campaignFolder + CampaignFile::DelayedSessions).value_or(""));
   for (const std::string &id : delayed.Sections())
-    delayed_.push_back({id, delayed.ReadString(id, "authID"), DecodeDateISO8601(delayed.ReadString(id, "senddate")),
-                        DecodeDateISO8601(delayed.ReadString(id, "emitdate")), delayed.ReadString(id, "message")});
+    delayed_.Items.push_back(
+        {id, delayed.ReadString(id, "authID"), DecodeDateISO8601(delayed.ReadString(id, "senddate")),
+         DecodeDateISO8601(delayed.ReadString(id, "emitdate")), delayed.ReadString(id, "message")});
+  delayed_.Stored = delayed_.Items;
 }
 
-void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) const {
+template <class TItem> void TRoutingRecords::TKept<TItem>::Join(const std::vector<TItem> &there) {
+  std::vector<TItem> all;
+  for (const TItem &item : there) {
+    const auto own = FindId(Items, item.Id), stored = FindId(Stored, item.Id);
+    const bool isChanged = own != Items.end() && (stored == Stored.end() || *own != *stored);
+    if (isChanged) all.push_back(*own);
+    else if (own != Items.end() || stored == Stored.end()) all.push_back(item);
+  }
+  for (const TItem &own : Items)
+    if (FindId(Stored, own.Id) == Stored.end() && FindId(all, own.Id) == all.end()) all.push_back(own);
+  Stored = Items = std::move(all);
+}
+
+void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) {
+  const TFolderLock lock(campaignFolder);
+  TRoutingRecords there;
+  there.LoadFinishedRoutingIds(campaignFolder);
+  finished_.Join(there.finished_.Items);
   std::string text;
-  for (const TFinishedRoutingID &session : finished_)
+  for (const TFinishedRoutingID &session : finished_.Items)
     text += "[" + session.Id + "]\r\nstate=" + std::to_string(session.State) + "\r\ndate=" + session.Date +
             "\r\nrecipients_no=" + std::to_string(session.Recipients) + "\r\nnpai=" + std::to_string(session.Npai) +
             "\r\npercent=" + std::to_string(session.Percent) + "\r\nreason=" + std::to_string(session.Reason) +
@@ -46,9 +67,13 @@ void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) 
   WriteFile(campaignFolder + CampaignFile::FinishedSessions, text);
 }
 
-void TRoutingRecords::SaveDelayedRoutingIds(const std::string &campaignFolder) const {
+void TRoutingRecords::SaveDelayedRoutingIds(const std::string &campaignFolder) {
+  const TFolderLock lock(campaignFolder);
+  TRoutingRecords there;
+  there.LoadFinishedRoutingIds(campaignFolder);
+  delayed_.Join(there.delayed_.Items);
   std::string text;
-  for (const TDelayedRoutingID &session : delayed_)
+  for (const TDelayedRoutingID &session : delayed_.Items)
     text += "[" + session.Id + "]\r\nsenddate=" + EncodeDateISO8601(session.SendDate) +
             "\r\nemitdate=" + EncodeDateISO8601(session.EmitDate) + "\r\nauthID=" + session.AuthId +
             "\r\nmessage=" + session.Message + "\r\n\r\n";
@@ -57,33 +82,33 @@ void TRoutingRecords::SaveDelayedRoutingIds(const std::string &campaignFolder) c
 }
 
 void TRoutingRecords::EmptyFinishedRoutingIds() {
-  finished_.clear();
-  delayed_.clear();
+  finished_ = {};
+  delayed_ = {};
 }
 
 const TFinishedRoutingID *TRoutingRecords::IsFinishedID(std::string_view id) const {
-  const auto found = FindId(finished_, id);
-  return found == finished_.end() ? nullptr : &*found;
+  const auto found = FindId(finished_.Items, id);
+  return found == finished_.Items.end() ? nullptr : &*found;
 }
 
 void TRoutingRecords::AddFinished(TFinishedRoutingID session) {
-  if (!IsFinishedID(session.Id)) finished_.push_back(std::move(session));
+  if (!IsFinishedID(session.Id)) finished_.Items.push_back(std::move(session));
 }
 
 void TRoutingRecords::AddDelayedRoutingID(const std::string &id, TDateTime sendDate, TDateTime emitDate,
                                           const std::string &message) {
   DeleteDelayedRoutingID(id);
-  delayed_.push_back({id, "", sendDate, emitDate, message});
+  delayed_.Items.push_back({id, "", sendDate, emitDate, message});
 }
 
 TDelayedRoutingID *TRoutingRecords::GetDelayedRoutingID(std::string_view id) {
-  const auto found = FindId(delayed_, id);
-  return found == delayed_.end() ? nullptr : &*found;
+  const auto found = FindId(delayed_.Items, id);
+  return found == delayed_.Items.end() ? nullptr : &*found;
 }
 
 bool TRoutingRecords::DeleteDelayedRoutingID(std::string_view id) {
-  const auto found = FindId(delayed_, id);
-  if (found == delayed_.end()) return false;
-  delayed_.erase(found);
+  const auto found = FindId(delayed_.Items, id);
+  if (found == delayed_.Items.end()) return false;
+  delayed_.Items.erase(found);
   return true;
 }

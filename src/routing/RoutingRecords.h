@@ -35,20 +35,23 @@ enum class RoutingState : int {
 struct TFinishedRoutingID {
   std::string Id, Date, AuthId;
   int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6;
+  bool operator==(const TFinishedRoutingID &) const = default;
 };
 
 struct TDelayedRoutingID {
   std::string Id, AuthId;
   TDateTime SendDate, EmitDate;
   std::string Message = {};
+  bool operator==(const TDelayedRoutingID &) const = default;
 };
 
 class TRoutingRecords {
 public:
   /// Both files; a missing one is empty. Throws EFileError.
   void LoadFinishedRoutingIds(const std::string &campaignFolder);
-  void SaveFinishedRoutingIds(const std::string &campaignFolder) const;
-  void SaveDelayedRoutingIds(const std::string &campaignFolder) const;
+  /// What other programs have written there since stays, but for what was changed or taken out here.
+  void SaveFinishedRoutingIds(const std::string &campaignFolder);
+  void SaveDelayedRoutingIds(const std::string &campaignFolder);
   void EmptyFinishedRoutingIds();
 
   const TFinishedRoutingID *IsFinishedID(std::string_view id) const;
@@ -59,9 +62,13 @@ public:
   TDelayedRoutingID *GetDelayedRoutingID(std::string_view id);
   /// False when there was none.
   bool DeleteDelayedRoutingID(std::string_view id);
-  const std::vector<TDelayedRoutingID> &Delayed() const { return delayed_; }
+  const std::vector<TDelayedRoutingID> &Delayed() const { return delayed_.Items; }
 
 private:
-  std::vector<TFinishedRoutingID> finished_;
-  std::vector<TDelayedRoutingID> delayed_; // by id
+  template <class TItem> struct TKept {
+    std::vector<TItem> Items, Stored; // the second as this object has last read or written it
+    void Join(const std::vector<TItem> &there);
+  };
+  TKept<TFinishedRoutingID> finished_;
+  TKept<TDelayedRoutingID> delayed_;
 };

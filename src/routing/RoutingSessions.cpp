@@ -383,16 +383,13 @@ void TRoutingSessions::Try(const std::function<void()> &work) {
   }
 }
 
+/// Only the platform knows which of them have begun: the clocks of computers differ.
 void TRoutingSessions::Clock() {
-  const TDateTime now = TDateTime::Now();
-  std::vector<std::string> begun;
-  for (const TDelayedRoutingID &session : records_.Delayed())
-    if (session.SendDate < now) begun.push_back(session.Id);
-  for (const std::string &id : begun) records_.DeleteDelayedRoutingID(id);
-  if (!begun.empty()) {
-    SaveDelayed();
+  const TDateTime now = TDateTime::Now(), before = std::exchange(clockTime_, now);
+  if (std::ranges::any_of(records_.Delayed(), [&](const TDelayedRoutingID &session) {
+        return session.SendDate >= before && session.SendDate < now;
+      }))
     refresh_.start(soon);
-  }
   if (!records_.Delayed().empty()) emit TimeLeftChanged();
 }
 
@@ -412,6 +409,11 @@ std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform(const TAccountAnswe
   server.Proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   server.Secret = tracking_.Secret();
   return std::make_shared<THttpRoutingPlatform>(std::move(server));
+}
+
+bool TRoutingSessions::HasScheduled() const {
+  return std::ranges::any_of(records_.Delayed(),
+                             [now = TDateTime::Now()](const auto &session) { return session.SendDate > now; });
 }
 
 void TRoutingSessions::AddSession(const std::string &id, TDateTime scheduled, bool isTest, const std::string &message) {

@@ -77,7 +77,7 @@ public:
   std::shared_ptr<TRoutingPlatform> Platform(const TAccountAnswer &account) const;
   /// Tests bring their own.
   std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
-  bool HasScheduled() const { return !records_.Delayed().empty(); }
+  bool HasScheduled() const;
   /// `message`: what a scheduled one holds.
   void AddSession(const std::string &id, TDateTime scheduled, bool isTest = false, const std::string &message = "");
   /// It never came about.
@@ -145,5 +145,6 @@ private:
   std::map<std::string, TDateTime> unknown_; // ids that a platform doesn't know, which has lived since then
   std::string lastError_;
   QTimer refresh_, clock_;
+  TDateTime clockTime_; // when it has last ticked
   TJobHandle finding_, resolving_, statistics_;
 };

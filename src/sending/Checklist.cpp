@@ -4,6 +4,7 @@
 #include "message/HtmlParser.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
+#include "message/PhysicalUrl.h"
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/RecipientWalk.h"
@@ -16,7 +17,9 @@
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "shared/Services.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 #include <fmt/format.h>
 
@@ -124,6 +127,16 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
+/// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person.
+std::vector<std::string> HostsThatAreTold(const TMessageContent &content) {
+  std::vector<std::string> hosts;
+  for (const std::string &address : content.ObjList())
+    if (IsExternal(address) && !FieldsOf(address).empty())
+      if (const std::string host = ParseURL(address).Host; std::ranges::find(hosts, host) == hosts.end())
+        hosts.push_back(host);
+  return hosts;
+}
+
 /// The unsubscribe link is followed too, but tells nothing of what people like.
 bool HasFollowedLinks(const TMessageContent &content) {
   return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
@@ -162,7 +175,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(recipients.UnlockedDestCount()),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
-      isStrangeServer_(HasStrangeServer(session)) {}
+      isStrangeServer_(HasStrangeServer(session)),
+      told_(html ? Joined(HostsThatAreTold(session.Campaign.Content)) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
@@ -218,6 +232,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
   if (is("SectionContentSample")) return !built_.Sample.empty();
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
+  if (is("SectionContentTold")) return !told_.empty();
   if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
   if (is("SectionContentProblem")) return !built_.Problem.empty();
@@ -283,6 +298,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%PROBLEM%", HtmlToText(built_.Problem));
   put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
+  put("%TOLD%", HtmlToText(told_));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));
   put("%MSGDNLTIME%", DownloadTime(built_.Size));

@@ -10,6 +10,7 @@
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
 #include "sending/UnsubscribeLine.h"
+#include "session/AskUnlessNoMore.h"
 #include "session/SharedFiles.h"
 #include "session/WebCopyLink.h"
 #include "shared/Acts.h"
@@ -78,16 +79,14 @@ bool TSendChecks::TextVersionQuestion() {
   const int people = IsTest() ? 0 : most > 0 ? std::min(unsent, most) : unsent;
   if (people > MostWithoutTextVersion) // CountPeople would say no to "Send anyway"
     return Refuse(LocFormat("qsSendCanceledTextVersionError", people), SendPlace::Text);
-  const std::optional<int> button = session_.Questions.Ask(
-      NoMore::TextVersion,
-      {.text = LocFormat("qsTextVersionError", Loc("qsTextVersionErrorSend"), Loc("qsTextVersionErrorEdit")),
-       .caption = Loc("qsDialogCaptionAttention"),
-       .buttons = Buttons::OkCancel,
-       .picture = Picture::Question,
-       .buttonCaptions = "OkBut=qsTextVersionErrorSend\r\nCancelBut=qsTextVersionErrorEdit",
-       .html = true,
-       .noMoreText = Loc("qsTextTestNoMore")});
-  if (button.value_or(Modal::Ok) == Modal::Ok) return true;
+  const TActQuestion question{
+      .text = LocFormat("qsTextVersionError", Loc("qsTextVersionErrorSend"), Loc("qsTextVersionErrorEdit")),
+      .caption = Loc("qsDialogCaptionAttention"),
+      .acts = {"qsTextVersionErrorSend"},
+      .leave = "qsTextVersionErrorEdit",
+      .html = true,
+      .noMoreText = Loc("qsTextTestNoMore")};
+  if (AskUnlessNoMore(session_.Questions, NoMore::TextVersion, question, question.acts.front())) return true;
   dialogs_->ShowPlace(SendPlace::Text);
   return false;
 }
@@ -122,15 +121,13 @@ bool TSendChecks::RoutingAdvice() {
   const TAccountAnswer &account = session_.Account;
   const bool hasPlatform = account.AccountType >= 3 && account.AccountType <= 8 && account.CanRout;
   if (IsRouted() || IsTest() || !hasPlatform || account.RoutMonth + account.RoutYear == 0) return true;
-  const std::optional<int> button = session_.Questions.Ask(
-      NoMore::RoutingInstead, {.text = Loc("qsPreferUseRoutingMessage"),
-                               .caption = Loc("qsDialogCaptionAttention"),
-                               .buttons = Buttons::YesNoCancel,
-                               .picture = Picture::Question,
-                               .buttonCaptions = "YesBut=qsUsePlatform\r\nNoBut=qsSendWithoutPlatform"});
-  if (button == Modal::Yes)
+  const TActQuestion question{.text = Loc("qsPreferUseRoutingMessage"),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsUsePlatform", "qsSendWithoutPlatform"}};
+  const TAct act = AskUnlessNoMore(session_.Questions, NoMore::RoutingInstead, question, "qsSendWithoutPlatform");
+  if (act == "qsUsePlatform")
     session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
-  return button != Modal::Cancel;
+  return act.has_value();
 }
 
 /// Once a day, and the send goes on whatever comes of it: older rules do too.

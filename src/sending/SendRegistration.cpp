@@ -205,12 +205,12 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
     // Who neither follows nor routes the campaign needs no service.
     if (!IsTracked() && !IsRouted()) return End(true);
     if (IsRouted()) return End(false, ServiceFailure(answer));
-    const TQuestion question{.text = WithUntrackedHint(ServiceFailure(answer), session_.Campaign),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Stopped,
-                             .buttonCaptions = "YesBut=qsSendUntracked\r\nNoBut=qsDontSend"};
-    if (session_.Ask.Ask(question).button != Modal::Yes) return End(false);
+    const TActQuestion question{.text = WithUntrackedHint(ServiceFailure(answer), session_.Campaign),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .picture = Picture::Stopped,
+                                .acts = {"qsSendUntracked"},
+                                .leave = "qsDontSend"};
+    if (!AskAct(session_.Ask, question)) return End(false);
     SwitchTrackingOff();
     return End(true);
   }

@@ -507,12 +507,9 @@ std::string TSendSession::PublishWebCopy() {
 /// A planned send waits for its site as it does for its server.
 void TSendSession::PublishLater(const std::string &refusal) {
   if (SecondsBetween(Scheduled(), TDateTime::Now()) > ServerPatience.count()) {
-    const TQuestion question{.text = refusal,
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .buttons = Buttons::YesNo,
-                             .picture = Picture::Question,
-                             .buttonCaptions = "YesBut=qsRetry\r\nNoBut=qsDontSend"};
-    const bool goesOn = session_.Ask.Ask(question).button == Modal::Yes;
+    const TActQuestion question{
+        .text = refusal, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsRetry"}, .leave = "qsDontSend"};
+    const bool goesOn = AskAct(session_.Ask, question).has_value();
     if (stage_ != SendStage::Waiting) return; // stopped meanwhile
     if (!goesOn) return EndRun(refusal, false);
   }

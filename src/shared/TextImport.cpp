@@ -1,6 +1,7 @@
 #include "shared/TextImport.h"
 #include "base/Files.h"
 #include "base/Utf8.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -120,7 +121,7 @@ std::optional<std::string> StreamConvertCodePageToUnicode(std::string_view bytes
     const std::optional<int> codePage = AskCodePage(bytes, ask);
     if (!codePage) return std::nullopt;
     text = DecodeText(bytes, *codePage, &lost);
-    if (lost && ask.Confirm(Loc("qsImportUnreadableCharacters"), "YesBut=qsContinue\r\nNoBut=qsCancel", true)) break;
+    if (lost && ConfirmAct(ask, Loc("qsImportUnreadableCharacters"), "qsContinue", true)) break;
   }
   return text;
 }

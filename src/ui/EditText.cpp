@@ -3,7 +3,9 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QMenuBar>
 #include <QPlainTextEdit>
+#include <QPointer>
 #include <QTextEdit>
 
 namespace {
@@ -27,9 +29,20 @@ template <class TEdit> void Do(TEdit &edit, EditCommand command) {
   }
 }
 
+/// With Alt the menu bar takes the keyboard until a command is chosen: what had it before counts.
+QWidget *FocusBehindMenus() {
+  static QPointer<QWidget> behind;
+  static const auto watch =
+      QObject::connect(qApp, &QApplication::focusChanged, qApp, [](QWidget *before, const QWidget *now) {
+        if (qobject_cast<const QMenuBar *>(now)) behind = before;
+      });
+  QWidget *focus = QApplication::focusWidget();
+  return watch && qobject_cast<QMenuBar *>(focus) ? behind.data() : focus;
+}
+
 /// Boxes with a field keep the focus themselves.
 QWidget *FieldWithCursor() {
-  QWidget *focus = QApplication::focusWidget();
+  QWidget *focus = FocusBehindMenus();
   const bool isBox = qobject_cast<QComboBox *>(focus) || qobject_cast<QAbstractSpinBox *>(focus);
   return isBox ? focus->findChild<QLineEdit *>() : focus;
 }

@@ -94,12 +94,14 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
 /// What the archive says of messages and of this person's network stays only as far as it is its own to say (see
 /// ForeignFiles.h).
 void KeepItsOwn(const std::string &folder, const std::string &target, bool isOwn, const TFolders &folders) {
-  const std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
+  std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
   const std::string file = folder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(file);
   if (!ofOthers.contains(settings.ReadString("Tracking", "IDCMP")) &&
-      (isOwn || WasSentFromHere(folder, target, folders.ApplicationData())))
+      (isOwn || WasSentFromHere(folder, target, folders.ApplicationData()))) {
+    if (!isOwn) ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, folders.ApplicationData()));
     return ForgetFormerMessages(folder, ofOthers);
+  }
   if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) { // its pictures could come from there
     settings.EraseKey("Others", "SourceURL");
     settings.SaveTo(file);

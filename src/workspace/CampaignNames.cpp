@@ -1,6 +1,7 @@
 #include "workspace/CampaignNames.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -97,17 +98,17 @@ std::string SelectCampaignFolder(const TNameRequest &request, const TFolders &fo
     if (!IsTaken(name, folders))
       return (request.ArchiveName.empty() ? folders.Campaigns : folders.Archives) + name + "/";
 
-    TQuestion taken{.text = Loc("qsFolderExistsQuillamet"),
-                    .caption = Loc("qsDialogCaptionAttention"),
-                    .picture = Picture::Stopped};
     if (request.MustName || !request.HandOverMode.empty()) {
-      ask.Ask(taken);
+      ask.Ask({.text = Loc("qsFolderExistsQuillamet"),
+               .caption = Loc("qsDialogCaptionAttention"),
+               .picture = Picture::Stopped});
       continue;
     }
-    taken.text = Loc("qsFolderExists");
-    taken.buttons = Buttons::YesNo;
-    taken.buttonCaptions = "YesBut=qsChooseOtherName\r\nNoBut=qsCancel";
-    if (ask.Ask(taken).button == Modal::Yes) continue;
+    if (AskAct(ask, {.text = Loc("qsFolderExists"),
+                     .caption = Loc("qsDialogCaptionAttention"),
+                     .picture = Picture::Stopped,
+                     .acts = {"qsChooseOtherName"}}))
+      continue;
     if (!request.CanceledKey.empty()) ask.Tell(Loc(request.CanceledKey));
     return "";
   }

@@ -9,6 +9,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
@@ -202,13 +203,11 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   if (!newer) return Found::Undecided;
   const bool wasDirty = campaign.IsDirty(), isDisputed = HasChanges() && !newer->HasSameText;
   if (isDisputed) {
-    const TAnswer answer = w_.Ask.Ask({.text = LocFormat("qsOtherSaved", campaign.Name()),
-                                       .caption = Loc("qsDialogCaptionAttention"),
-                                       .buttons = Buttons::YesNo,
-                                       .picture = Picture::Question,
-                                       .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsOtherTake"});
-    if (!answer.closed && answer.button == Modal::Yes) return KeepAsAnother();
-    if (answer.closed || answer.button != Modal::No) {
+    const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsOtherSaved", campaign.Name()),
+                                     .caption = Loc("qsDialogCaptionAttention"),
+                                     .acts = {"qsOtherKeepBoth", "qsOtherTake"}});
+    if (act == "qsOtherKeepBoth") return KeepAsAnother();
+    if (!act) {
       putOff_ = newer->Campaign.Seen;
       return Found::Undecided;
     }
@@ -315,18 +314,15 @@ TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
   emit campaign.FlushEdits();
   const std::string name = campaign.Name(), moved = PlaceNow(campaign, w_.Folders.Campaigns);
   const bool isMoved = !moved.empty();
-  const TAnswer answer =
-      w_.Ask.Ask({.text = isMoved ? LocFormat("qsCampaignMoved", name, moved) : LocFormat("qsCampaignGone", name),
-                  .caption = Loc("qsDialogCaptionAttention"),
-                  .buttons = Buttons::YesNo,
-                  .picture = Picture::Question,
-                  .buttonCaptions = isMoved ? "YesBut=qsOpenThere\r\nNoBut=qsOtherKeepBoth"
-                                            : "YesBut=qsOtherKeepBoth\r\nNoBut=qsOpenAnother"});
+  const TAct act =
+      AskAct(w_.Ask, {.text = isMoved ? LocFormat("qsCampaignMoved", name, moved) : LocFormat("qsCampaignGone", name),
+                      .caption = Loc("qsDialogCaptionAttention"),
+                      .acts = isMoved ? std::vector<std::string>{"qsOpenThere", "qsOtherKeepBoth"}
+                                      : std::vector<std::string>{"qsOtherKeepBoth", "qsOpenAnother"}});
   isGonePutOff_ = true;
-  if (answer.closed || answer.button == Modal::Cancel) return Found::Undecided;
-  const bool isFirst = answer.button == Modal::Yes;
-  if (isMoved && isFirst) w_.Campaigns.FollowTo(moved);
-  else if (!isMoved && !isFirst) w_.Campaigns.LeaveGone();
+  if (!act) return Found::Undecided;
+  if (act == "qsOpenThere") w_.Campaigns.FollowTo(moved);
+  else if (act == "qsOpenAnother") w_.Campaigns.LeaveGone();
   else if (!w_.Campaigns.SaveOwnVersion(moved)) return Found::Undecided;
   return Found::Asked;
 }

@@ -22,6 +22,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SessionHistory.h"
+#include "session/AskUnlessNoMore.h"
 #include "session/ChosenSettings.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -396,13 +397,11 @@ bool TCampaigns::SaveCampaignAs() {
   if (!isSample) {
     if (!DirtyWork()) return false; // after "no" the copy has the changes all the same
     const bool tracked = !campaign.Preferences.Tracking.Id.empty();
-    const std::optional<int> answer = w_.Questions.Ask(
-        NoMore::SaveAs, {.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
-                         .caption = Loc("qsDialogCaptionWarning"),
-                         .buttons = Buttons::OkCancel,
-                         .picture = Picture::Stopped,
-                         .buttonCaptions = "OkBut=qsContinue"});
-    if (answer.value_or(Modal::Ok) != Modal::Ok) return false;
+    const TActQuestion question{.text = Loc(tracked ? "qsConfirmSaveAsEqualNewCMPTRK" : "qsConfirmSaveAsEqualNewCMP"),
+                                .caption = Loc("qsDialogCaptionWarning"),
+                                .picture = Picture::Stopped,
+                                .acts = {"qsContinue"}};
+    if (!AskUnlessNoMore(w_.Questions, NoMore::SaveAs, question, question.acts.front())) return false;
   }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   return SaveCopy({.Numbered = true,

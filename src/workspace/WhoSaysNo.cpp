@@ -40,11 +40,6 @@ struct TServiceNews {
   }
 };
 
-/// Such a send is registered after its checks, and doesn't begin without.
-bool MustRegister(const TCampaign &campaign) {
-  return campaign.Preferences.Routing.Use || (campaign.Content.TrackingActive && campaign.Content.HasHtml());
-}
-
 } // namespace
 
 void HearWhoSaysNo(TWorkspace &workspace) {
@@ -57,7 +52,8 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   });
   if (noAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
   const bool isAway = !silent->Why(ServerOf(TServiceInfos::Load().Account)).empty();
-  if (isAway && MustRegister(workspace.Campaign)) throw ETovarelle(ServiceSilent());
+  // What the platform delivers can't begin without it. Others may leave, later also without tracking.
+  if (isAway && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(ServiceSilent());
   const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},

@@ -335,11 +335,14 @@ TEST_F(TMainFormTest, ControlAndAnyKeyOfTheDigitsShowsAPage) {
   person.Then(Name("Spring"));
   TRunningProgram program;
   QApplication::setActiveWindow(&program.Window);
+  program.Window.findChild<QWidget *>("BtnManageCampaigns")->setFocus(); // as after the first questions
   constexpr quint32 third = 12;
   QKeyEvent key(QEvent::ShortcutOverride, Qt::Key_QuoteDbl, Qt::ControlModifier, third, 0, 0);
   QApplication::sendEvent(&program.Window, &key);
   EXPECT_TRUE(key.isAccepted());
   EXPECT_TRUE(WaitUntil([&] { return program.Window.ActivePage() == "nbpFiltres"; })) << program.Window.ActivePage();
+  const QWidget *focus = program.Window.focusWidget();
+  EXPECT_TRUE(focus && !program.Window.findChild<QWidget *>("pnlButtons")->isAncestorOf(focus)) << "typing goes astray";
 }
 
 TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {

@@ -128,6 +128,11 @@ TEST(PageImport, OfAGatheringFolderNothingComesWithoutAQuestion) {
     EXPECT_EQ(taken, files) << page;
     EXPECT_EQ(ask.Asked.size(), answer ? 1u : 0u) << page;
   }
+  TScriptedAsk leaves;
+  leaves.Answer({.closed = true});
+  TMessageContent content;
+  EXPECT_FALSE(GetHtmlMessage(content, FileUrl(disk / "Downloads/news.html"), {}, leaves));
+  EXPECT_EQ(content.GetSource(), "");
   setenv("HOME", home.c_str(), 1);
 }
 

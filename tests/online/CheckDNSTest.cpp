@@ -94,7 +94,7 @@ TEST_F(CheckDNS, WhoIsElsewhereIsInvitedOnce) {
   domains->Results.HasSpf = false;
   std::string page;
   QObject::connect(&check, &TCheckDNSEvents::PageWanted, &check, [&](const auto &, const auto &tab) { page = tab; });
-  session.Person.Answer({.button = Modal::Ok, .noMore = true});
+  session.Person.Answer({.button = Modal::Yes, .noMore = true});
   check.CheckDNS_ErrorGest("me@shop.example");
   EXPECT_TRUE(Warns());
   EXPECT_EQ(page, "tsHeader");

@@ -213,6 +213,31 @@ TEST_F(RoutingSessions, AScheduledOneTellsItsTimeLeft) {
   EXPECT_FALSE(FileExists(Folder() + CampaignFile::DelayedSessions));
 }
 
+TEST(RoutingRecords, ProgramsOfColleaguesKeepEachOthersSessions) {
+  const TTemporaryFolder disk;
+  const TDateTime time(2026, 12, 28, 8);
+  const auto ids = [&] {
+    TRoutingRecords stored;
+    stored.LoadFinishedRoutingIds(disk.Path());
+    std::string all;
+    for (const TDelayedRoutingID &session : stored.Delayed()) all += session.Id + session.AuthId + " ";
+    return all;
+  };
+  TRoutingRecords ann, bob;
+  ann.AddDelayedRoutingID("a", time, time);
+  ann.SaveDelayedRoutingIds(disk.Path());
+  bob.LoadFinishedRoutingIds(disk.Path());
+  ann.AddDelayedRoutingID("b", time, time);
+  ann.SaveDelayedRoutingIds(disk.Path());
+  bob.GetDelayedRoutingID("a")->AuthId = "x";
+  bob.SaveDelayedRoutingIds(disk.Path());
+  EXPECT_EQ(ids(), "ax b ");
+  ann.DeleteDelayedRoutingID("a");
+  ann.SaveDelayedRoutingIds(disk.Path());
+  bob.SaveDelayedRoutingIds(disk.Path());
+  EXPECT_EQ(ids(), "b ");
+}
+
 TEST(SessionWork, ThatOfAnotherProgramStays) {
   const TTemporaryFolder campaigns;
   const std::string campaign = campaigns / "Spring/", former = campaign + "Sessions/Work/";

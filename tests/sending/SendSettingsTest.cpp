@@ -230,6 +230,14 @@ TEST_F(Checklist, TellsEachFaultAlone) {
   }
 }
 
+TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
+  session.Campaign.Content.SetSource("<img src='https://own.example/a.gif'><p>Hello</p>");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));
+  session.Campaign.Content.SetSource("<img src='https://agency.example/a.gif?{Email}' width=1><p>Hello</p>");
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));
+  EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%"), "agency.example");
+}
+
 TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   const auto shows = [&](const char *section) {
     return TChecklist(session, recipients, true, {}).ShowSection(section);

@@ -20,6 +20,7 @@ inline void StoreFolders(TSettings &settings, const TTemporaryFolder &disk) {
 /// Else each send looks for them.
 inline void SwitchOffServices(TCheats &services) {
   services.Activated = true;
-  for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload"}) services.Addresses[key] = "";
+  for (const char *key : {"~qvservice", "~qvserviceNewSession", "~qvupdatedownload", "~unsubscribed"})
+    services.Addresses[key] = "";
   services.ApplyCheatsHosts();
 }

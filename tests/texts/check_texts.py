@@ -168,7 +168,7 @@ def unnamed_acts(repository):
             statement = text[text.rfind(";", 0, match.start()) + 1:text.find(";", match.end())]
             if "YesBut=" in statement and "NoBut=" not in statement:
                 yield f"{path.relative_to(repository)}:{text.count(chr(10), 0, match.start()) + 1}: a question with a button \"No\""
-            if "YesBut=" not in statement and "OkBut=" not in statement and "ButtonTexts::" not in statement and "buttonCaptions" not in text[match.end():match.end() + 200]:
+            if "YesBut=" not in statement and "OkBut=" not in statement and "buttonCaptions" not in text[match.end():match.end() + 200]:
                 yield f"{path.relative_to(repository)}:{text.count(chr(10), 0, match.start()) + 1}: a question without the captions of its buttons"
 
 

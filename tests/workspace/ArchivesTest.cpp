@@ -10,6 +10,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -146,7 +147,16 @@ TEST_F(Archives, LeaveWithoutTheMailPassword) {
     ASSERT_TRUE(Campaigns().SaveCampaign());
   };
   MakeCampaign("Spring", "text");
+  namespace fs = std::filesystem;
+  const auto othersMay = [&] {
+    return fs::status(Folder("Spring") + CampaignFile::Preferences).permissions() & (fs::perms(0077));
+  };
   setServer("s=ä;\"x ");
+  EXPECT_EQ(othersMay(), fs::perms::none);
+  fs::permissions(Folder("Spring"), fs::perms::group_write, fs::perm_options::add);
+  setServer("s=ä;\"x ");
+  EXPECT_EQ(othersMay(), fs::perms::group_read | fs::perms::group_write)
+      << "colleagues who share the folder send with it";
   MakeCampaign("Other", "other");
   setServer("");
   ask.Answer(Modal::Yes);
@@ -167,7 +177,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
   MakeCampaign("Spring", "text");
   Campaign().ChangePreferences([](TCampaignPreferences &own) {
     own.Tracking.Id = "spring";
-    own.Tracking.FormerIds = "news 1,2 3;before 4 5";
+    own.Tracking.FormerIds = "news 1,2 3;before 4 5;added 6 7";
     own.Routing.Ids = "12";
   });
   Campaign().Content.SetSourceUrl("http://10.99.0.5/");
@@ -186,10 +196,13 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     std::string Archive;
     bool IsRecorded; // as sent from here
     std::string Id, FormerIds;
-  } cases[] = {{outside, false, "", ""}, {own, false, "spring", "before 4 5"}, {outside, true, "spring", "before 4 5"}};
+  } cases[] = {{outside, false, "", ""},
+               {own, false, "spring", "before 4 5;added 6 7"},
+               {outside, true, "spring", "before 4 5"}};
   for (const auto &[archive, isRecorded, id, former] : cases) {
     DelTree(Folder("Spring"));
-    if (isRecorded) TSendRecord(RecordPlacesOf(Folder("Spring"), recordId), "spring");
+    for (const char *sent : {"before", "spring"})
+      if (isRecorded) TSendRecord(RecordPlacesOf(Folder("Spring"), recordId), sent);
     ask.Answer(Modal::Yes);
     const std::string restored = TCampaignArchives(*workspace).Restore(archive);
     ASSERT_EQ(restored, Folder("Spring"));

@@ -70,6 +70,7 @@ constexpr TSaying settings_[] = {
     {"Tracking/IDCMP", "news", Does::ForgetsIt}, // by these results are fetched and deleted, and people blocked
     {"Tracking/IDCMP_Date", "20260105", Does::ForgetsIt},
     {"Tracking/FormerIDs", "news 1,2,3 5", Does::ForgetsIt},
+    {"Tracking/CopiedIDs", "C1;news", Does::ForgetsIt}, // returned mail of others would count
     {"Tracking/HelpDNLAsked", "0", Does::TakesIt},
     {"Tracking/USBKind", "0", Does::TakesIt},
     {"Tracking/USBTheme", "0", Does::TakesIt},

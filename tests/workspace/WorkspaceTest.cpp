@@ -162,7 +162,7 @@ TEST_F(Workspace, ACopyWasNeverSent) {
   WriteFile(Folder("Spring") + "Other room.dat", "kept");
   const TFiles before = FilesBelow(Folder("Spring"));
 
-  ask.Answer(TAnswer{.button = Modal::Ok, .noMore = true});
+  ask.Answer(TAnswer{.button = Modal::Yes, .noMore = true});
   ask.AnswerText("Copy");
   ASSERT_TRUE(Campaigns().SaveCampaignAs());
   const auto expectUnsent = [&](const std::string &name) {
@@ -213,7 +213,7 @@ TEST_F(Workspace, AFailedCopyChangesNothing) {
   std::filesystem::remove(Folder("Spring") + "Header.ini");
   ForcePath(Folder("Spring") + "Header.ini/x"); // can't be written in the copy
   const TFiles before = FilesBelow(Folder("Spring"));
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ask.AnswerText("Copy");
   ask.Answer(Modal::No);
   EXPECT_FALSE(Campaigns().SaveCampaignAs());
@@ -248,7 +248,7 @@ TEST_F(Workspace, ACampaignOfAnEarlierVersionIsConvertedByACopy) {
   EXPECT_FALSE(Campaigns().SaveCampaign());
   EXPECT_EQ(ask.Asked.back(), Loc("qsSaveOldCmpVer"));
   EXPECT_EQ(FilesBelow(Folder("Old")), before);
-  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes);
   ask.AnswerText("New");
   EXPECT_TRUE(Campaigns().SaveCampaignAs());
   EXPECT_EQ(Campaign().Preferences.Version, 3);

@@ -11,7 +11,6 @@
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
-#include <QApplication>
 #include <QEvent>
 #include <QHeaderView>
 #include <QLabel>
@@ -21,7 +20,6 @@
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
-#include <QWindow>
 #include <algorithm>
 
 namespace {
@@ -103,7 +101,6 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
   next(close);
   next(apply_);
   resize(760, 440);
-  if (parent && parent->window()->windowHandle()) parent->window()->windowHandle()->installEventFilter(this);
 }
 
 QWidget *TViewFilter::MakeTools() {
@@ -128,17 +125,6 @@ QWidget *TViewFilter::MakeTools() {
   tools->AddStretch();
   list_->setContextMenuPolicy(Qt::ActionsContextMenu);
   return tools;
-}
-
-/// The manager is a modal window, which some desktops put before this one when it is clicked. Others give the keyboard to
-/// a window that is raised: it belongs to the manager still.
-bool TViewFilter::eventFilter(QObject *watched, QEvent *event) {
-  const bool isManagerInUse = QApplication::activeModalWidget() == parentWidget(); // and none of its dialogs
-  if (isVisible() && isManagerInUse && event->type() == QEvent::MouseButtonPress) {
-    raise();
-    parentWidget()->activateWindow();
-  }
-  return TTradForm::eventFilter(watched, event);
 }
 
 // What is shown

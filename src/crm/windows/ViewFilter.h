@@ -25,7 +25,6 @@ signals:
   void ApplyWanted();
 
 protected:
-  bool eventFilter(QObject *watched, QEvent *event) override;
   void resizeEvent(QResizeEvent *event) override;
   void LanguageChanged() override;
 

@@ -77,8 +77,9 @@ bool HasSenderOf(std::string_view text, std::string_view domain) {
   while (!text.empty()) {
     std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
+    while (line.starts_with('>')) line.remove_prefix(line.starts_with("> ") ? 2 : 1);
     const bool goesOn = line.starts_with(' ') || line.starts_with('\t');
-    line.remove_prefix(std::min(line.find_first_not_of("> \t"), line.size()));
+    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
     const bool begins = std::ranges::any_of(Fields, [&](std::string_view name) { return BeginsNoCase(line, name); });
     isSender = begins || (isSender && goesOn);
     for (size_t at = isSender ? line.find('@') : line.npos; at != line.npos; at = line.find('@', at + 1)) {

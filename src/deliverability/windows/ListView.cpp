@@ -368,7 +368,8 @@ void TListView::ShowSeek(bool show) {
   grid_->setFocus();
 }
 
-std::vector<QAction *> TListView::EditActions() const {
+std::vector<QAction *> TListView::EditActions() {
+  Update();
   return {Action("aEditCut"),
           Action("aEditCopy"),
           Action("aEditPaste"),

@@ -23,7 +23,7 @@ public:
   TListGrid &Grid() const { return *grid_; }
   ListPart Part() const { return part_; }
   QAction *Action(const char *name) const { return findChild<QAction *>(name); }
-  std::vector<QAction *> EditActions() const;
+  std::vector<QAction *> EditActions();
 
   /// The tab comes into view, or goes: two tabs share the bounces, and each keeps what was chosen.
   void Enter();

@@ -11,12 +11,16 @@
 #include <QPushButton>
 #include <QRadioButton>
 
+constexpr int HintWidth = 340;
+
 TPOPSitesForm::TPOPSitesForm(TSession &session, TCollections &collections, bool keep)
     : TSitesForm("POPSitesForm", session.Ask, "mailbox"), session_(session), collections_(collections),
       path_(session.Folders.ApplicationData() + TPOPSites::FileName), keep_(keep) {
   one_ = AddButton("acGetBouncesOneSite", [this] { Collect(false); });
   all_ = AddButton("acGetBouncesAllSites", [this] { Collect(true); });
   Build(MakeFields(), "acNewSite", "acDeleteSite");
+  deleteHint_->setMinimumHeight(
+      deleteHint_->heightForWidth(HintWidth)); // beside other fields it would lose its last line
 }
 
 QWidget *TPOPSitesForm::MakeFields() {
@@ -37,11 +41,11 @@ QWidget *TPOPSitesForm::MakeFields() {
   AddRow(*form, "lblTimeOut", timeOut_ = Named<TNumberEdit>("edTimeOut"));
   timeOut_->setRange(0, 3600);
   form->addRow("", delete_ = Named<QCheckBox>("cbDeleteIfNPAI"));
-  const auto hint = Named<QLabel>("lblDeleteHint");
-  hint->setWordWrap(true);
-  hint->setForegroundRole(QPalette::PlaceholderText);
-  hint->setMinimumWidth(340);
-  form->addRow("", hint);
+  deleteHint_ = Named<QLabel>("lblDeleteHint");
+  deleteHint_->setWordWrap(true);
+  deleteHint_->setForegroundRole(QPalette::PlaceholderText);
+  deleteHint_->setMinimumWidth(HintWidth);
+  form->addRow("", deleteHint_);
 
   for (const QLineEdit *field : {name_, host_, user_, password_})
     connect(field, &QLineEdit::textEdited, this, &TPOPSitesForm::FieldChanged);

@@ -4,6 +4,7 @@
 #include "ui/SitesForm.h"
 
 class QCheckBox;
+class QLabel;
 class QLineEdit;
 class QRadioButton;
 class TNumberEdit;
@@ -35,6 +36,7 @@ private:
   QLineEdit *name_, *host_, *user_, *password_;
   TNumberEdit *port_, *timeOut_;
   QCheckBox *delete_;
+  QLabel *deleteHint_;
   QRadioButton *apop_, *normal_;
   QPushButton *one_, *all_;
 };

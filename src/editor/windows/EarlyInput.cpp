@@ -46,9 +46,7 @@ bool IsPress(const QEvent &event) {
 
 /// Marks tell how far the page is: they never wait.
 bool IsInput(const QEvent &event) {
-  if (event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease)
-    return static_cast<const QKeyEvent &>(event).key() != Mark &&
-           static_cast<const QKeyEvent &>(event).key() != Qt::Key_F24;
+  if (event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease) return !IsMark(event);
   return IsPress(event) || event.type() == QEvent::MouseButtonRelease;
 }
 

@@ -330,6 +330,7 @@ bool TMessagePage::eventFilter(QObject *object, QEvent *event) {
 }
 
 std::vector<QAction *> TMessagePage::EditActions() {
+  commands_->Update();
   const auto action = [this](const char *name) { return commands_->Action(name); };
   return {action("EditMenuUndoItem"),
           action("TBXRedo"),

@@ -20,13 +20,24 @@
 
 namespace {
 
-std::vector<std::string> ColumnsOf(const TImportedList &list) {
+std::vector<std::string> ColumnsOf(const TAutoUpdateListInfos &infos) {
   std::vector<std::string> columns;
-  for (const TAutoUpdateListMapEntry &entry : list.Refresh.Mapping) columns.push_back(entry.Source);
+  for (const TAutoUpdateListMapEntry &entry : infos.Mapping) columns.push_back(entry.Source);
   return columns;
 }
 
-std::optional<TImportedList> Fetch(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask) {
+/// What the program would ask of a table whose columns have other names by now. Empty for a request that a person wrote.
+std::string RequestOfChangedTable(TSqlConnection &connection, const TSqlChoice &choice) {
+  const auto made = [&](const auto &columns) { return GetRequest(connection.Kind(), choice.Table, columns); };
+  const auto text = [](const std::string &request) { return Replace(request, "\r", ""); }; // files change line ends
+  if (choice.Columns.empty() || text(choice.Request) != text(made(choice.Columns))) return "";
+  const std::vector<std::string> columns = ListColumns(connection, choice.Table);
+  return columns.empty() || columns == choice.Columns ? "" : made(columns);
+}
+
+/// `columns`: those that the person can pair anew when a table has others by now.
+std::optional<TImportedList> Fetch(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask,
+                                   const std::vector<std::string> &columns = {}) {
   std::string error;
   bool isAsked = false; // the server
   try {
@@ -39,9 +50,12 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
     TImportedList imported;
     isAsked = true;
     ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
-      imported = ReadSqlList(
-          {.Connection = *settings, .Table = infos.Table, .Request = infos.Request, .Language = infos.Language},
-          &progress);
+      imported = ReadSqlList({.Connection = *settings,
+                              .Table = infos.Table,
+                              .Request = infos.Request,
+                              .Columns = columns,
+                              .Language = infos.Language},
+                             &progress);
     });
     return imported;
   } catch (const EAbort &) {
@@ -93,11 +107,16 @@ std::vector<TFetchedTable> FetchTables(const std::string &applicationData,
                                        const TPairColumns &pair) {
   std::vector<TFetchedTable> fetched;
   for (TAutoUpdateListInfos infos : tables) {
-    std::optional<TImportedList> answer = Fetch(applicationData, infos, ask);
+    std::optional<TImportedList> answer = Fetch(applicationData, infos, ask, ColumnsOf(infos));
     if (!answer) return {};
-    if (const std::vector<std::string> columns = ColumnsOf(*answer);
+    if (const std::vector<std::string> columns = ColumnsOf(answer->Refresh);
         !infos.FitsColumns(columns) && !pair(infos, columns))
       return {};
+    if (const std::string &request = answer->Refresh.Request; !request.empty()) {
+      infos.Request = request;
+      infos.Place = answer->Refresh.Place;
+      ApproveRequest(applicationData, infos);
+    }
     // The login of a colleague changes nothing.
     if (!infos.Place.IsSameDatabase(answer->Refresh.Place)) infos.Place = answer->Refresh.Place;
     if (infos.Language.empty()) infos.Language = InterfaceLanguage();
@@ -267,21 +286,33 @@ TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
   const auto list = std::make_shared<TImportedList>();
   TalkToServer(
       [list, choice](TSqlTalk &talk) {
-        TSheetRows rows(&talk);
-        rows.KeepEmptyColumns();
         TSqlConnection &connection = talk.Connect(choice.Connection);
         if (!choice.Language.empty()) connection.ShowValuesIn(choice.Language);
+        connection.ReadOnly();
+        const auto read = [&](const std::string &request) {
+          TSheetRows rows(&talk);
+          rows.KeepEmptyColumns();
+          try {
+            connection.Read(request, rows);
+          } catch (const EAbort &) {
+            throw;
+          } catch (const ETovarelle &) {
+            if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
+          }
+          *list = rows.TakeList(choice.Table);
+          list->Refresh.Place = choice.Connection.Place();
+          for (const std::string &name : rows.Names()) list->Refresh.Mapping.push_back({name, {name}});
+        };
         try {
-          connection.ReadOnly();
-          connection.Read(choice.Request, rows);
+          read(choice.Request);
         } catch (const EAbort &) {
           throw;
         } catch (const ETovarelle &) {
-          if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
+          const std::string request = RequestOfChangedTable(connection, choice);
+          if (request.empty()) throw;
+          read(request);
+          list->Refresh.Request = request;
         }
-        *list = rows.TakeList(choice.Table);
-        list->Refresh.Place = choice.Connection.Place();
-        for (const std::string &name : rows.Names()) list->Refresh.Mapping.push_back({name, {name}});
       },
       progress);
   return std::move(*list);
@@ -312,7 +343,7 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   imported.Refresh.List = "SQL";
   imported.Refresh.Connection = choice.Connection.Name;
   imported.Refresh.Table = choice.Table;
-  imported.Refresh.Request = choice.Request;
+  if (imported.Refresh.Request.empty()) imported.Refresh.Request = choice.Request;
   imported.Refresh.Language = InterfaceLanguage();
   Approve(imported.Refresh);
   return imported;
@@ -332,12 +363,10 @@ bool TSqlImports::UpdateRecipients() {
   const std::vector<TFetchedTable> fetched =
       FetchTables(session_.Folders.ApplicationData(), tables, session_.Ask,
                   [this](TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
-                    const TQuestion question{.text = TextOfOtherColumns(infos, columns),
-                                             .caption = Loc("qsDialogCaptionAttention"),
-                                             .buttons = Buttons::YesNo,
-                                             .picture = Picture::Question,
-                                             .buttonCaptions = "YesBut=qsChooseColumns\r\nNoBut=qsCancel"};
-                    return session_.Ask.Ask(question).button == Modal::Yes && PairColumns(infos, columns);
+                    const TActQuestion question{.text = TextOfOtherColumns(infos, columns),
+                                                .caption = Loc("qsDialogCaptionAttention"),
+                                                .acts = {"qsChooseColumns"}};
+                    return AskAct(session_.Ask, question) && PairColumns(infos, columns);
                   });
   if (fetched.empty()) return false;
   try {
@@ -404,9 +433,7 @@ void TSqlImports::StopUpdating() {
   const std::optional<size_t> table = ChooseTable();
   if (!table) return;
   const std::string name = session_.Campaign.Preferences.AutoUpdate[*table].Table;
-  if (!session_.Ask.Confirm(LocFormat("qsSQLImportAutoDeleteConfirmation", name),
-                            "YesBut=qsStopRefreshing\r\nNoBut=qsCancel"))
-    return;
+  if (!ConfirmAct(session_.Ask, LocFormat("qsSQLImportAutoDeleteConfirmation", name), "qsStopRefreshing")) return;
   session_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.AutoUpdate.erase(settings.AutoUpdate.begin() + static_cast<std::ptrdiff_t>(*table));
   });

@@ -252,6 +252,7 @@ void TRecipientsPage::KeepState() { dock_->KeepSize(); }
 std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
 
 std::vector<QAction *> TRecipientsPage::EditActions() {
+  commands_->Update();
   std::vector<QAction *> actions;
   for (const char *name : {"TBXCut", "TBXCopy", "TBXPaste", "TBXDelete", "TBXSelectAll", "", "Insrerunecolonne1",
                            "Supprimerlacolonne1", "TBXColPropBtn", "", "TBXShowSeek1"})

@@ -105,6 +105,11 @@ bool PressMark(QWidget *page) {
   return true;
 }
 
+bool IsMark(const QEvent &press) {
+  const int key = static_cast<const QKeyEvent &>(press).key();
+  return key == Qt::Key_F23 || key == Qt::Key_F24;
+}
+
 TBrowserPage::TBrowserPage(PageKind kind, QObject *parent)
     : QWebEnginePage(kind == PageKind::Program ? ProgramProfile() : ForeignProfile(), parent), kind_(kind),
       filter_(new TRequestFilter(kind, this)) {

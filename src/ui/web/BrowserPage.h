@@ -78,3 +78,5 @@ void SendInput(QWidget *page, QEvent &event);
 /// Scripts overtake keys on their way to a page. This one, "F24", means nothing and arrives behind all that was typed; false
 /// when the page hasn't got the keyboard.
 bool PressMark(QWidget *page);
+/// For this one and for "F23", by which a page tells that it hears keys at all.
+bool IsMark(const QEvent &press);

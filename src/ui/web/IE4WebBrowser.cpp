@@ -8,6 +8,7 @@
 #include <QAuthenticator>
 #include <QContextMenuEvent>
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QDesktopServices>
 #include <QDialog>
 #include <QEventLoop>
@@ -177,7 +178,7 @@ bool TIE4WebBrowser::eventFilter(QObject *object, QEvent *event) {
     QCoreApplication::postEvent(window(), event->clone());
     return true;
   }
-  isTouched_ |= event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod;
+  isTouched_ |= event->type() == QEvent::InputMethod || (event->type() == QEvent::KeyPress && !IsMark(*event));
   return QWebEngineView::eventFilter(object, event);
 }
 
@@ -187,15 +188,18 @@ void TIE4WebBrowser::AwaitKeys() {
   isTouched_ = false;
   marks_ += isMarked;
   QEventLoop loop;
-  const std::function<void()> look = [this, &look, loop = QPointer(&loop)] {
-    RunScript("__program.marks()", [this, &look, loop](const TPageValue &marks) {
-      if (!loop) return;
-      if (marks.Integer() >= marks_) loop->quit();
-      else look();
+  const QDeadlineTimer longest(LongestWait);
+  // The wait may be over long before the loop returns: a dialog that opened meanwhile holds it.
+  const auto look = std::make_shared<std::function<void()>>();
+  *look = [this, longest, loop = QPointer(&loop), again = std::weak_ptr(look)] {
+    RunScript("__program.marks()", [=, this](const TPageValue &marks) {
+      const auto next = again.lock();
+      if (next && marks.Integer() < marks_ && state_ == Loaded && !longest.hasExpired()) return (*next)();
+      marks_ = std::min(marks_, marks.Integer()); // one that got lost isn't waited for again
+      if (loop) loop->quit();
     });
   };
-  look();
-  QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit);
+  (*look)();
   loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 

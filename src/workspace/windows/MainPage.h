@@ -32,7 +32,8 @@ public:
   virtual std::vector<QMenu *> Menus() { return {}; }
   /// One of them that people need during a send, too: it disables by itself what can't be used then.
   virtual bool StaysDuringSend(const QMenu *menu) const { return (void)menu, false; }
-  /// What the menu "Edit" holds while this page is shown; null for a line between. Asked at each change of tab.
+  /// What the menu "Edit" holds while this page is shown; null for a line between. Asked at each change of tab, and
+  /// again before the menu opens: so the page enables now what can be done.
   virtual std::vector<QAction *> EditActions() { return {}; }
   /// The page came into view, or another tab of it did.
   virtual void Entered() {}

@@ -18,7 +18,10 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsPage.h"
 #include "recipients/windows/RecipientsView.h"
+#include "reports/ManyHits.h"
+#include "reports/ResultsMerge.h"
 #include "sending/SendSession.h"
+#include "shared/FileTrees.h"
 #include "shared/FreeMemory.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
@@ -30,6 +33,8 @@
 #include <QAction>
 #include <QDialog>
 #include <QProcess>
+#include <QPushButton>
+#include <QTimer>
 #include <cstdio>
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -79,6 +84,7 @@ public:
   void UseCampaigns();
   void UseLargeList();
   void UseContacts();
+  void UseResults();
 
 private:
   TSettings &Settings() {
@@ -94,6 +100,7 @@ private:
   void Open(const std::string &folder) { EXPECT_TRUE(workspace_.Campaigns.LoadCampaign(folder)); }
   void Choose(const char *command) { window_.findChild<QAction *>(command)->trigger(); }
   void ColleagueSaves() const;
+  void MakeFollowed(const std::string &folder);
 
   const TYears years_;
   TSettings settings_;
@@ -179,6 +186,53 @@ void TYearsOfUse::UseContacts() {
   std::printf("    %d new, %d known\n", counts.Added, counts.Updated);
 }
 
+/// A million people have got it, and a download that was interrupted has left a million hits.
+void TYearsOfUse::MakeFollowed(const std::string &folder) {
+  EXPECT_TRUE(workspace_.Campaigns.NewCampaign(folder));
+  TCampaign &campaign = workspace_.Campaign;
+  campaign.Content.SetSource("<p><a href='http://a.example/1'>One</a> <a href='http://a.example/2'>Two</a></p>");
+  campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.Tracking.Id = "F1";
+    settings.Tracking.HelpAsked = true;
+    settings.StartSendCmp = "202411010000";
+  });
+  EXPECT_TRUE(workspace_.Campaigns.SaveCampaign());
+  const TFilesOfCampaign files = MakeFiles(TYears::People, TYears::People);
+  WriteFile(folder + CampaignFile::Recipients, files.recipients);
+  DeleteFile(folder + CampaignFile::RecipientColumns);
+  ForcePath(folder + CampaignFolder::Tracking);
+  WriteFile(folder + ResultsFile::Delivered, files.delivered);
+  Open(years_.Small(5));
+}
+
+void TYearsOfUse::UseResults() {
+  const std::string folder = years_.CampaignsFolder + "Followed/", results = folder + CampaignFile::TrackingResults;
+  MakeFollowed(folder);
+  Step("open a campaign with hits to merge", {folder}, [&] { Open(folder); });
+  Step("its results", {results}, [&] {
+    window_.ShowPage("nbpResultats");
+    WaitUntil([this] { return workspace_.Campaign.Content.Links.FindId(-1)->Hits > 0; }, 60'000);
+  });
+  QTimer press; // "OK" in the window of the criteria
+  QObject::connect(&press, &QTimer::timeout, [] {
+    QWidget *window = QApplication::activeModalWidget();
+    if (window && window->objectName() == "FormMarkExport") window->findChild<QPushButton *>("BtnOK")->click();
+  });
+  press.start(50);
+  bool isMarked = false;
+  QObject::connect(&workspace_.Recipients, &TRecipients::RowsMarked, &press, [&] { isMarked = true; });
+  Step("mark by what people did", {results}, [&] {
+    Choose("TBXItem34");
+    WaitUntil([&] { return isMarked; }, 60'000);
+  });
+  const int64_t before = FileTime(results);
+  Step("make the results anew", {folder}, [&] {
+    Choose("TBXItemRebuildResultats");
+    WaitUntil([&] { return FileTime(results) != before && !workspace_.Flags.GetAppFlag(AppFlag::Importing); }, 120'000);
+  });
+}
+
 // The parts, each a process of its own with its own home
 
 int RunPart(const std::string &part, const std::string &home, int argc, char **argv) {
@@ -199,6 +253,7 @@ int RunPart(const std::string &part, const std::string &home, int argc, char **a
   use.Start();
   if (part != "use") return 0;
   use.UseCampaigns();
+  use.UseResults();
   use.UseLargeList();
   use.UseContacts();
   return 0;

@@ -11,7 +11,7 @@
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
-#include "recipients/Placeholders.h"
+#include "recipients/OpenCampaign.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <filesystem>
@@ -250,6 +250,47 @@ TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
   server->Run("DROP TABLE shop.donors");
   EXPECT_TRUE(imports.UpdateRecipients());
   EXPECT_THAT(people(), testing::Contains("both@x.example|Bodo|||4|"));
+}
+
+TEST_F(SqlImport, ATableWhoseColumnHasAnotherNameIsPairedAnew) {
+  server->Run("CREATE TABLE shop.partners (email VARCHAR(40), name VARCHAR(40))");
+  server->Run("INSERT INTO shop.partners VALUES ('a@x.example','Ann')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  TScriptedRecipientDialogs dialogs;
+  recipients.Dialogs = &dialogs;
+  Open("Email\r\n");
+  const auto choice = [&](const std::string &request) {
+    TSqlChoice partners = Choice(request, true);
+    partners.Table = "partners";
+    return partners;
+  };
+  const std::string chosen = GetRequest(SqlKind::MySql, "partners", {"email", "name"});
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(choice(chosen))), 1);
+
+  server->Run("ALTER TABLE shop.partners CHANGE name nickname VARCHAR(40), ADD town VARCHAR(40) FIRST");
+  server->Run("UPDATE shop.partners SET nickname = 'Anna', town = 'Lyon'");
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.UpdateRecipients());
+  EXPECT_THAT(session.Person.Asked.back(), AllOf(HasSubstr("name"), HasSubstr("nickname"), HasSubstr("town")));
+  EXPECT_THAT(Values("name"), ElementsAre("Ann"));
+
+  session.Person.Answer(Modal::Yes);
+  dialogs.pair = [](TColumnPairs &pairs) { return pairs.Choose(1, 2), true; };
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_THAT(Values("name"), ElementsAre("Anna"));
+  const size_t asked = session.Person.Asked.size();
+  server->Run("UPDATE shop.partners SET nickname = 'Annie'");
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_THAT(Values("name"), ElementsAre("Annie"));
+  EXPECT_EQ(session.Person.Asked.size(), asked) << "once is enough";
+
+  // What a person wrote stays as it is.
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(choice("SELECT email, nickname FROM partners"))), 1);
+  server->Run("ALTER TABLE shop.partners CHANGE nickname name VARCHAR(40)");
+  EXPECT_FALSE(imports.UpdateRecipients());
+  EXPECT_THAT(session.Person.Asked.back(), HasSubstr("nickname"));
 }
 
 TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {

@@ -9,10 +9,8 @@ import re
 import sys
 from pathlib import Path
 
-CALL = re.compile(r"\b(?:Confirm|ModalMessage|HtmlModalMessage)\(|\.buttons = ")
+CALL = re.compile(r"\b(?:Confirm|ConfirmAct|ModalMessage|HtmlModalMessage)\(|\.buttons = |\.acts = ")
 KEY = re.compile(r'"(qs\w+)"')
-SHARED = {"Delete": "YesBut=qsdestroy NoBut=qsCancel", "Save": "YesBut=qsSave NoBut=qsDontSave",
-          "Replace": "YesBut=qsReplace NoBut=qsCancel", "Download": "YesBut=qsDownloadNow NoBut=qsNotNow"}
 
 
 def statement(text, position):
@@ -22,13 +20,30 @@ def statement(text, position):
     return text[start:end]
 
 
+def named_acts(body):
+    """Of a question that names its acts: the buttons and their captions, as in the former kind."""
+    listed = re.search(r"\.acts = \{([^}]*)\}", body)
+    acts = re.findall(r'"([\w.]+)"', listed[1]) if listed else re.findall(r'ConfirmAct\(.*"([\w.]+)"', body, re.S)
+    if not acts:
+        return None
+    leave = re.search(r'\.leave = "([\w.]+)"', body)
+    names = ["YesBut", "NoBut", "CancelBut"] if len(acts) > 1 else ["YesBut", "NoBut"]
+    captions = " ".join(f"{name}={key}" for name, key in zip(names, acts + [leave[1] if leave else "qsCancel"]))
+    return "YesNoCancel" if len(acts) > 1 else "YesNo", captions
+
+
 def question(text, position):
     body = statement(text, position)
+    if acts := named_acts(body):
+        own = {part.split("=")[1] for part in acts[1].split()}
+        keys = [key for key in KEY.findall(body) if key not in own and not key.startswith("qsDialogCaption")]
+        keys = keys or [key for key in KEY.findall(text[max(0, position - 900):position]) if key not in own][-1:]
+        destroys = "destroys = true" in body or re.search(r"ConfirmAct\(.*, true\)", body, re.S) is not None
+        return [" ".join(dict.fromkeys(keys)), *acts, "1" if destroys else "0", "None"]
     buttons = re.search(r"Buttons::(\w+)", body)
     if not buttons and "Confirm(" not in body:
         return None
-    captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", body)) or " ".join(
-        SHARED[name] for name in re.findall(r"ButtonTexts::(\w+)", body)[:1])
+    captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", body))
     if not captions:  # a variable has them
         captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", text[max(0, position - 400):position + 800])[:2])
     if not captions:

@@ -271,3 +271,17 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilen
   EXPECT_THAT(campaign().History.ToText(), testing::HasSubstr("latest unsubscribes couldn't be checked"));
   EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything";
 }
+
+TEST_F(SayingNo, WithoutItsServiceACampaignLeavesUntracked) {
+  for (const int number : {1, 2}) {
+    ASSERT_NO_FATAL_FAILURE(Make(number, false, false, UnsubscribeKind::Own));
+    if (number == 2) {
+      service.Kill();
+      // A blocklist is missing; some may have said no since; the list again; without tracking.
+      for (const int answer : {Modal::Ok, Modal::Yes, Modal::Ok, Modal::Yes}) ask.Answer(answer);
+    }
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(server.Mails().size(), size_t(people * number));
+    EXPECT_EQ(campaign().Content.TrackingActive, number == 1);
+  }
+}

@@ -8,10 +8,12 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/Rowlists.h"
+#include "exchange/lists/ExportFormats.h"
 #include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "recipients/PastedRows.h"
 #include "reports/CampaignResults.h"
+#include "reports/EventRule.h"
 #include "reports/ResultsDownload.h"
 #include "reports/SentMessages.h"
 #include "reports/statistics/TrackingReport.h"
@@ -322,6 +324,21 @@ protected:
     const auto bounced = std::ranges::count_if(bounced_, [&](const auto &each) { return each.first == letter_; });
     return Trim(ReadFile(disk / "counted")) + " " + std::to_string(bounced) + " ";
   }
+  /// What a spreadsheet gets: how often each person did what.
+  void CheckExport() {
+    std::vector<TExportColumn> columns{{list().GetFieldByContent(ContentKind::Email), "Email"}};
+    for (const TTrackedLink &link : campaign().Content.Links.Items())
+      if (const int column = list().Fields().FindByCaption(std::to_string(link.LinkId)); column >= 0)
+        columns.push_back({column, link.LinkId < 0 ? "open" : link.Url.substr(link.Url.rfind('/') + 1)});
+    const THitIndex hits(campaign().Folder, UnsubscribeJudgeOf(*workspace));
+    TDataExportEngine engine(list(), columns);
+    engine.Rules.RegisterCalculator(std::make_unique<TDataRuleExportEvt>(hits, TEventExport{.Mode = EventMode::Count}));
+    std::vector<TRowId> rows;
+    for (const TRow row : list().Rows()) rows.push_back(row.Id());
+    const std::string file = disk / "export.xlsx";
+    ASSERT_TRUE(engine.Exportation(rows, *MakeExportPlugin(ExportFormat::Excel, {.FileName = file})));
+    People("cells " + Kind() + " '" + file + "'");
+  }
   /// The results page counts the same hits, and so does the contact manager.
   void CheckOtherPlaces() {
     TCampaignResults results;
@@ -377,5 +394,6 @@ TEST_F(YearOfLetters, EachFigureIsThatOfTheLetter) {
     EXPECT_EQ(Figures(), Expected())
         << "people; who opened, clicked, unsubscribed; openings, clicks, later; hits; bounced";
     ASSERT_NO_FATAL_FAILURE(CheckOtherPlaces());
+    ASSERT_NO_FATAL_FAILURE(CheckExport());
   }
 }

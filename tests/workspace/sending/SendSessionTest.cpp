@@ -204,9 +204,9 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
 TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   MakeList(4);
   ForcePath(disk / "returned/");
-  WriteFile(disk / "returned/1.eml", "From: MAILER-DAEMON@x.example\r\nSubject: Undelivered Mail Returned to Sender\r\n"
-                                     "\r\n<" +
-                                         Address(1) + ">: 550 5.1.1 User unknown\r\n");
+  WriteFile(disk / "returned/1.eml", "From: MAILER-DAEMON@x.example\r\nTo: me@firm.example\r\n"
+                                     "Subject: Undelivered Mail Returned to Sender\r\n\r\n<" +
+                                         Address(1) + ">: 550 5.1.1 User unknown\r\nFrom: me@firm.example\r\n");
   TRawServer complaints(TRawServer::Ok("1\r\n" + Address(2) + "\tr-1\t20240102\t2\r\n"));
   services.Addresses["~abuseswebservice"] = complaints.Address("/abuses?a=%s&t=%s");
   services.ApplyCheatsHosts();
@@ -217,6 +217,7 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
     ++ended;
   };
   TCollections &collections = workspace->Collections;
+  ask.Answer(Modal::Yes); // it quotes none of the messages, and the person knows the address
   ASSERT_TRUE(collections.UpdateBounces({.MessageFolder = disk / "returned/"}, {.OnEnd = collected}));
   ASSERT_TRUE(collections.UpdateAbuses({.OnEnd = collected}));
   ASSERT_TRUE(WaitUntil([&] { return ended == 2; }));

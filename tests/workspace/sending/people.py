@@ -4,6 +4,7 @@ people.py FOLDER act KIND FROM TO COUNT     that many requests of people with ma
 people.py FOLDER click PERSON WHAT [VALUES] one of them; what web analytics read in the address that it leads to
 people.py FOLDER count KIND                 what became of mails "*.KIND": people written to, then people who opened,
                                             clicked and unsubscribed, openings, clicks, what came later, all hits
+people.py FOLDER cells KIND WORKBOOK         whether each exported number is what the person of its row has done
 people.py FOLDER check [FILE...]            compares the report with what was done; texts of other forms may follow"""
 import email
 import email.policy
@@ -14,6 +15,7 @@ import re
 import sys
 import urllib.parse
 import urllib.request
+import zipfile
 from collections import Counter, defaultdict
 from datetime import datetime, timedelta, timezone
 from pathlib import Path
@@ -112,6 +114,18 @@ def count(folder, kind):
           times["later"], times["all"])
 
 
+def cells(folder, kind, workbook):
+    """Rows have an address, and how often their people did what the heading says, as numbers."""
+    done = Counter((person, what) for person, _, what, _ in hits(folder, (kind,)))
+    rows = re.findall(r"<row .*?</row>", zipfile.ZipFile(workbook).read("xl/worksheets/sheet1.xml").decode())
+    texts = [re.findall(r"<c r=\"[A-Z]+\d+\"[^>]*>(?:<is><t[^>]*>([^<]*)</t></is>|<v>(\d+)</v>)</c>", row) for row in rows]
+    heading = [text for text, _ in texts[0]]
+    wrong = [(person, what, value) for (person, _), *values in texts[1:]
+             for what, (_, value) in zip(heading[1:], values) if value != str(done[person, what])]
+    print(len(rows) - 1, "rows", wrong)
+    return len(wrong) + (len(rows) < 2)
+
+
 def number(value):
     return f"{value:,}".replace(",", ".")
 
@@ -174,6 +188,8 @@ if __name__ == "__main__":
             sys.exit(f"{target} says {found}")
     elif command == "act":
         act(Path(base), rest[0], rest[1], rest[2], int(rest[3]))
+    elif command == "cells":
+        sys.exit(min(cells(Path(base), *rest), 1))
     elif command == "count":
         count(Path(base), rest[0])
     else:

@@ -50,7 +50,7 @@ TEST_F(ServicePosts, TheServiceIsToldWhereRecipientsReachIt) {
   cheats.ApplyCheatsHosts();
   TTrackingActions &tracking = Workspace->Tracking;
   const std::string address = "https://news.example.com/mail";
-  tracking.ChangeLinksAddress(address + "/");
+  tracking.ChangeLinksAddress("news.example.com/mail/");
   EXPECT_TRUE(WaitUntil([&] { return tracking.LinksAddress() == address; })) << tracking.LinksAddress();
   EXPECT_EQ(LinksWarning(Workspace->Account), "");
   tracking.ChangeLinksAddress("https://a.example/|HitUrl=http://evil.example");
