@@ -35,8 +35,10 @@ void TServiceMemory::AddLinks(std::string_view list) const {
   std::map<std::string, std::string> links; // by their numbers, with the mark of those that unsubscribe behind them
   for (const std::vector<std::string> &some : {ParseTokens(former, "\r\n"), lines})
     for (const std::string &line : some)
-      if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() > 1)
+      if (const std::vector<std::string> fields = StringToList(line, '\t'); fields.size() > 1) {
         links[fields[1] + (fields.size() == 2 ? "u" : "")] = line;
+        if (fields.size() > 2) links.erase(fields[1] + "u"); // it follows when it still holds
+      }
   std::string text = lines[0] + "\r\n";
   for (const auto &[link, line] : links) text += line + "\r\n";
   if (text == former) return;

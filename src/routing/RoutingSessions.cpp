@@ -205,7 +205,7 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
   const bool hasNotLeft = planned && planned > since;
   const TSessionPeople people(session_.Campaign.Folder, id);
   const std::vector<std::string> addresses = people.Read();
-  const bool wasCounted = !people.AreInDoubt();
+  const bool wasCounted = !people.AreInDoubt(), wasDirty = session_.Campaign.IsDirty();
   if (hasNotLeft && !Free(addresses)) return;
   if (hasNotLeft && wasCounted) CountSent(-static_cast<int>(addresses.size()));
   WriteHistory(id,
@@ -220,6 +220,8 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
   records_.AddFinished(record);
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
   TakeFinished(record);
+  // Nobody is asked to save what only the platform has told.
+  if (SaveSending(session_.Campaign, session_.Ask) && !wasDirty) session_.Campaign.SetDirty(false);
   if (addresses.empty()) return;
   QTimer::singleShot(0, this, [=, this] { emit Lost(planned, hasNotLeft ? std::vector<std::string>() : addresses); });
 }

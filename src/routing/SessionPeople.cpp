@@ -4,6 +4,7 @@
 #include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/Record.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include "shared/WorkFolder.h"
@@ -76,12 +77,13 @@ std::vector<std::string> TSessionPeople::InDoubt(const std::string &campaignFold
 }
 
 std::string SessionWorkFolder(const std::string &campaignFolder) {
-  return campaignFolder + std::string(sessionsFolder) + "Work/";
+  return RecordPlacesOf(campaignFolder, "Work").Shared; // it stays when the campaign is renamed
 }
 
-/// Another program may be handing over the campaign just now: each has a folder of its own there.
+/// Another program may be handing over a campaign just now: each has a folder of its own there.
 void DeleteSessionWork(const std::string &campaignFolder) {
-  const std::filesystem::path work = SessionWorkFolder(campaignFolder);
+  TWorkFolder::DropLeft(SessionWorkFolder(campaignFolder));
+  const std::filesystem::path work = campaignFolder + std::string(sessionsFolder) + "Work/"; // of earlier versions
   std::error_code none;
   std::vector<std::filesystem::path> left;
   for (const auto &entry : std::filesystem::directory_iterator(work, none))

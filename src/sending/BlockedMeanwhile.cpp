@@ -183,7 +183,8 @@ void TBlockedMeanwhile::Told(const TLook &told) {
     for (const std::string &id : told.WithLeftOut) routing_.FreeLeftOut(id);
   seen_ = told.IsComplete ? told.Seen : "";
   timer_.start(interval_);
-  if (told.IsHeld && !told.Forgetful) // its new mark isn't known here
+  // Its new mark isn't known here. A send asks for the account itself, and must find its own answer there.
+  if (told.IsHeld && !told.Forgetful && !session_.Flags.GetAppFlag(AppFlag::Sending))
     account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
   if (!told.Unknown.empty() || !told.Asking.empty()) Name(told);
 }
@@ -199,7 +200,7 @@ void TBlockedMeanwhile::Name(const TLook &told) {
     return text;
   };
   const std::string lost = names(told.Unknown), asking = names(told.Asking);
-  routing_.Ask();
+  if (!lost.empty() || !asking.empty()) routing_.Ask();
   if (!lost.empty()) session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
   if (!asking.empty()) session_.Ask.Tell(LocFormat("qsAskingCampaigns", asking), Picture::Stopped);
 }

@@ -1,7 +1,6 @@
 #include "sending/PlatformRun.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/FolderIn.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
@@ -36,7 +35,7 @@ std::string TPlatformRun::Work() {
   try {
     DeleteSessionWork(plan_.CampaignFolder);
     const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
-    MakeFolderIn(plan_.CampaignFolder, parent.substr(plan_.CampaignFolder.size()));
+    ForcePath(parent);
     work_ = std::make_unique<TWorkFolder>(parent);
     if (!plan_.IsTest) record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
     const std::string file = Prepare();

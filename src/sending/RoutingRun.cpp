@@ -105,11 +105,18 @@ std::string TRoutingRun::HandOver(const std::string &file) {
   return Judge();
 }
 
+void TRoutingRun::Confirm() const {
+  try {
+    TSessionPeople(Plan().CampaignFolder, routing_.RoutingId).Confirm();
+  } catch (const EFileError &) { // somebody renames the folder just now: whoever finds the note there asks the platform
+  }
+}
+
 std::string TRoutingRun::Judge() {
   const bool isFree =
       result_ == UploadState::Refused || result_ == UploadState::Withdrawn || result_ == UploadState::NoClock;
   if (!Plan().IsTest) {
-    if (result_ == UploadState::Confirmed) TSessionPeople(Plan().CampaignFolder, routing_.RoutingId).Confirm();
+    if (result_ == UploadState::Confirmed) Confirm();
     if (isFree && TakeBack()) Release(); // else they are freed when the platform is asked again
   }
   if (result_ == UploadState::Confirmed) return "OK";

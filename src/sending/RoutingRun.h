@@ -38,6 +38,7 @@ private:
   void CountAsReached();
   void Release();
   std::string Judge();
+  void Confirm() const;
 
   const TRoutingPlan routing_;
   std::mutex uploadMutex_;

@@ -62,6 +62,19 @@ TEST_F(PlatformUpload, ThreeUploadsWithoutAWordAskThePersonAndLeaveNothingUnclea
   }
 }
 
+TEST_F(PlatformUpload, AStopIsToldAndLetsGoOfASilentPlatform) {
+  const auto upload = Upload();
+  upload->StopTime = 50ms;
+  platform.IsSilent = true;
+  platform.OnCall = [&](const std::string &call) {
+    if (call.starts_with("submit")) upload->Stop();
+  };
+  std::string action;
+  upload->OnAction = [&](const std::string &text) { action = text; };
+  EXPECT_EQ(upload->Run(), UploadState::InDoubt);
+  EXPECT_EQ(action, Loc("qsSendPowerMTATakeBack"));
+}
+
 TEST_F(PlatformUpload, AStopPostsNoConfirmation) {
   const auto upload = Upload();
   upload->Pause = 1h;

@@ -7,6 +7,7 @@
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/WorkFolder.h"
 #include "support/TemporaryFolder.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
@@ -238,14 +239,13 @@ TEST(RoutingRecords, ProgramsOfColleaguesKeepEachOthersSessions) {
 }
 
 TEST(SessionWork, ThatOfAnotherProgramStays) {
-  const TTemporaryFolder campaign;
-  const std::string work = SessionWorkFolder(campaign.Path()), used = NewFileBeside(work) + "/";
-  ForcePath(used);
-  WriteFile(work + "Recipients.txt", "left by an older version");
-  DeleteSessionWork(campaign.Path());
-  EXPECT_TRUE(DirectoryExists(used));
-  EXPECT_FALSE(FileExists(work + "Recipients.txt"));
-  std::filesystem::remove(used);
-  DeleteSessionWork(campaign.Path());
-  EXPECT_FALSE(DirectoryExists(work));
+  const TTemporaryFolder campaigns;
+  const std::string campaign = campaigns / "Spring/", former = campaign + "Sessions/Work/";
+  ForcePath(SessionWorkFolder(campaign));
+  ForcePath(former);
+  WriteFile(former + "Recipients.txt", "left by an older version");
+  const TWorkFolder used(SessionWorkFolder(campaign));
+  DeleteSessionWork(campaign);
+  EXPECT_TRUE(DirectoryExists(used.Path()));
+  EXPECT_FALSE(DirectoryExists(former));
 }

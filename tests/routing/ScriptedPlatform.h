@@ -6,12 +6,14 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 class TScriptedPlatform : public TRoutingPlatform {
 public:
   std::deque<RoutingVerdict> Verdicts; // of Confirm, one after the other; then NoAnswer
   RoutingVerdict OnWithdraw = RoutingVerdict::NoAnswer, OnLeaveOut = RoutingVerdict::NoAnswer;
+  bool IsSilent = false; // it takes back nothing, and says nothing until nobody waits any more
   std::function<void(const std::string &call)> OnCall;
   TPlatformClock Clock;
 
@@ -34,8 +36,9 @@ public:
     Verdicts.pop_front();
     return verdict;
   }
-  RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token) override {
+  RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) override {
     Note((what == TakeBack::NotBegun ? "stop " : "ask ") + id);
+    while (IsSilent && !stop.stop_requested()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     return OnWithdraw;
   }
   RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses, std::stop_token) override {

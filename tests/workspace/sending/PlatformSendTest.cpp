@@ -217,7 +217,7 @@ TEST_F(PlatformSend, AKilledProgramAsksWhatBecameOfItsUploadBeforeAnybodyIsWritt
   std::set<std::string> different;
   for (const std::string &address : server.Reached()) EXPECT_TRUE(different.insert(address).second) << address;
   EXPECT_EQ(different.size(), people);
-  EXPECT_FALSE(isLeftInDoubt() || DirectoryExists(SessionWorkFolder(Folder())));
+  EXPECT_FALSE(isLeftInDoubt() || !std::filesystem::is_empty(SessionWorkFolder(Folder())));
 }
 
 /// Somebody renames the folder while the campaign travels to the platform.

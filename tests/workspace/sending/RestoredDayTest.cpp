@@ -1,0 +1,275 @@
+// A day of chance: three programs with lists of their own plan, send, cancel, block and fetch, while their service is killed,
+// restored from an older backup and moved to another machine. SEED=number repeats a day, STEPS=500 makes it longer.
+#include "deliverability/lists/ListChange.h"
+#include "online/HttpClient.h"
+#include "online/LocalServers.h"
+#include "online/ServiceMemory.h"
+#include "peers/Peers.h"
+#include "recipients/Recipients.h"
+#include "reports/ResultsDownload.h"
+#include "routing/RoutingSessions.h"
+#include "sending/SendSession.h"
+#include "session/TrackingSettings.h"
+#include "shared/Ciphers.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include "support/FoldersOnDisk.h"
+#include "support/MailServer.h"
+#include "support/WaitUntil.h"
+#include "workspace/Campaigns.h"
+#include "workspace/ScriptedDialogs.h"
+#include "workspace/Workspace.h"
+#include "workspace/sending/ConsoleAsk.h"
+#include <gtest/gtest.h>
+#include <map>
+#include <random>
+#include <set>
+
+namespace {
+
+constexpr int people = 12;
+using TClock = std::chrono::steady_clock;
+
+std::string Address(int person) { return "p" + std::to_string(person) + "@x.example"; }
+
+int Visit(const std::string &url, const std::string &post = "") {
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(url));
+  browser.FollowRedirects = false;
+  browser.IsGet = post.empty();
+  browser.PostData = post;
+  return RequestHttp(browser);
+}
+
+/// Notes what it asks.
+struct TNotingAsk : TConsoleAsk {
+  std::string Text;
+  TAnswer Ask(const TQuestion &question) override {
+    Text += question.text + "\n";
+    return TConsoleAsk::Ask(question);
+  }
+};
+
+struct TOffice {
+  TTemporaryFolder disk;
+  TSettings settings{disk / "settings"};
+  TNotingAsk ask;
+  TScriptedDialogs dialogs;
+  std::optional<TWorkspace> w;
+
+  explicit TOffice(const TServicePeer &service) {
+    StoreFolders(settings, disk);
+    service.LetIn(disk / "data/");
+    w.emplace(settings, ask, dialogs);
+    w->Program.CheckList = 0;
+    w->Sending.RetryPause = w->Sending.ConfirmPause = std::chrono::milliseconds(20);
+    w->Sending.ListsInterval = std::chrono::milliseconds(200);
+    EXPECT_TRUE(w->CheckWorkFolders());
+    Speak();
+  }
+  /// What was lost may be planned again at once.
+  void Rest() {
+    EXPECT_TRUE(WaitUntil([&] { return w->Sending.Stage() == SendStage::Idle; })) << ask.Text;
+  }
+  /// With the service, until it knows again what this program knows.
+  void Speak() {
+    bool isAnswered = false;
+    const TJobHandle account = w->Tracking.CheckRegister({}, [&](const TTrackingAnswer &) { isAnswered = true; });
+    EXPECT_TRUE(WaitUntil([&] {
+      if (!isAnswered) return false;
+      return !w->Account.Life.empty() && TServiceMemory(disk / "data/").Mark() == w->Account.Life;
+    })) << "the service isn't told";
+  }
+};
+
+struct TSent {
+  TOffice *office;
+  std::string folder, service; // its id there
+  int link = 0, clicks = 0, counted = 0;
+  bool isPlanned = false, isCancelled = false;
+};
+
+class RestoredDay : public testing::Test {
+protected:
+  RestoredDay() {
+    SetLanguage("us");
+    LoadLanguage();
+    SwitchOffServices(services);
+    services.Addresses["~qvservice"] = service.ProgramsUrl() + "/qv/account";
+    services.Addresses["~qvserviceUpdate"] = service.ProgramsUrl() + "/qv/statistics";
+    services.Addresses["~unsubscribed"] = service.ProgramsUrl() + "/qv/unsubscribed";
+    services.Addresses["~abuseswebservice"] = service.ProgramsUrl() + "/qv/abuses?account=%s&after=%s";
+    services.Addresses["~getRoutingServerDate"] = service.ProgramsUrl() + "/qv/date";
+    services.ApplyCheatsHosts();
+    TLocalServers::AllowInTests(service.RecipientsUrl());
+    server.OnMessage = [this](const TMailServer::TMail &mail) {
+      const std::lock_guard lock(mutex);
+      const size_t at = mail.Text.find("Subject: C") + 9;
+      const int campaign = std::stoi(mail.Text.substr(at + 1));
+      for (const std::string &address : mail.Recipients) {
+        EXPECT_TRUE(got.emplace(campaign, address).second) << address << " gets C" << campaign << " twice";
+        EXPECT_FALSE(saidNo.contains(address)) << address << " gets C" << campaign << " and has said no";
+        latest[address] = mail.Text;
+      }
+      return "";
+    };
+  }
+  ~RestoredDay() override { TCheats().ApplyCheatsHosts(); }
+
+  void Send(TOffice &office, bool isPlanned) {
+    office.Rest();
+    TWorkspace &w = *office.w;
+    const std::string name = "C" + std::to_string(campaigns.size());
+    TSent sent{&office, w.Folders.Campaigns + name + "/"};
+    ASSERT_TRUE(w.Campaigns.NewCampaign(sent.folder));
+    std::string text = "Email\r\n";
+    for (int i = 0; i < people; ++i) text += Address(i) + "\r\n";
+    w.Recipients.ImportText(text);
+    w.Campaign.Content.SetSource("<p><a href='http://127.0.0.1:9/offer'>offer</a></p>");
+    w.Campaign.Content.Change([&](TMessageRecords &message) {
+      message.TrackingActive = true;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = name;
+    });
+    w.Campaign.ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+      preferences.PauseCount = 0;
+      preferences.Routing.Use = isPlanned;
+    });
+    TTrackingSettings(w).SetTrackingUSBKind(UnsubscribeKind::Service);
+    std::optional<std::string> status;
+    const auto ended =
+        QObject::connect(&w.Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+    w.Sending.DoSendCampaign(false, isPlanned ? IncSecond(TDateTime::Now(), 4 + Chance(8)) : TDateTime());
+    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }));
+    QObject::disconnect(ended);
+    EXPECT_EQ(status, "OK") << office.ask.Text;
+    ASSERT_TRUE(w.Campaigns.SaveCampaign());
+    sent.isPlanned = isPlanned;
+    sent.service = w.Campaign.Preferences.Tracking.Id;
+    if (const TTrackedLink *link = w.Campaign.Content.Links.Find("http://127.0.0.1:9/offer")) sent.link = link->LinkId;
+    campaigns.push_back(sent);
+  }
+  void Open(TSent &sent) {
+    sent.office->Rest();
+    ASSERT_TRUE(sent.office->w->Campaigns.LoadCampaign(sent.folder)) << sent.folder;
+    WaitUntil([] { return false; }, 300); // what it is told of its sessions
+    sent.office->Rest();
+  }
+  void Fetch(TSent &sent) {
+    ASSERT_NO_FATAL_FAILURE(Open(sent));
+    TWorkspace &w = *sent.office->w;
+    std::optional<TDownloadTrackingResult> result;
+    const TJobHandle job = StartDownloadTrackingResults(w.Jobs, DownloadOfOpenCampaign(w, w.Tracking),
+                                                        {.OnEnd = [&](const auto &ended) { result = ended; }});
+    ASSERT_TRUE(WaitUntil([&] { return result.has_value(); }));
+    sent.counted += result->Counters.Clicks;
+    EXPECT_LE(sent.counted, sent.clicks) << sent.folder << ": a click counts twice";
+  }
+  int Click(const TSent &sent, int person) const {
+    return Visit(service.RecipientsUrl() + "/qv/ev?3&" + sent.service + "&" + std::to_string(sent.link) + "&" +
+                 HTTPEncode(lowercaseStringToMd5(Address(person)), true));
+  }
+  void Cancel(TSent &sent) {
+    ASSERT_NO_FATAL_FAILURE(Open(sent));
+    TRoutingSessions &sessions = sent.office->w->RoutingSessions;
+    sessions.Ask();
+    WaitUntil([&] { return !sessions.Items().empty(); }, 2000);
+    if (sessions.Items().empty() || sessions.Items().front().CancelUrl().empty()) return;
+    Visit(sessions.Items().front().CancelUrl(), "x");
+    sent.isCancelled = WaitUntil(
+        [&] {
+          sessions.Ask();
+          return sessions.Items().front().State == RoutingState::Stopped;
+        },
+        5000);
+  }
+  /// Nobody may write to him once a program has heard it.
+  void SayNo(int person) {
+    std::string mail;
+    {
+      const std::lock_guard lock(mutex);
+      mail = latest[Address(person)];
+    }
+    const size_t begin = mail.find("List-Unsubscribe: <http");
+    if (begin == mail.npos) return;
+    const std::string url = mail.substr(begin + 19, mail.find('>', begin) - begin - 19);
+    if (Visit(Replace(url, "\r\n ", ""), "List-Unsubscribe=One-Click") != 200) return;
+    Fetch(campaigns[static_cast<size_t>(Chance(static_cast<int>(campaigns.size())))]);
+    const std::lock_guard lock(mutex);
+    saidNo.insert(Address(person));
+  }
+  void Restore() {
+    service.Restore(backup);
+    for (const auto &office : offices) office->Speak();
+    for (TSent &sent : campaigns)
+      if (!sent.isPlanned) {
+        EXPECT_EQ(Click(sent, 0), 302) << sent.folder << ": a dead link";
+        ++sent.clicks;
+      }
+  }
+  int Chance(int below) { return std::uniform_int_distribution(0, below - 1)(chance); }
+
+  static int Number(const char *name, int otherwise) {
+    const char *text = std::getenv(name);
+    return text ? std::stoi(text) : otherwise;
+  }
+  const int seed = Number("SEED", static_cast<int>(std::random_device()() % 100'000)), steps = Number("STEPS", 12);
+  std::mt19937 chance{static_cast<unsigned>(seed)};
+  TCheats services;
+  TMailServer server;
+  TServicePeer service{0, "[Mail]\nServer=localhost:" + std::to_string(server.Port()) + "\nRetrySeconds=1"};
+  TTemporaryFolder folder;
+  const std::string backup = folder / "service.zip";
+  std::vector<std::unique_ptr<TOffice>> offices;
+  std::vector<TSent> campaigns;
+  std::mutex mutex; // what follows
+  std::set<std::pair<int, std::string>> got;
+  std::set<std::string> saidNo;
+  std::map<std::string, std::string> latest;
+};
+
+TEST_F(RestoredDay, NobodyGetsAMessageTwiceNorAfterSayingNo) {
+  SCOPED_TRACE("SEED=" + std::to_string(seed));
+  for (int i = 0; i < 3; ++i) offices.push_back(std::make_unique<TOffice>(service));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  const auto any = [&]() -> TSent & {
+    return campaigns[static_cast<size_t>(Chance(static_cast<int>(campaigns.size())))];
+  };
+  ASSERT_NO_FATAL_FAILURE(Send(*offices[0], false));
+  for (int step = 0; step < steps; ++step) {
+    TOffice &office = *offices[static_cast<size_t>(Chance(3))];
+    // Twice each in a short day, at least.
+    const int event = step % 6 == 5 ? step / 6 % 3 : -1, act = Chance(7);
+    std::printf("step %d: event %d, act %d\n", step, event, act);
+    if (event == 0) Restore();
+    else if (event == 1) service.Kill(), service.Start();
+    else if (event == 2) { // another machine gets all of it
+      ASSERT_EQ(service.Run("--backup " + backup), 0);
+      Restore();
+    } else if (act < 2) Send(office, true);
+    else if (act == 2) Send(office, false);
+    else if (act == 3) Cancel(any());
+    else if (act == 4) SayNo(Chance(people / 2));
+    else if (act == 5) AddToBlacklist(office.w->Folders.Blacklists + ListName::DefaultEmails, {Address(people - 1)});
+    else if (TSent &sent = any(); Click(sent, 1) == 302) ++sent.clicks, Fetch(sent);
+    if (HasFatalFailure()) return;
+  }
+  for (const auto &office : offices) office->Speak();
+  WaitUntil([] { return false; }, 14'000); // all times have passed
+  for (size_t i = 0; i < campaigns.size(); ++i) {
+    TSent &sent = campaigns[i];
+    ASSERT_NO_FATAL_FAILURE(Open(sent));
+    if (sent.isPlanned) sent.office->w->RoutingSessions.Ask();
+    WaitUntil([] { return false; }, 300);
+    const std::lock_guard lock(mutex);
+    const bool hasLeft = got.contains({static_cast<int>(i), Address(people - 2)});
+    const std::string &told = sent.office->ask.Text;
+    EXPECT_TRUE(hasLeft || sent.isCancelled || told.find("C" + std::to_string(i)) != told.npos ||
+                told.find("no longer knows it") != told.npos)
+        << "nobody hears that C" << i << " doesn't leave";
+  }
+}
+
+} // namespace
