@@ -1,7 +1,9 @@
 // Each command of the menu bar and of the pop-up menus, chosen on each page: it does something that the person sees, on
-// what is shown, or it is disabled. Keys change nothing that is hidden either.
+// what is shown, or it is disabled. Who gives up the window of a command has changed nothing that is stored. Keys change
+// nothing that is hidden either.
 #include "RunningProgram.h"
 #include "app/Pages.h"
+#include "base/Files.h"
 #include "campaign/Campaign.h"
 #include "deliverability/Blacklists.h"
 #include "editor/windows/Editor.h"
@@ -14,9 +16,11 @@
 #include <QMenu>
 #include <QShortcut>
 #include <QTest>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <set>
+#include <sstream>
 
 namespace {
 
@@ -74,6 +78,16 @@ bool MayChangeNothing(const std::string &name) {
   return names.contains(name);
 }
 
+/// What changes without being asked for: logs, caches, places of windows.
+bool IsOwnMemory(const std::string &path) {
+  for (const char *part : {"/Cache", "/cache", ".log", "QtWebEngine", ".conf", "/.pen", "/Settings.ini"})
+    if (path.find(part) != path.npos) return true;
+  return false;
+}
+
+/// These open a store of their own, or group the list whatever comes of the question.
+bool ActsAllTheSame(const std::string &name) { return name == "TBXModuleCRM" || name == "TBXPolitenessIdx"; }
+
 } // namespace
 
 class MenuCommands : public TProgramTest {
@@ -91,6 +105,14 @@ protected:
             {"nbpResultats", marks(workspace.Recipients.ResultsView)},
             {"nbpFiltres", lists},
             {"nbpMessage", workspace.Campaign.Content.GetSource() + workspace.Campaign.Content.GetText()}};
+  }
+  /// All that is stored: campaigns, lists, contacts, templates and options. What the program remembers by itself isn't.
+  std::map<std::string, std::string> Files() const {
+    std::map<std::string, std::string> files;
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(Home.Path()))
+      if (const std::string path = entry.path(); entry.is_regular_file() && !IsOwnMemory(path))
+        files[path] = ReadFile(path);
+    return files;
   }
   std::string Seen() const {
     const QImage picture = program->Window.grab().toImage();
@@ -150,6 +172,25 @@ protected:
   std::unique_ptr<TRunningProgram> program;
 };
 
+/// Among the options windows keep how they were last arranged, which adds lines.
+static bool IsSame(const std::string &name, const std::string &before, const std::string &now) {
+  if (!name.ends_with("/Options.Ini")) return before == now;
+  std::istringstream lines(before);
+  for (std::string line; std::getline(lines, line);)
+    if (now.find(line) == now.npos) return false;
+  return true;
+}
+
+/// A window that was given up has changed nothing.
+static void ExpectSame(const std::map<std::string, std::string> &before,
+                       const std::map<std::string, std::string> &now) {
+  for (const auto &[name, content] : now)
+    if (!before.contains(name)) ADD_FAILURE() << "made " << name;
+    else if (!IsSame(name, before.at(name), content)) ADD_FAILURE() << "changed " << name;
+  for (const auto &[name, content] : before)
+    if (!now.contains(name)) ADD_FAILURE() << "took away " << name;
+}
+
 void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TItems()> &offered,
                                const std::string &tab) {
   TOpenedFiles desktop;
@@ -168,6 +209,7 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     const std::string name = item->objectName().toStdString();
     SCOPED_TRACE(page + ": " + name + " " + item->text().toStdString());
     const auto before = Contents();
+    const auto files = Files();
     const std::string seen = Seen();
     const int windows = refusal.Windows;
     item->trigger();
@@ -178,6 +220,7 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     TRunningProgram::Settle();
     WaitUntil([&] { return !QApplication::activeModalWidget(); });
     if (desktop.HasOne()) desktop.Next();
+    if (refusal.Windows != windows && !ActsAllTheSame(name)) ExpectSame(files, Files()), ExpectSame(before, Contents());
     if (window.ActivePage() != page) continue; // it led to what it changes
     ExpectHiddenUnchanged(page, before);
   }
