@@ -42,6 +42,7 @@ class Mail(socketserver.StreamRequestHandler):
                 people.append(re.search(rb"<(.*?)>", line)[1].decode())
             elif word == b"DATA":
                 say("354 go")
+                time.sleep(0.02)  # a program may be killed amid its send
                 text = b""
                 while (line := self.rfile.readline()) not in (b".\r\n", b""):
                     text += line
@@ -152,6 +153,7 @@ class World:
         self.after = defaultdict(set)  # the words that somebody has typed in the place of one that he saw
         self.stored = set()
         self.named = set()  # people of whom somebody was told that they may not have it
+        self.awaited = set()  # the same, until a computer is on again: some are off for good
         self.decided = set()  # a person was asked about these, or has deleted them
         self.unsaved = defaultdict(set)  # by program
         self.kills = 0
@@ -183,13 +185,16 @@ def look(questions):
     for question in questions:
         if " version of " in question:
             world.decided.update(re.findall(r"\bT\d+\b", question))
-        world.named.update(re.findall(r"\|\t(\S+?@x\.example)", question))
+        people_named = re.findall(r"\|\t(\S+?@x\.example)", question)
+        (world.awaited if "Another computer" in question else world.named).update(people_named)
 
 
 def step(program):
     action = chance.choices(["type", "save", "open", "new", "rename", "archive", "restore", "delete", "send", "plan", "kill",
                              "wait", "person", "share", "backup", "copy", "off"],
                             [30, 22, 10, 4, 3, 2, 2, 1, 14, 3, 3, 8, 4, 4, 2, 1, 0.2])[0]
+    if program.process.poll() is not None:
+        program.start()
     if program.is_away and chance.random() < 0.5:
         program.set_away(False)
     known = world.notice()
@@ -263,9 +268,11 @@ def step(program):
         return program.start()
     elif action == "kill":
         world.kills += 1
-        program.kill()
+        if chance.random() < 0.7:  # amid a send
+            look(program.do("send 1")[1])
+            time.sleep(chance.random() * 0.3)
+        program.kill()  # until it is his turn again
         world.unsaved[program.name].clear()
-        program.start()
         return
     else:
         time.sleep(chance.random())
@@ -290,9 +297,14 @@ for number in range(STEPS):
     if number % 200 == 199:
         print(f"{number + 1} steps, {len(mails)} mails, {len(names())} campaigns, {world.kills} kills", flush=True)
 for program in people:
+    if program.process.poll() is not None:
+        program.start()
     program.set_away(False)
 for program in people:
     settle(program)
+for program in people:  # each tells what it knows of its killed sends
+    for name in names():
+        look(program.do(f"open {program.campaign(name)}")[1])
     program.kill()
 
 # What is left, in the archive too, goes to everybody who hasn't got it, and is looked at.
@@ -326,7 +338,8 @@ for index, (address, own) in enumerate(mails):
         if other == own or (former < world.begun[own] and other in world.beside[own]):
             faults.append(f"{address} got {own} after {other}")
     got[address].append((index, own))
-left_out = sorted(reached - set(got) - world.named)
+is_one_off = any(disk.glob("*.off*"))
+left_out = sorted(reached - set(got) - world.named - (world.awaited if is_one_off else set()))
 if len(left_out) > world.kills:  # who was on the line when a program was killed may have it
     faults.append(f"{len(left_out)} count as reached and got nothing: {left_out[:20]}")
 faults += [f"{word} is lost" for word in sorted(world.stored) if not world.is_there(word, held)]
