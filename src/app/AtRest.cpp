@@ -2,7 +2,7 @@
 #include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
-#include <QEvent>
+#include <QKeyEvent>
 
 namespace {
 
@@ -10,6 +10,12 @@ constexpr int Pause = 1500;  // milliseconds
 constexpr int Notice = 1000; // until somebody who types has seen a new window
 
 bool IsOver(const QElapsedTimer &timer, int time) { return !timer.isValid() || timer.hasExpired(time); }
+
+bool IsWriting(const QKeyEvent &key) {
+  const QString text = key.text();
+  return !(key.modifiers() & (Qt::AltModifier | Qt::ControlModifier)) && !text.isEmpty() && text[0].isPrint() &&
+         !text[0].isSpace();
+}
 
 bool IsEditingCell() {
   QWidget *const focused = QApplication::focusWidget();
@@ -36,10 +42,9 @@ bool TAtRest::eventFilter(QObject *object, QEvent *event) {
     break;
   case QEvent::KeyPress:
     lastKey_.start();
-    // Who types into a field of the window has seen it.
-    if (IsOver(surprise_, Notice) || !QApplication::activeModalWidget() ||
-        !qobject_cast<QAbstractButton *>(QApplication::focusWidget()))
-      break;
+    if (!QApplication::activeModalWidget() || !qobject_cast<QAbstractButton *>(QApplication::focusWidget())) break;
+    // Who writes there looks at the paper, not at the screen; who writes into a field of the window has seen it.
+    if (!IsWriting(*static_cast<QKeyEvent *>(event)) && IsOver(surprise_, Notice)) break;
     surprise_.start();
     return true;
   default: break;

@@ -60,6 +60,9 @@ class Mail(socketserver.StreamRequestHandler):
 class Server(socketserver.ThreadingTCPServer):
     daemon_threads = allow_reuse_address = True
 
+    def handle_error(self, *_):
+        """A killed program hangs up."""
+
 
 server = Server(("127.0.0.1", 0), Mail)
 threading.Thread(target=server.serve_forever, daemon=True).start()
