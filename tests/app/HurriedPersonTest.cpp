@@ -143,18 +143,25 @@ protected:
   }
   /// Nothing is left open; what can't be given up is confirmed.
   bool GiveUpAll() {
-    QObject hand;
-    int tries = 0;
-    const std::function<void()> next = [&] {
-      QTimer::singleShot(20, &hand, next);
+    giveUp = [this, tries = 0]() mutable {
+      QTimer::singleShot(20, &leaver, giveUp);
       QWidget *window = Front(program->Window);
       if (window != &program->Window) QTest::keyClick(window, ++tries % 3 ? Qt::Key_Escape : Qt::Key_Return);
     };
-    next();
+    giveUp();
     return WaitUntil(
         [&] { return Front(program->Window) == &program->Window && program->Workspace.Flags.ArePagesEnabled(); });
   }
+  /// What was chosen last may open its window late: somebody goes on giving up meanwhile.
+  bool Rests() const {
+    constexpr int time = 500, most = 50; // milliseconds
+    for (int i = 0; i < 20; ++i)
+      if (ProcessorTimeIn(time) < most) return true;
+    return false;
+  }
 
+  QObject leaver;
+  std::function<void()> giveUp;
   std::mt19937 random{unsigned(FromEnvironment("CHANCE_SEED", 78))};
   std::unique_ptr<TRunningProgram> program;
 };
@@ -195,13 +202,19 @@ TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
     ASSERT_TRUE(WaitUntil([&] { return int(done.size()) >= std::min(rest, steps); }, 600'000)) << done.back();
     isBusy = false;
     ASSERT_TRUE(GiveUpAll()) << Front(program->Window)->objectName().toStdString();
-    EXPECT_TRUE(WaitUntil([] { return ProcessorTimeIn(500) < 5; }, 20'000)) << "no rest after step " << done.size();
+    EXPECT_TRUE(Rests()) << "no rest after step " << done.size();
+    giveUp = [] {};
     since.invalidate();
     begin();
   }
   isBusy = false;
   ASSERT_TRUE(GiveUpAll());
   program->Workspace.Campaign.SetDirty(false);
+  giveUp = [this] { // copies of a folder ask
+    QTimer::singleShot(20, &leaver, giveUp);
+    if (QWidget *window = Front(program->Window); window != &program->Window) QTest::keyClick(window, Qt::Key_Return);
+  };
+  WaitUntil([] { return false; }, 50);
   for (const auto &[name, date] : GetCampaigns(program->Workspace.Folders.Campaigns))
     EXPECT_TRUE(program->Workspace.Campaigns.LoadCampaign(program->Workspace.Folders.Campaigns + name + "/")) << name;
 }
