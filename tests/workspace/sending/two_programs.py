@@ -330,7 +330,8 @@ for name in world.notice(from_archive=True):
     reached.update(last.do("reached")[0].split())
     if fields.get("missing") != "0":
         faults.append(f"{name}: a picture is missing")
-    has_message = fields.get("pictures") != "0"  # else nobody has written one, and the program refuses to send it
+    # A campaign that began empty has no sender, or no message, and the program refuses to send it.
+    has_message = fields.get("pictures") != "0" and "shop@" in (campaigns / name / "Header.ini").read_text(errors="replace")
     if has_message and fields.get("sent") != fields.get("people"):
         faults.append(f"{name}: {fields.get('sent')} of {fields.get('people')} reached")
 
