@@ -8,8 +8,8 @@
 class Rest : public TProgramTest {};
 
 TEST_F(Rest, EachPageRestsWithAndWithoutPeople) {
-  constexpr int time = 2000, most = 40;         // milliseconds; a busy machine needs twice the time of one at rest
-  std::optional<TPerson> person(std::in_place); // who would look for windows all the time
+  constexpr int time = 2000, most = 100; // milliseconds: some 20 at rest, more beside other tests, 2000 without rest
+  std::optional<TPerson> person(std::in_place);                             // who would look for windows all the time
   person->Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
   TRunningProgram program;
   person.reset();
