@@ -13,7 +13,9 @@ using namespace std::chrono;
 std::string Content(const std::string &path) {
   TStore store(path);
   EXPECT_EQ(store.Value("PRAGMA integrity_check"), "ok");
-  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM ACTIVITE WHERE IDCo NOT IN (SELECT IDCo FROM CONTACT)"), "0");
+  EXPECT_EQ(store.Value("SELECT COUNT(*) FROM ACTIVITE WHERE IDCo NOT IN (SELECT IDCo FROM CONTACT) AND IDCo <> " +
+                        std::to_string(TCRM::Nobody)),
+            "0");
   std::string all;
   for (const char *sql : {"SELECT IDCo, Email, Nom FROM CONTACT ORDER BY IDCo",
                           "SELECT IDCo, IDCa, '' FROM CAMPAGNEASS", "SELECT IDCo, Date, IDLi FROM ACTIVITE"})

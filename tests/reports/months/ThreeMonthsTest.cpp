@@ -23,6 +23,7 @@
 #include "reports/windows/ResultsUpdate.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
+#include "shared/FileTrees.h"
 #include "shared/Numbers.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
@@ -36,6 +37,8 @@
 #include <QRegularExpression>
 #include <QTextDocumentFragment>
 #include <gmock/gmock.h>
+#include <regex>
+#include <sstream>
 
 using namespace std::string_literals;
 
@@ -145,6 +148,21 @@ protected:
     campaign.ChangePreferences(
         [&](TCampaignPreferences &preferences) { SetFirstSending(preferences, UTCToLocal(time)); });
     ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+    DateRecord(campaign.RecordPlaces(), time);
+    Open(name);
+  }
+
+  /// The ids of its files begin with the second in which a send began.
+  static void DateRecord(const TRecordPlaces &places, TDateTime time) {
+    const std::regex id("[0-9a-f]{8}(-[0-9a-f]{16})");
+    std::ostringstream dated;
+    dated << std::hex << time.Milliseconds() / 1000 << "$1";
+    for (const std::string &folder : {places.Shared, places.Own})
+      for (const std::string &path : GetFiles(folder, "*")) {
+        const std::string text = std::regex_replace(ReadFile(path), id, dated.str());
+        DeleteFile(path);
+        WriteFile(folder + std::regex_replace(FileNameOf(path), id, dated.str()), text);
+      }
   }
 
   void Open(const std::string &name) {

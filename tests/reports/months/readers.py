@@ -150,17 +150,19 @@ def count(folder):
         start = sent(folder, name).astimezone(HERE)
         in_time = lambda at: (at.astimezone(HERE).date() - start.date()).days <= 62
         requests.sort(key=lambda request: request[0])
+        unsubscribe, others = requests[0][2:]
+        at_once = lambda at: {link for time, link, _, _ in requests if abs(time - at) <= 2 * MINUTE}
+        programs = [at for at, link, _, _ in requests if link == unsubscribe and others <= at_once(at)]
+        requests = [(at, link) for at, link, _, _ in requests
+                    if link == -1 or all(abs(at - program) > 2 * MINUTE for program in programs)]
         opens, clicks, left, meant = [], defaultdict(int), False, []
-        for at, link, unsubscribe, others in requests:
+        for at, link in requests:
             if link == -1:
                 opens.append(at)
                 continue
             if not any(at - 120 * MINUTE <= opening <= at for opening in opens):
                 opens.append(at - 2 * MINUTE)
             if link == unsubscribe:
-                at_once = {other for time, other, _, _ in requests if abs(time - at) <= 2 * MINUTE}
-                if others <= at_once:
-                    continue  # a program
                 left |= in_time(at)
             meant.append(link)
             if in_time(at):
@@ -168,7 +170,6 @@ def count(folder):
         for link in [-1] * len(opens) + meant:
             figures[name, f"{person} {link}"] += 1  # whenever
             figures[name, f"ever {link}"] += 1
-        unsubscribe = requests[0][2]
         figures[name, "All opens"] += sum(map(in_time, opens))
         figures[name, "Opened"] += any(map(in_time, opens))
         figures[name, "All clicks"] += sum(number for link, number in clicks.items() if link != unsubscribe)

@@ -427,8 +427,11 @@ TEST_F(SendSession, WithoutTheServiceOnlyWhatNeedsItIsRefused) {
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked.back(), HasSubstr("could get your message"));
   Track(campaign(), 1, false);
+  ask.Answer(Modal::Yes); // it may leave all the same
+  ask.Answer(Modal::Yes); // with the line "Unsubscribe"
+  ask.Answer(Modal::No);  // but not without being followed
   EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("isn't running on this computer")) << "nobody is asked whether to send it";
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("isn't running on this computer"));
 }
 
 TEST_F(SendSession, TheTextOfTheExampleIsKnownWithTheLineThatTheProgramAdds) {
