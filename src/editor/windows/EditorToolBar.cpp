@@ -54,6 +54,9 @@ QToolButton *TEditorToolBar::AddMenu(const char *name, QMenu *menu) {
   button->setPopupMode(QToolButton::InstantPopup);
   button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   button->setAutoRaise(true);
+  const auto follow = [button, action = menu->menuAction()] { button->setEnabled(action->isEnabled()); };
+  connect(menu->menuAction(), &QAction::changed, button, follow);
+  follow();
   row_->addWidget(button);
   return button;
 }

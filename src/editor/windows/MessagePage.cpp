@@ -252,7 +252,8 @@ void TMessagePage::FillFieldMenus() {
     if (TEditView *view = View()) view->InsertField(field);
   };
   UpdateFieldMenu(*fields_, Workspace().Recipients, insert);
-  fields_->setEnabled(!fields_->isEmpty() && View() && View()->CanDo(EditItem::SelectAll));
+  // Not the menu itself: one that is disabled while it is open answers neither keys nor clicks, and the window with it.
+  fields_->menuAction()->setEnabled(!fields_->isEmpty() && View() && View()->CanDo(EditItem::SelectAll));
   UpdateReferenceMenu(*references_, Workspace().Contents.Listed(), insert);
 }
 

@@ -439,7 +439,7 @@ void TRecipientCommands::Update() {
   enable(rules & MarkRule::Abuses, {"TBXMarkAbuses"});
 
   sortMenu_->SetGrid(Grid());
-  sortMenu_->setEnabled(isSeen);
+  sortMenu_->menuAction()->setEnabled(isSeen);
 
   for (const char *name : {"TBXNoneIdx", "TBXDomainIdx", "TBXIndexOnMark", "TBXPolitenessIdx"}) {
     QAction *action = Action(name);

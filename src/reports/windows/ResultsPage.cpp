@@ -397,7 +397,8 @@ void TResultsPage::ReadResults() {
   }
   results_.TakeOver(results);
   if (isOther) campaign.Recipients = marked;
-  for (const TTrackedLink &link : TTrackedLinks(campaign.Content.Links).Items())
+  const TTrackedLinks links = campaign.Content.Links; // which changes meanwhile
+  for (const TTrackedLink &link : links.Items())
     if (const int32_t hits = counts[link.LinkId]; !results_.IsEmpty() && link.Hits != hits)
       campaign.Content.Change([&](TMessageRecords &message) { message.Links.SetHits(link.LinkId, hits); });
   if (!wasDirty) campaign.SetDirty(false);
