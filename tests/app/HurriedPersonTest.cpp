@@ -142,11 +142,14 @@ protected:
     return "escape";
   }
   /// Nothing is left open; what can't be given up is confirmed.
+  void LeaveFront() {
+    QWidget *window = Front(program->Window);
+    if (window != &program->Window) QTest::keyClick(window, ++tries % 3 ? Qt::Key_Escape : Qt::Key_Return);
+  }
   bool GiveUpAll() {
-    giveUp = [this, tries = 0]() mutable {
+    giveUp = [this] {
       QTimer::singleShot(20, &leaver, giveUp);
-      QWidget *window = Front(program->Window);
-      if (window != &program->Window) QTest::keyClick(window, ++tries % 3 ? Qt::Key_Escape : Qt::Key_Return);
+      LeaveFront();
     };
     giveUp();
     return WaitUntil(
@@ -162,13 +165,12 @@ protected:
 
   QObject leaver;
   std::function<void()> giveUp;
+  int tries = 0;
   std::mt19937 random{unsigned(FromEnvironment("CHANCE_SEED", 78))};
   std::unique_ptr<TRunningProgram> program;
 };
 
 TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
-  if (!std::getenv("CHANCE_STEPS"))
-    GTEST_SKIP() << "by hand: some days end in a menu that was disabled while it is open";
   {
     TPerson person;
     person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
@@ -178,6 +180,7 @@ TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
   QApplication::setCursorFlashTime(0);
   FillHome();
   const int steps = FromEnvironment("CHANCE_STEPS", 300);
+  int rest = std::min(steps, 1000); // then the person does nothing for a while
   std::vector<std::string> done;
   // The steps come from a timer, as keys and clicks do: those in a dialog run inside the command that has opened it.
   QObject hand;
@@ -187,8 +190,9 @@ TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
   // A new timer each time: one that is at work doesn't come again in a menu or dialog that its step has opened.
   const auto begin = [&] { isBusy = true, QTimer::singleShot(3, &hand, next); };
   next = [&] {
-    if (!isBusy || int(done.size()) >= steps) return;
+    if (!isBusy) return;
     QTimer::singleShot(3, &hand, next);
+    if (int(done.size()) >= rest) return LeaveFront(); // what the last step has opened holds everything up
     const auto still = since.isValid() ? since.elapsed() : 0;
     EXPECT_LT(still, LongestStandstill) << "after " << done.back();
     done.push_back("?");
@@ -200,8 +204,8 @@ TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
     since.start();
   };
   begin();
-  for (int rest = 1000; int(done.size()) < steps; rest += 1000) {
-    ASSERT_TRUE(WaitUntil([&] { return int(done.size()) >= std::min(rest, steps); }, 600'000)) << done.back();
+  for (; int(done.size()) < steps; rest = std::min(rest + 1000, steps)) {
+    ASSERT_TRUE(WaitUntil([&] { return int(done.size()) >= rest; }, 600'000)) << done.back();
     isBusy = false;
     ASSERT_TRUE(GiveUpAll()) << Front(program->Window)->objectName().toStdString();
     EXPECT_TRUE(Rests()) << "no rest after step " << done.size();

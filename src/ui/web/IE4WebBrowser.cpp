@@ -200,6 +200,7 @@ void TIE4WebBrowser::AwaitKeys() {
     });
   };
   (*look)();
+  QTimer::singleShot(LongestWait, &loop, &QEventLoop::quit); // a page that is held up itself never answers
   loop.exec(QEventLoop::ExcludeUserInputEvents);
 }
 

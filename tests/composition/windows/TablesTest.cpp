@@ -51,6 +51,7 @@ TEST_F(Composition, ATableIsInsertedAndChanged) {
   const std::string before = "<table width=600 style='width:600px;color:red'><tr><td>One</td></tr></table>";
   Show(before.c_str());
   Editor().Find("One", true, false, [](bool) {});
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().Cell(); }));
   person.Then([](QWidget &form) {
     EXPECT_EQ(form.findChild<QSpinBox *>("EditTableWidth")->value(), 600);
     TypeInto(form, "EditTableWidth", "500");
