@@ -7,6 +7,8 @@
 #include <QProxyStyle>
 #include <vector>
 
+class QKeyEvent;
+
 class TLookStyle : public QProxyStyle {
   Q_OBJECT
 public:
