@@ -25,6 +25,7 @@
 #include "spelling/Spelling.h"
 #include "spelling/windows/SpellOptionsPage.h"
 #include "ui/DrawHintZone.h"
+#include "ui/EditText.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
@@ -43,6 +44,7 @@
 #include "workspace/windows/GeneralOptionsPage.h"
 #include "workspace/windows/Help.h"
 #include "workspace/windows/MessageSizeLabel.h"
+#include <QAbstractItemView>
 #include <QAbstractScrollArea>
 #include <QApplication>
 #include <QCloseEvent>
@@ -50,6 +52,7 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QMenuBar>
+#include <QPointer>
 #include <QScopedValueRollback>
 #include <QScreen>
 #include <QStackedWidget>
@@ -128,7 +131,8 @@ TMainForm::TMainForm(TWorkspace &workspace)
   });
   connect(sideBar_, &TSideBar::PageWanted, this, [this](int page) {
     wantedPage_ = page;
-    PostCommand(this, "page", [this] { ShowWantedPage(); });
+    const std::shared_ptr<void> keys = page == pages_->currentIndex() ? nullptr : TakeKeysFromPage();
+    PostCommand(this, "page", [this, keys] { ShowWantedPage(); });
   });
   FlagsChanged();
 
@@ -328,6 +332,18 @@ bool TMainForm::ShowPage(int index) {
   NbMainPageChanged();
   if (wasInside && !Page()->isAncestorOf(focusWidget())) FocusPage();
   return true;
+}
+
+/// What is typed from here on isn't meant for the text or the list that is being left. Web pages keep the keyboard: they
+/// are still handed what was typed before. With the end of the result it comes back, when the page has stayed.
+std::shared_ptr<void> TMainForm::TakeKeysFromPage() {
+  const QPointer focus = focusWidget();
+  if (!focus || !Page()->isAncestorOf(focus) || !(HasTextCursor() || qobject_cast<QAbstractItemView *>(focus)))
+    return {};
+  focus->clearFocus();
+  return {nullptr, [focus](void *) {
+            if (focus && focus->isVisible() && !focus->window()->focusWidget()) focus->setFocus();
+          }};
 }
 
 /// Leaving a page takes a moment, and the person may have clicked again meanwhile: the last click counts.

@@ -11,6 +11,7 @@
 #include <QMainWindow>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -72,6 +73,7 @@ private:
   // Pages
   TMainPage *Page() const;
   bool ShowPage(int index);
+  std::shared_ptr<void> TakeKeysFromPage();
   void ShowWantedPage();
   void ShowFirstPage();
   void FocusPage();

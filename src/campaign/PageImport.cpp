@@ -4,6 +4,7 @@
 #include "campaign/ForeignFiles.h"
 #include "message/HtmlReferences.h"
 #include "message/PhysicalUrl.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
@@ -82,13 +83,10 @@ std::vector<std::string> FilesBesideByChance(std::string_view html, const std::s
 /// None when the person leaves the import.
 std::optional<bool> MayTake(const std::vector<std::string> &files, TAsk &ask) {
   if (files.empty()) return true;
-  const TAnswer answer = ask.Ask({.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
-                                  .caption = Loc("qsImportHtmlCaption"),
-                                  .buttons = Buttons::YesNo,
-                                  .picture = Picture::Question,
-                                  .buttonCaptions = "YesBut=qsImportTakeFiles\r\nNoBut=qsImportWithoutFiles",
-                                  .defaultButton = Modal::No});
-  return answer.closed ? std::nullopt : std::optional(answer.button == Modal::Yes);
+  const TAct act = AskAct(ask, {.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
+                                .caption = Loc("qsImportHtmlCaption"),
+                                .acts = {"qsImportWithoutFiles", "qsImportTakeFiles"}}); // Enter takes none
+  return act ? std::optional(act == "qsImportTakeFiles") : std::nullopt;
 }
 
 /// `refused`: the person wants to keep these for himself.
@@ -115,20 +113,21 @@ bool MayBeFolder(std::string_view url) {
 } // namespace
 
 bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask,
-                    const std::string &filesFrom) {
+                    const std::string &filesFrom, const std::function<bool()> &agrees) {
   if (const auto file = PathOfReference(url)) {
     const auto bytes = ReadFileIfExists(FindWhateverCase(*file));
-    return bytes && ImportPage(content, FileUrl(*file), *bytes, ask, download, filesFrom);
+    return bytes && ImportPage(content, FileUrl(*file), *bytes, ask, download, filesFrom, agrees);
   }
   std::string address = IsExternal(url) ? std::string(url) : "http://" + std::string(url);
   if (MayBeFolder(address))
-    if (const auto bytes = download(address + "/")) return ImportPage(content, address + "/", *bytes, ask, download);
+    if (const auto bytes = download(address + "/"))
+      return ImportPage(content, address + "/", *bytes, ask, download, "", agrees);
   const auto bytes = download(address);
-  return bytes && ImportPage(content, address, *bytes, ask, download);
+  return bytes && ImportPage(content, address, *bytes, ask, download, "", agrees);
 }
 
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
-                const TDownload &download, const std::string &filesFrom) {
+                const TDownload &download, const std::string &filesFrom, const std::function<bool()> &agrees) {
   if (HasFrames(bytes)) {
     ask.Ask({.text = Loc("qsImportformUrlFrameSetError"),
              .caption = Loc("qsImportHtmlCaption"),
@@ -136,7 +135,7 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
     return false;
   }
   const auto html = StreamConvertCodePageToUnicode(bytes, true, ask);
-  if (!html) return false;
+  if (!html || (agrees && !agrees())) return false;
 
   // Looked at in the form in which it will be committed, so that nothing shows up later that wasn't there.
   TMessageContent page = content;

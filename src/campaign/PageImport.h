@@ -16,9 +16,10 @@ using TDownload = std::function<std::optional<std::string>(const std::string &ad
 
 /// Fetches the page and imports it. A name that is neither an address nor a local file is a host ("x.fr/news").
 /// False when it can't be had or the person declined; the content is then as it was. `filesFrom` is another folder than
-/// the page's own from which it may bring files.
+/// the page's own from which it may bring files. `agrees` is asked once the page is there, before the campaign gets any file.
 bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownload &download, TAsk &ask,
-                    const std::string &filesFrom = "");
+                    const std::string &filesFrom = "", const std::function<bool()> &agrees = {});
 /// The same for a page that is there already.
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
-                const TDownload &download = {}, const std::string &filesFrom = "");
+                const TDownload &download = {}, const std::string &filesFrom = "",
+                const std::function<bool()> &agrees = {});

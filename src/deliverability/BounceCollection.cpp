@@ -173,12 +173,11 @@ std::vector<TMailedPerson> AskAboutUnproven(TJob &job, const TExamination &mails
     people.push_back(person);
   }
   if (people.size() > shown) names += ", ...";
-  const TAnswer answer = job.Ask({.text = LocFormat("qsBounceUnproven", names),
-                                  .buttons = Buttons::YesNo,
-                                  .picture = Picture::Question,
-                                  .buttonCaptions = "YesBut=qsBounceAddUnproven\r\nNoBut=qsBounceLeaveUnproven",
-                                  .defaultButton = Modal::No});
-  return answer.button == Modal::Yes ? people : std::vector<TMailedPerson>();
+  const TAct act = AskAct(job, {.text = LocFormat("qsBounceUnproven", names),
+                                .acts = {"qsBounceAddUnproven"},
+                                .leave = "qsBounceLeaveUnproven",
+                                .enterLeaves = true});
+  return act ? people : std::vector<TMailedPerson>();
 }
 
 /// `collected` gets what was found, for the callers of several stores.

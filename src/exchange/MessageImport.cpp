@@ -88,17 +88,21 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     };
     TMessageContent page = session_.Campaign.Content;
     page.OnChange = nullptr;
-    if (!GetHtmlMessage(page, address, download, session_.Ask, templateFolder)) {
+    TAct act;
+    std::optional<OldResults> results;
+    const auto agrees = [&] {
+      const std::string &text = session_.Campaign.Content.GetText();
+      const bool isOwn = !TrimView(text).empty() && TextVersionIsCorrect(text);
+      // Who begins with a template has written nothing yet: no text of another message may stay behind its back.
+      const bool isReplaced = !HasWrittenText() || (!templateFolder.empty() && !isOwn);
+      act = isReplaced ? "qsReplace" : AskAboutText("qsImportHtmlConvertToText");
+      if (act) results = AskAboutResults(session_.Campaign, session_.Ask);
+      return results.has_value();
+    };
+    if (!GetHtmlMessage(page, address, download, session_.Ask, templateFolder, agrees)) {
       if (isMissing) session_.Ask.Tell(LocFormat("qsObjectNotFetched", address), Picture::Stopped);
       return false;
     }
-    const std::string &text = session_.Campaign.Content.GetText();
-    const bool isOwn = !TrimView(text).empty() && TextVersionIsCorrect(text);
-    // Who begins with a template has written nothing yet: no text of another message may stay behind its back.
-    const bool isReplaced = !HasWrittenText() || (!templateFolder.empty() && !isOwn);
-    const TAct act = isReplaced ? "qsReplace" : AskAboutText("qsImportHtmlConvertToText");
-    const std::optional<OldResults> results = act ? AskAboutResults(session_.Campaign, session_.Ask) : std::nullopt;
-    if (!results) return false;
     Take(page, *results);
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));

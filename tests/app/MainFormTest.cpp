@@ -1,7 +1,9 @@
 #include "RunningProgram.h"
 #include "app/EndOfSession.h"
+#include "app/SideBar.h"
 #include "base/Files.h"
 #include "editor/windows/HeaderView.h"
+#include "editor/windows/TextView.h"
 #include "sending/PlannedSend.h"
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
@@ -343,6 +345,30 @@ TEST_F(TMainFormTest, ControlAndAnyKeyOfTheDigitsShowsAPage) {
   EXPECT_TRUE(WaitUntil([&] { return program.Window.ActivePage() == "nbpFiltres"; })) << program.Window.ActivePage();
   const QWidget *focus = program.Window.focusWidget();
   EXPECT_TRUE(focus && !program.Window.findChild<QWidget *>("pnlButtons")->isAncestorOf(focus)) << "typing goes astray";
+}
+
+TEST_F(TMainFormTest, WhatIsTypedBehindThePagesKeyReachesNoTextThatIsLeft) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  QApplication::setActiveWindow(&program.Window);
+  ASSERT_TRUE(program.Window.ShowPage("nbpMessage", "tsText"));
+  const auto text = program.Window.findChild<TTextView *>();
+  text->setFocus();
+  const QString before = text->toPlainText();
+  const auto press = [&](int key, Qt::KeyboardModifiers with, const QString &letter) {
+    QWidget *focus = program.Window.focusWidget();
+    QTest::sendKeyEvent(QTest::Click, focus ? focus : &program.Window, Qt::Key(key), letter, with);
+  };
+  {
+    const TFlagged blocked(program.Workspace.Flags, AppFlag::Blocking);
+    emit program.Window.findChild<TSideBar *>()->PageWanted(3);
+    EXPECT_TRUE(WaitUntil([&] { return program.Window.focusWidget() == text; })) << "the page has stayed";
+  }
+  press(Qt::Key_4, Qt::ControlModifier, "");
+  press(Qt::Key_X, {}, "x");
+  EXPECT_EQ(text->toPlainText(), before);
+  EXPECT_TRUE(WaitUntil([&] { return program.Window.ActivePage() == "nbpEnvoi"; }));
 }
 
 TEST_F(TMainFormTest, TheEndOfTheSessionAsksWhatTheCrossAsks) {

@@ -113,8 +113,8 @@ TEST(PageImport, OfAGatheringFolderNothingComesWithoutAQuestion) {
     const char *Page;
     std::optional<int> Answer;
     std::vector<std::string> Files;
-  } cases[] = {{"news.html", Modal::No, {"a.png"}},
-               {"news.html", Modal::Yes, {"a.png", "passport.png"}},
+  } cases[] = {{"news.html", Modal::Yes, {"a.png"}}, // "Without them", which Enter answers too
+               {"news.html", Modal::No, {"a.png", "passport.png"}},
                {"Spring/news.html", std::nullopt, {"passport.png"}}};
   for (const auto &[page, answer, files] : cases) {
     TTemporaryFolder campaign;

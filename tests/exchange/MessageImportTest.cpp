@@ -148,6 +148,15 @@ TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "known"; });
   EXPECT_FALSE(import.HtmlFromCampaign(session.Disk / "none/"));
   EXPECT_EQ(session.Campaign.Preferences.Tracking.Id, "known");
+
+  ForcePath(session.Disk / "Letter/");
+  WriteFile(session.Disk / "Letter/page.html", "<img src=sun.png>");
+  WriteFile(session.Disk / "Letter/sun.png", "picture");
+  const auto files = FilesBelow(session.Campaign.Folder);
+  Content().SetText("");
+  session.Person.Answer(Modal::Cancel);
+  EXPECT_FALSE(import.HtmlFromTemplate(session.Disk / "Letter/page.html", session.Disk / "Letter/"));
+  EXPECT_EQ(FilesBelow(session.Campaign.Folder), files) << "its pictures came all the same";
 }
 
 TEST_F(MessageImport, ATextFileInAnUnknownCharsetIsAskedFor) {
