@@ -1,6 +1,7 @@
 #include "routing/RoutingSessions.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
 #include "online/ProxyAuthenticate.h"
 #include "routing/HttpRoutingPlatform.h"
@@ -432,8 +433,16 @@ void TRoutingSessions::DeleteFromRoutIDs(const std::string &id) {
   if (records_.DeleteDelayedRoutingID(id)) SaveDelayed();
 }
 
+/// An upload that somebody makes just now isn't in doubt: asked about it, the platform would refuse it.
+std::vector<std::string> TRoutingSessions::UploadsInDoubt() const {
+  std::vector<std::string> ids = TSessionPeople::InDoubt(session_.Campaign.Folder);
+  // In this order: what begins after the first look isn't among them.
+  if (!ids.empty() && TSendRecord::IsInUse(session_.Campaign.RecordPlaces())) ids.clear();
+  return ids;
+}
+
 void TRoutingSessions::ResolveUploads(std::function<void()> onEnd) {
-  if (TSessionPeople::InDoubt(session_.Campaign.Folder).empty()) return onEnd();
+  if (UploadsInDoubt().empty()) return onEnd();
   finding_ = FindPlatform([this, onEnd = std::move(onEnd)](const std::shared_ptr<TRoutingPlatform> &platform) {
     platform ? AskForVerdicts(onEnd) : onEnd();
   });
@@ -478,7 +487,7 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id) {
 
 void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {
   resolving_ = session_.Jobs.Start<TVerdicts>(
-      [ids = TSessionPeople::InDoubt(session_.Campaign.Folder), platform = Platform()](TJob &job, TVerdicts &verdicts) {
+      [ids = UploadsInDoubt(), platform = Platform()](TJob &job, TVerdicts &verdicts) {
         for (const std::string &id : ids)
           verdicts.Items.emplace_back(id, platform->Withdraw(id, TRoutingPlatform::TakeBack::Unconfirmed, job.Stop()));
       },
@@ -489,6 +498,7 @@ void TRoutingSessions::AskForVerdicts(std::function<void()> onEnd) {
 }
 
 void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
+  const bool wasDirty = session_.Campaign.IsDirty();
   for (const auto &[id, verdict] : verdicts.Items)
     Try([this, &id = id, verdict = verdict] {
       const TSessionPeople people(session_.Campaign.Folder, id);
@@ -497,4 +507,7 @@ void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
       people.Delete();
       DeleteFromRoutIDs(id);
     });
+  // Nobody is asked to save what only the platform has told.
+  if (!wasDirty && session_.Campaign.IsDirty() && SaveSending(session_.Campaign, session_.Ask))
+    session_.Campaign.SetDirty(false);
 }

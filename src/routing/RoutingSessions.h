@@ -124,6 +124,7 @@ private:
   void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const std::string &id, const std::string &line, const std::vector<std::string> &details = {});
+  std::vector<std::string> UploadsInDoubt() const;
   void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();

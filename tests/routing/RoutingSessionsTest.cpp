@@ -2,6 +2,7 @@
 #include "routing/RoutingSessions.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
 #include "peers/RawServer.h"
 #include "routing/ScriptedPlatform.h"
 #include "routing/SessionPeople.h"
@@ -195,6 +196,27 @@ TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {
     EXPECT_EQ(people.Exist(), isKnown);
     EXPECT_EQ(platform->Calls().back(), "ask 1-5");
   }
+}
+
+TEST_F(RoutingSessions, AnUploadThatAColleagueMakesJustNowIsLeftAlone) {
+  const TSessionPeople people(Folder(), "1-5");
+  people.Write(std::vector<std::string>{"a@x.example"});
+  platform->OnWithdraw = RoutingVerdict::Refused;
+  session.Campaign.SetDirty(false);
+  const auto resolve = [&] {
+    bool ended = false;
+    sessions.ResolveUploads([&] { ended = true; });
+    EXPECT_TRUE(WaitUntil([&] { return ended; }));
+  };
+  {
+    const TSendRecord sending(session.Campaign.RecordPlaces(), "letter");
+    resolve();
+    EXPECT_TRUE(people.Exist());
+    EXPECT_THAT(platform->Calls(), IsEmpty());
+  }
+  resolve();
+  EXPECT_FALSE(people.Exist()) << "his program ended before the platform had confirmed it";
+  EXPECT_FALSE(session.Campaign.IsDirty()) << "nobody has written anything";
 }
 
 TEST_F(RoutingSessions, AScheduledOneTellsItsTimeLeft) {
