@@ -5,6 +5,7 @@
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
 #include "sending/SendSession.h"
+#include "sending/TriedPeople.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -139,7 +140,9 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   page.Enabled("BtnSend", isIdle && canSend);
   // Who corrects a slip in the middle of a send would write to the first half twice; another message is for everybody.
   const bool isAnotherMessage = workspace_.Campaign.Reached.Count() > workspace_.Campaign.ReachedCount();
-  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && (isAllSent || isAnotherMessage));
+  // Whom the server refuses stays unsent for good, and must not keep the next message from all others.
+  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 &&
+                                       (isAllSent || isAnotherMessage || WasEverybodyTried(workspace_.Campaign)));
   const auto label = [&]() -> std::string {
     if (isModerated)
       return Loc(workspace_.RoutingSessions.WaitsForAnswer() ? "qsSendWaitsForAnswer" : "qsSendModerated");

@@ -179,6 +179,29 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
       << "nothing of it was sent";
 }
 
+TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
+  MakeList(3);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp.Server = "localhost";
+    preferences.Smtp.Port = server.Port();
+    preferences.Smtp.Sender = "shop@example.org";
+  });
+  server.OnRecipient = [](const std::string &address) { return address == "a1@x.example" ? "550 5.1.1 Unknown" : ""; };
+  bool hasEnded = false;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
+  TPerson person;
+  person.Then([](QWidget &checklist) { ::Click(checklist, "OkBut"); });
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  Click("Sendwb2", "BtnSend");
+  ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().SentCount(), 2);
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+
+  EXPECT_TRUE(workspace->Recipients.ImportText("Email\tName\r\nnew@x.example\tNew\r\n") > 0);
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags", false)) << "somebody waits for the present message";
+}
+
 TEST_F(SendPage, WhoLeavesAnalyticsEmptyIsBroughtBack) {
   campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Analytics = {true, "news", " ", "May"}; });
