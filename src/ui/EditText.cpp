@@ -2,6 +2,7 @@
 #include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
+#include <QFocusEvent>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QPlainTextEdit>
@@ -29,6 +30,21 @@ template <class TEdit> void Do(TEdit &edit, EditCommand command) {
   }
 }
 
+/// A field that hands the keyboard to the menu bar keeps its marking, as it does below any other menu: the commands there
+/// are meant for it.
+class TMarkingBehindMenus : public QObject {
+public:
+  using QObject::QObject;
+  bool eventFilter(QObject *object, QEvent *event) override {
+    if (event->type() != QEvent::FocusOut || !qobject_cast<QLineEdit *>(object) ||
+        static_cast<QFocusEvent *>(event)->reason() != Qt::MenuBarFocusReason)
+      return false;
+    QFocusEvent toMenu(QEvent::FocusOut, Qt::PopupFocusReason);
+    QApplication::sendEvent(object, &toMenu);
+    return true;
+  }
+};
+
 /// With Alt the menu bar takes the keyboard until a command is chosen: what had it before counts.
 QWidget *FocusBehindMenus() {
   static QPointer<QWidget> behind;
@@ -36,6 +52,11 @@ QWidget *FocusBehindMenus() {
       QObject::connect(qApp, &QApplication::focusChanged, qApp, [](QWidget *before, const QWidget *now) {
         if (qobject_cast<const QMenuBar *>(now)) behind = before;
       });
+  static const QPointer marking = [] {
+    const auto filter = new TMarkingBehindMenus(qApp);
+    qApp->installEventFilter(filter);
+    return filter;
+  }();
   QWidget *focus = QApplication::focusWidget();
   return watch && qobject_cast<QMenuBar *>(focus) ? behind.data() : focus;
 }

@@ -1,6 +1,7 @@
 #include "support/Person.h"
 #include "ui/DrawHintZone.h"
 #include "ui/DrawTab.h"
+#include "ui/EditText.h"
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/ImagePrintJob.h"
@@ -11,6 +12,9 @@
 #include <QCheckBox>
 #include <QDir>
 #include <QFileInfo>
+#include <QLineEdit>
+#include <QMainWindow>
+#include <QMenuBar>
 #include <QMimeData>
 #include <QPainter>
 #include <QPlainTextEdit>
@@ -228,3 +232,18 @@ TEST_F(TControlsTest, PicturesFollowTheColoursAlsoInButtonsMadeBefore) {
 }
 
 } // namespace
+
+TEST(EditText, TheMenuBarsCommandsFindWhatIsMarked) {
+  QMainWindow window;
+  const auto field = new QLineEdit("Portland");
+  window.setCentralWidget(field);
+  window.menuBar()->addMenu("Edit");
+  window.show();
+  QApplication::setActiveWindow(&window);
+  field->setFocus();
+  ASSERT_TRUE(HasTextCursor());
+  field->setSelection(0, 4);
+  window.menuBar()->setFocus(Qt::MenuBarFocusReason); // as with Alt
+  EXPECT_TRUE(EditText(EditCommand::Cut));
+  EXPECT_EQ(field->text(), "land");
+}
