@@ -31,11 +31,18 @@ QWidget *MainWindow() {
   return nullptr;
 }
 
+bool IsOver(const QWidget *window, const QWidget *lower) {
+  while (window && window != lower) window = window->parentWidget();
+  return window;
+}
+
 } // namespace
 
 QWidget *TTradForm::WindowInUse() {
-  QWidget *window = QApplication::activeModalWidget();
-  if (!window) window = QApplication::activeWindow();
+  QWidget *const modal = QApplication::activeModalWidget();
+  QWidget *window = QApplication::activeWindow();
+  // A window that lies open over a modal one is in use itself: a dialog of the lower one would push it behind.
+  if (modal && !IsOver(window, modal)) window = modal;
   // None while the focus passes from one window to the next, or stays with another program.
   if (!window) window = MainWindow();
   // One that goes by itself would take the dialog with it.

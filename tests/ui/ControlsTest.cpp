@@ -173,6 +173,20 @@ TEST_F(TControlsTest, ClosingOneHelpZoneClosesAllAndIsRemembered) {
   EXPECT_TRUE(second.isVisible());
 }
 
+TEST_F(TControlsTest, ADialogBelongsToTheWindowThatLiesOpenOverAModalOne) {
+  QWidget main, other;
+  QDialog modal(&main), tool(&modal);
+  main.show();
+  other.show();
+  modal.setModal(true);
+  modal.show();
+  tool.show();
+  QApplication::setActiveWindow(&tool);
+  EXPECT_EQ(TTradForm::WindowInUse(), &tool) << "a question would push it behind the modal one";
+  QApplication::setActiveWindow(&other);
+  EXPECT_EQ(TTradForm::WindowInUse(), &modal);
+}
+
 TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
   ShowNetProgress();
   ASSERT_TRUE(IsNetProgressShown());
