@@ -24,6 +24,15 @@ std::string GreetingCodeOf(std::string_view text) {
   return GetGreetingToWriteInBase(GetTCiviliteWithCodeGreeting(text));
 }
 
+/// As people are asked about somebody; value(field) tells what is known.
+template <class TValueOf> std::string NameBy(const TValueOf &value) {
+  std::string name = Trim(value(ContactField::FirstName) + " " + value(ContactField::LastName));
+  if (name.empty()) name = value(ContactField::Company);
+  const std::string email = value(ContactField::Email);
+  if (name.empty()) return email.empty() ? Loc("qsCRMUnnamedContact") : email;
+  return email.empty() ? name : name + " (" + email + ")";
+}
+
 } // namespace
 
 /// Meanwhile the grid goes on showing the old rows.
@@ -92,12 +101,7 @@ void TContactList::Show(const TRow &row) {
 }
 
 std::string TContactList::NameOf(const TRow &row) {
-  const auto value = [&](ContactField field) { return Trim(row.GetField(static_cast<int>(field))); };
-  std::string name = Trim(value(ContactField::FirstName) + " " + value(ContactField::LastName));
-  if (name.empty()) name = value(ContactField::Company);
-  const std::string email = value(ContactField::Email);
-  if (name.empty()) return email.empty() ? Loc("qsCRMUnnamedContact") : email;
-  return email.empty() ? name : name + " (" + email + ")";
+  return NameBy([&](ContactField field) { return Trim(row.GetField(static_cast<int>(field))); });
 }
 
 std::string TContactList::Set(const TRow &row, ContactField field, std::string_view text) {
@@ -143,10 +147,12 @@ bool TContactList::Join(const std::vector<TCrmContacts::TSamePerson> &people) {
 
 bool TContactList::OfferToJoin(const TRow &row, std::string_view address) {
   const std::string email = CorrectEmail(address);
-  const TRow other = RowOf(contacts_.EmailAlreadyPresents(email));
-  return other &&
-         ConfirmAct(crm_.Ask(), LocFormat("qsCRMSamePerson", email, NameOf(other), NameOf(row)), "qsCRMJoinContacts") &&
-         Join({{{IdOf(row), IdOf(other)}, email}});
+  const int64_t id = contacts_.EmailAlreadyPresents(email);
+  const auto other = id < 0 ? std::nullopt : contacts_.ReadContactFromBase(id); // a filter may hide it from the table
+  if (!other) return false;
+  const std::string name = NameBy([&](ContactField field) { return Trim((*other)[field]); });
+  return ConfirmAct(crm_.Ask(), LocFormat("qsCRMSamePerson", email, name, NameOf(row)), "qsCRMJoinContacts") &&
+         Join({{{IdOf(row), id}, email}});
 }
 
 /// Those whose address isn't written as it should be, and those who share one, by that address.

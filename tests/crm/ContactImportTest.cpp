@@ -216,6 +216,22 @@ TEST_F(ContactImportTest, ContactsThatAreOnePersonBecomeOne) {
   EXPECT_EQ(contacts.Table.GetCount(), 2);
 }
 
+TEST_F(ContactImportTest, WhoTypesTheAddressOfSomebodyNotShownIsAskedToo) {
+  store.Crm.Database().Execute("INSERT INTO CONTACT(IDCo, Email, IDGr) VALUES(1, 'anna@x.example', 1)");
+  store.Groups.CreateGroupTree();
+  TContactList contacts(store.Crm, store.Groups);
+  ASSERT_TRUE(contacts.Load());
+  // A colleague adds her; a filter may hide people as well.
+  store.Crm.Database().Execute("INSERT INTO CONTACT(IDCo, Email, Nom, IDGr) VALUES(2, 'lea@x.example', 'Martin', 1)");
+  const TRow row = contacts.RowOf(1);
+  ASSERT_EQ(contacts.Set(row, ContactField::Email, "lea@x.example"), TContactList::TakenAddress);
+  store.Ask.Answer(Modal::Yes);
+  EXPECT_TRUE(contacts.OfferToJoin(row, "lea@x.example"));
+  ASSERT_EQ(store.Ask.Asked.size(), 1u);
+  EXPECT_THAT(store.Ask.Asked[0], testing::HasSubstr("Martin (lea@x.example)"));
+  EXPECT_THAT(store.Rows("SELECT IDCo, Email, Nom FROM CONTACT", 3), ElementsAre("1|lea@x.example|Martin"));
+}
+
 TEST_F(ContactImportTest, AFailedImportLeavesTheHistory) {
   TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n", {{"anna@x.example", "202601011030", -1}});
   campaign.ImportInto(store.Crm);
