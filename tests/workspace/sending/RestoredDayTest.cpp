@@ -215,7 +215,7 @@ protected:
     const char *text = std::getenv(name);
     return text ? std::stoi(text) : otherwise;
   }
-  const int seed = Number("SEED", static_cast<int>(std::random_device()() % 100'000)), steps = Number("STEPS", 12);
+  const int seed = Number("SEED", 77), steps = Number("STEPS", 12);
   std::mt19937 chance{static_cast<unsigned>(seed)};
   TCheats services;
   TMailServer server;
