@@ -148,6 +148,12 @@ void TRecordFile::GoOn() {
     throw EFileError(path_, errno);
 }
 
+void NoteLetter(const TRecordPlaces &places, const std::string &letter) {
+  if (letter.empty() || HasSent(places, letter)) return;
+  TRecordFile file(places, letter);
+  file.Write("e " + file.Id() + "\n", true);
+}
+
 TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter)
     : places_(places), letter_(std::move(letter)), length_(firstLength) {
   MakeRecordFolder(places_);

@@ -46,6 +46,9 @@ private:
   int64_t size_ = 0, reserved_ = 0;
 };
 
+/// The online service knows a message of the campaign by this id. Throws EFileError.
+void NoteLetter(const TRecordPlaces &places, const std::string &letter);
+
 class TSendRecord {
 public:
   /// Throws EFileError, or ETovarelle when the campaign is being sent elsewhere.

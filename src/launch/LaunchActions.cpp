@@ -86,7 +86,8 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
   steps_ = {
       {"foreign messages", LaunchPart::None, "", true, false,
        [this] {
-         Work([campaigns = w_.Folders.Campaigns](TJob &) { ForgetMessagesOfOthers(campaigns); },
+         Work([campaigns = w_.Folders.Campaigns,
+               data = w_.Folders.ApplicationData()](TJob &) { ForgetMessagesOfOthers(campaigns, data); },
               [this](bool) { End(); });
        }},
       {"people", LaunchPart::None, "", true, false, [this] { BuildEmailsHash(); }},

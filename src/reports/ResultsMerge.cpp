@@ -313,6 +313,11 @@ bool IsMergeDue(const std::string &campaignFolder) {
   return FileExists(campaignFolder + ResultsFile::Delivered) || FileExists(campaignFolder + ResultsFile::Unsubscribed);
 }
 
+void ForgetPendingResults(const std::string &campaignFolder) {
+  for (const char *pending : {ResultsFile::Delivered, ResultsFile::Unsubscribed})
+    if (FileExists(campaignFolder + pending)) DeleteFile(campaignFolder + pending);
+}
+
 TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {
   TFileSet::Recover(campaignFolder);
   BlacklistUnsubscribed(campaignFolder, places);

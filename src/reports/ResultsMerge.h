@@ -45,6 +45,8 @@ struct TMergePlaces {
 
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);
+/// Somebody else had the campaign, and may have written them.
+void ForgetPendingResults(const std::string &campaignFolder);
 
 /// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written, and EAbort when it was stopped: then
 /// all of it is still to do.

@@ -1,6 +1,7 @@
 #include "sending/Checklist.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -127,13 +128,54 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
-/// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person.
-std::vector<std::string> HostsThatAreTold(const TMessageContent &content) {
+/// Without the addresses of links, which tell something only about who follows them.
+std::string WithoutLinks(std::string_view tag) {
+  constexpr std::string_view name = "href";
+  std::string rest;
+  for (size_t at = PosFromNoCase(name, tag); at != tag.npos; at = PosFromNoCase(name, tag)) {
+    rest += tag.substr(0, at);
+    tag.remove_prefix(at + name.size());
+    const size_t value = tag.find_first_not_of("= \t\r\n");
+    if (value == tag.npos) break;
+    const bool isQuoted = tag[value] == '"' || tag[value] == '\'';
+    const size_t end = isQuoted ? tag.find(tag[value], value + 1) : tag.find_first_of(" \t\r\n>", value);
+    tag.remove_prefix(std::min(end, tag.size()));
+  }
+  return rest += tag;
+}
+
+/// Style sheets may write "u\72l" for "url".
+std::string WithoutEscapes(std::string_view style) {
+  std::string text;
+  for (size_t i = 0; i < style.size(); ++i) {
+    const size_t end =
+        std::min(style.find_first_not_of("0123456789abcdefABCDEF", i + 1), std::min(i + 7, style.size()));
+    if (style[i] != '\\' || end == i + 1) {
+      text += style[i];
+      continue;
+    }
+    text += static_cast<char>(std::stoi(std::string(style.substr(i + 1, end - i - 1)), nullptr, 16));
+    i = end < style.size() && style[end] == ' ' ? end : end - 1;
+  }
+  return text;
+}
+
+/// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person. Mail programs load an address
+/// from more places than anybody can list: all count but those of links, and of texts that people read.
+std::vector<std::string> HostsThatAreTold(const std::string &html) {
   std::vector<std::string> hosts;
-  for (const std::string &address : content.ObjList())
-    if (IsExternal(address) && !FieldsOf(address).empty())
-      if (const std::string host = ParseURL(address).Host; std::ranges::find(hosts, host) == hosts.end())
-        hosts.push_back(host);
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+    if (item.Kind == HtmlItemKind::Text || item.Kind == HtmlItemKind::ClosingTag) return;
+    const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
+    const std::string text =
+        WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source)));
+    for (size_t at = text.find("//"); at != text.npos; at = text.find("//", at + 2)) {
+      const std::string address = text.substr(at, text.find_first_of("\"' \t\r\n<>)", at) - at);
+      if (FieldsOf(address).empty()) continue;
+      const std::string host = ParseURL("http:" + address).Host;
+      if (!host.empty() && std::ranges::find(hosts, host) == hosts.end()) hosts.push_back(host);
+    }
+  });
   return hosts;
 }
 
@@ -176,7 +218,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       unsent_(recipients.UnlockedDestCount()),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)),
-      told_(html ? Joined(HostsThatAreTold(session.Campaign.Content)) : "") {}
+      told_(html ? Joined(HostsThatAreTold(session.Campaign.Content.GetSource())) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

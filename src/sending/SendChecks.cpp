@@ -17,6 +17,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/OwnNetwork.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -447,6 +448,7 @@ bool TSendChecks::SaveCampaign() {
   if (order_.Message.WebCopy) {
     order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);
     order_.Message.WebCopy = WebCopyLine(session_, order_.WebCopyFolder);
+    order_.Message.WebCopyKey = NewSecretName();
   }
   return true;
 }

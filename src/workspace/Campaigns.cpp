@@ -41,6 +41,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
@@ -212,6 +213,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
+          if (w_.Folders.IsInCampaignFolder(folder)) KeepOwnMessages(folder, w_.Folders.ApplicationData());
           document.Load(folder);
           if (MergeLeftResults(document, progress, mergeProblem)) {
             document = NewDocument();
@@ -527,6 +529,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   try {
+    KeepOwnMessages(folder, w_.Folders.ApplicationData());
     RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
     DelTree(folder);
   } catch (const ETovarelle &error) {

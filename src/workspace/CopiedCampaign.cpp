@@ -7,6 +7,7 @@
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
+#include "workspace/SentFromHere.h"
 #include <filesystem>
 #include <map>
 
@@ -85,7 +86,8 @@ std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const
   return ids;
 }
 
-void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
+void ForgetMessagesOfOthers(const std::string &campaignsFolder, const std::string &ownData) {
+  EnterPresentMessages(campaignsFolder, ownData);
   const std::vector<TCampaignFolder> campaigns = CampaignFolders(campaignsFolder);
   const TOwners owners = OwnersOfMessages(campaignsFolder, campaigns);
   for (const TCampaignFolder &campaign : campaigns) {
@@ -93,8 +95,10 @@ void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
     std::set<std::string> ofOthers;
     for (const std::string &id : MessagesOf(campaign))
       if (owners.at(id) != folder) ofOthers.insert(id);
-    if (ofOthers.empty() || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
+    const bool isNew = !WasHereBefore(folder, campaignsFolder);
+    if ((ofOthers.empty() && !isNew) || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
     const TFolderLock lock(folder);
+    if (isNew) KeepOwnMessages(folder, ownData);
     ofOthers.contains(campaign.TrackingId) ? ForgetForeignMessages(folder) : ForgetFormerMessages(folder, ofOthers);
   }
 }

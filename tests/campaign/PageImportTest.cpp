@@ -179,6 +179,8 @@ TEST(PageImport, WhatIsNoStyleSheetStaysOutside) {
                                       {"Name;Pay\nAnna: 3000\n", false},
                                       {"{\"user\":\"admin\",\"keys\":{\"a\":1}}", false},
                                       {"[{\"a\":1}]", false},
+                                      {"export default { password: 'hunter2' }", false},
+                                      {"var c = {server: 'db', user: 'root'};", false},
                                       {"\n<html><style>p{color:red}</style>", false},
                                       {"", false}})
     EXPECT_EQ(IsStyleSheetContent(text), isSheet) << text;

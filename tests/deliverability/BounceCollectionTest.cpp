@@ -167,6 +167,16 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "zoe@work.example", "otto@c.example"));
+
+  int people = 0;
+  for (const std::string_view language : Languages) { // the message may have left in another one than today's
+    SetLanguage(language);
+    LoadLanguage();
+    for (const char *text : {"qsUSBMailtoSubject", "qsUnsubscribeLine"})
+      add((std::to_string(++people + 10) + ".eml").c_str(), "p" + std::to_string(people) + "@c.example",
+          "=?utf-8?Q?" + Replace(HTTPEncode(Loc(text)), "%", "=") + "?=", "");
+  }
+  EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
 }
 
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
@@ -190,6 +200,7 @@ TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
             "From: feedback@c.example\r\nTo: news@shop.example\r\nSubject: Spring\r\nContent-Type: "
             "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n" +
                 report + copyOf("K9", "undisclosed-recipients:;") + "--b--\r\n");
+  WriteFile(disk / "lists/" + BesideLists::SentMessages, "K7\t0\t1\t5\t\r\nK9\t0\t1\t5\t\r\n");
   THashFile sentTo;
   sentTo.InsertStr("anne@c.example");
   sentTo.SaveToFile(disk / "hfeml1.dat");
@@ -240,6 +251,9 @@ TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
   TPopPeer peer;
   peer.AddMail("1", Bounce("lost@c.example"));
   peer.AddMail("2", UnprovenBounce("best.customer@c.example"));
+  const std::string complaint = "From: x@evil.example\r\nTo: news@shop.example\r\nContent-Type: multipart/report; "
+                                "boundary=b\r\n\r\n--b\r\nContent-Type: message/feedback-report\r\n\r\n"
+                                "Feedback-Type: abuse\r\nOriginal-Rcpt-To: anne@c.example\r\n--b--\r\n";
   const auto run = [&](bool asks) {
     return Run({.Accounts = {{Setup(peer), true}}, .Silent = asks ? nullptr : std::make_shared<TSilentServers>()});
   };
@@ -254,6 +268,10 @@ TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
   EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤|", "lost@c.example|¤POP¤|"));
   EXPECT_EQ(run(true).Found, 1) << "known now: no further question";
   EXPECT_EQ(peer.Count(), 0);
+  peer.AddMail("3", complaint);
+  EXPECT_EQ(run(false).Complaints, 0);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(run(true).Complaints, 1);
 }
 
 TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {

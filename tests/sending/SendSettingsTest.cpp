@@ -236,6 +236,18 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   session.Campaign.Content.SetSource("<img src='https://agency.example/a.gif?{Email}' width=1><p>Hello</p>");
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));
   EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%"), "agency.example");
+  const auto told = [&](const std::string &html) {
+    session.Campaign.Content.SetSource("<p>Hello</p>" + html);
+    return TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%");
+  };
+  for (const char *html :
+       {"<style>@import \"https://a.example/x.css?{Email}\";</style>",
+        "<video poster='https://a.example/?{Email}'></video>", "<svg><image href='https://a.example/?{Email}'/></svg>",
+        "<p style='background:u\\72l(https://a.example/{Email})'>",
+        "<object data='https&#58;//a.example/?{Email}'></object>"})
+    EXPECT_EQ(told(html), "a.example") << html;
+  EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
+            "");
 }
 
 TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {

@@ -244,7 +244,7 @@ TEST_F(AForeignCampaignSays, NothingAboutMessagesThatOthersHadBefore) {
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("A gift")));
   EXPECT_EQ(Campaign().Preferences.Tracking.FormerIds, "before 1 2");
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
-  ForgetMessagesOfOthers(workspace->Folders.Campaigns);
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, workspace->Folders.ApplicationData());
   EXPECT_EQ(says("Newsletter"), "news|older 1 2");
   EXPECT_EQ(says("Copy"), "|");
   EXPECT_EQ(says("A gift"), "gift|before 1 2");
