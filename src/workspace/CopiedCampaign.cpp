@@ -4,6 +4,7 @@
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/Record.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
@@ -100,8 +101,15 @@ void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
 }
 
 std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder) {
-  const std::string moved = campaign.Place()->MovedTo();
-  return moved.empty() ? CampaignWithIds(campaign.Preferences, campaignsFolder, campaign.Folder) : moved;
+  if (const std::string moved = campaign.Place()->MovedTo(); !moved.empty()) return moved;
+  for (const TCampaignFolder &other : CampaignFolders(campaignsFolder)) {
+    const std::string folder = campaignsFolder + other.Name + "/";
+    // Two computers may have given one id to two campaigns of the same moment.
+    if (folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) &&
+        RecordIdOf(folder) == campaign.Stored().Id)
+      return folder;
+  }
+  return "";
 }
 
 void SeparateFromOriginal(TCampaignDocument &document) {
