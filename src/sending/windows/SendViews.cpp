@@ -5,7 +5,6 @@
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
 #include "sending/SendSession.h"
-#include "sending/TriedPeople.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -138,11 +137,11 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isModerated = workspace_.RoutingSessions.IsModerated();
   const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
-  // Who corrects a slip in the middle of a send would write to the first half twice; another message is for everybody.
-  const bool isAnotherMessage = workspace_.Campaign.Reached.Count() > workspace_.Campaign.ReachedCount();
-  // Whom the server refuses stays unsent for good, and must not keep the next message from all others.
-  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 &&
-                                       (isAllSent || isAnotherMessage || WasEverybodyTried(workspace_.Campaign)));
+  // Who corrects a slip in the middle of a send would write to the first half twice. After its end, and with another letter,
+  // everybody may be meant, whoever has come since or can't be reached.
+  const TRecord *record = workspace_.Campaign.Record.get();
+  const bool isAtEnd = isAllSent || workspace_.Campaign.ReachedCount() == 0 || (record && record->HasSendEnded());
+  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && isAtEnd);
   const auto label = [&]() -> std::string {
     if (isModerated)
       return Loc(workspace_.RoutingSessions.WaitsForAnswer() ? "qsSendWaitsForAnswer" : "qsSendModerated");
