@@ -2,12 +2,15 @@
 #include "sending/windows/SendPage.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
 #include "peers/RawServer.h"
 #include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
 #include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
 #include "support/OpenedFiles.h"
@@ -285,6 +288,30 @@ TEST_F(SendPage, ASendThatWasCutOffOffersTheRestAlone) {
   }
   EXPECT_THAT(server.Reached(), SizeIs(4));
   EXPECT_EQ(campaign().SentCount(), 4);
+}
+
+TEST_F(SendPage, WhoIsInDoubtWhileAColleaguesComputerIsOffIsNamed) {
+  MakeList(3);
+  const TRecordPlaces places = campaign().RecordPlaces();
+  {
+    TSendRecord send(places, "");
+    std::vector<std::string> keys;
+    for (const char *address : {"a0@x.example", "a1@x.example", "a2@x.example"})
+      keys.push_back(KeyOfAddress(address, campaign().Recipients));
+    send.Announce(keys);
+    send.Write({keys.data(), 1}, MessageFate::Arrived);
+  }
+  for (const std::string &folder : {places.Shared, places.Own}) // as if killed, elsewhere
+    for (const std::string &path : GetFiles(folder, "*"))
+      if (const std::string text = Replace(ReadFile(path), ThisComputer(), "another"); text.find("\ne ") != text.npos)
+        WriteFile(path, text.substr(0, text.find("\ne ") + 1));
+  EXPECT_TRUE(workspace->Recipients.EmailsDbMerge());
+  emit workspace->Recipients.DestFileChanged();
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  const auto told = [&] { return Property("Sendwb2", "qsSendpage2_14", "textContent"); };
+  EXPECT_TRUE(WaitUntil([&] { return told().find("2 recipients") != std::string::npos; })) << told();
+  EXPECT_THAT(told(), testing::AllOf(HasSubstr("a1@x.example, a2@x.example"), testing::Not(HasSubstr("a0@"))));
 }
 
 TEST_F(SendPage, WhoLeavesAnalyticsEmptyIsBroughtBack) {
