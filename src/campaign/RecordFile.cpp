@@ -81,7 +81,7 @@ const std::string &PresentStart() {
   return id;
 }
 
-TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
+TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message)
     : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding),
       copyPath_(places.Own.empty() ? "" : places.Own + id_ + RecordEnding) {
   MakeRecordFolder(places);
@@ -95,7 +95,8 @@ TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
     }
   }
   try {
-    Write("sent 1 " + id_ + " " + ThisComputer() + " " + PresentStart() + " " + (letter.empty() ? "-" : letter) + "\n",
+    Write("sent 1 " + id_ + " " + ThisComputer() + " " + PresentStart() + " " + (letter.empty() ? "-" : letter) +
+              (message.empty() ? "" : " " + message) + "\n",
           false);
     SyncFolder(places.Shared);
   } catch (...) {
@@ -148,8 +149,8 @@ void TRecordFile::GoOn() {
     throw EFileError(path_, errno);
 }
 
-TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter)
-    : places_(places), letter_(std::move(letter)), length_(firstLength) {
+TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter, std::string message)
+    : places_(places), letter_(std::move(letter)), message_(std::move(message)), length_(firstLength) {
   MakeRecordFolder(places_);
   Lock();
   BeginFile();
@@ -169,7 +170,8 @@ void TSendRecord::GoOn() {
 TSendRecord::~TSendRecord() {
   try {
     Add(isOnItsWay_ ? "!\n" : "", false);
-    Add("e " + file_->Id() + "\n", true);
+    const std::string end = hasReachedEnd_ ? "f " + SizesOfRecord(places_) + "\n" : "";
+    Add(end + "e " + file_->Id() + "\n", true);
   } catch (const EFileError &) { // the next start of the program settles it
   }
 }
@@ -179,7 +181,7 @@ bool TSendRecord::IsInUse(const TRecordPlaces &places) {
 }
 
 void TSendRecord::BeginFile() {
-  auto file = std::make_shared<TRecordFile>(places_, letter_);
+  auto file = std::make_shared<TRecordFile>(places_, letter_, message_);
   if (!announcedLine_.empty()) file->Write(announcedLine_, true);
   if (file_) file_->Write("e " + file_->Id() + "\n", true);
   file_ = std::move(file);

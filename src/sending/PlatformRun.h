@@ -45,5 +45,5 @@ private:
   std::unique_ptr<TWorkFolder> work_;   // while it runs
   std::vector<std::string> addresses_;
   std::vector<TRowId> withoutAddress_;
-  bool areWrittenDown_ = false;
+  bool areWrittenDown_ = false, isWholeList_ = false;
 };
