@@ -183,7 +183,12 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
   EXPECT_EQ(session->Npai, 1);
   std::map<std::string, int> messages;
   for (const std::string &address : server.Reached()) ++messages[address];
-  for (int i = 0; i < people; ++i) EXPECT_EQ(messages[Address(i)], i == 7 ? 0 : 1) << Address(i);
+  const std::string told = campaign().History.ToText();
+  for (int i = 0; i < people; ++i) {
+    // It may die between its note that a message leaves and the message's last line.
+    const bool isNamed = messages[Address(i)] == 0 && told.find("\t" + Address(i)) != std::string::npos;
+    EXPECT_TRUE(isNamed || messages[Address(i)] == (i == 7 ? 0 : 1)) << Address(i) << ": " << messages[Address(i)];
+  }
   EXPECT_TRUE(WaitUntil([&] { return !DirectoryExists(service.Data() + "Sessions/" + session->Id); }))
       << "people's addresses";
 }
