@@ -154,7 +154,10 @@ TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToA
   };
   UseRouting(true);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::No); // they don't get it again
   WaitForEnd();
+  EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty() && ask.Asked.back().find(Address(2)) != std::string::npos; }));
+  EXPECT_THAT(SentFlags(), Each("1"));
   const std::string told = LocFormat("qsDoubtfulResult", 1) + "\r\n\t\t\t\t" + Address(2);
   EXPECT_TRUE(WaitUntil([&] {
     workspace->RoutingSessions.Refresh();
@@ -179,6 +182,7 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
     service.Kill();
     service.Start();
   }
+  ask.Answer(Modal::No); // when somebody is in doubt
   const TRoutingSession *session = WaitForEnd();
   EXPECT_EQ(session->Npai, 1);
   std::map<std::string, int> messages;
@@ -260,7 +264,7 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
   std::filesystem::rename(Folder(), disk / "CampaignPath/Summer/");
   workspace->Folders.Blacklists = disk / "OtherLists/";
   ForcePath(lists);
-  ASSERT_TRUE(WaitUntil([&] { return DirectoryExists(lists + "Sessions/"); }));
+  ASSERT_TRUE(WaitUntil([&] { return !GetFiles(lists + "Sessions/", "*.txt").empty(); }));
   ChangeList(lists + ListName::Bounces, [](TDataList &bounces) {
     bounces.AddLine(Address(3));
     return true;
