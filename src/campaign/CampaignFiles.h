@@ -14,7 +14,7 @@
 //   Recipients/Renewed.txt                whom the database named that renews the list (recipients/RenewedPeople.h)
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
-//   Sessions/                             people of sessions whose end the routing platform hasn't told yet
+//   Sessions/                             people of sessions that the routing platform may still stop
 //
 // Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
 // the files the names above before a campaign is read; from then on these names can be relied upon.
