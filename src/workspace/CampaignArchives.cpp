@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "deliverability/lists/ListFiles.h"
@@ -80,6 +81,7 @@ void TellWhomItReached(const std::string &folder) {
   const TCampaignDocument document = LoadPrepared(folder);
   if (document.SentCount() != stored.SentCount())
     WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
+  if (document.Record) WriteLetterPeople(folder, *document.Record);
 }
 
 /// A second campaign with the same ids would share its results and bounces with the first.
@@ -189,6 +191,14 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 
 // Into the archive
 
+void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress) {
+  RefuseWhileUsed(what.Folder);
+  KeepOwnMessages(what.Folder, places.ApplicationData);
+  RememberGone(what.Folder, places);
+  TellWhomItReached(what.Folder);
+  ArchiveCampaign(what, &progress);
+}
+
 bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (!ConfirmArchiveInLot(names)) return false;
   std::vector<TArchiveInfo> batch = Prepare(names);
@@ -295,16 +305,12 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
           if (stopped) continue;
           TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
           try {
-            RefuseWhileUsed(campaigns + entry.CampaignName + "/");
-            KeepOwnMessages(campaigns + entry.CampaignName + "/", places.ApplicationData);
-            RememberGone(campaigns + entry.CampaignName + "/", places);
-            TellWhomItReached(campaigns + entry.CampaignName + "/");
-            ArchiveCampaign({.Folder = campaigns + entry.CampaignName,
-                             .Archive = entry.ArchivePath,
-                             .Replace = entry.Replace,
-                             .Method = method,
-                             .OwnData = places.ApplicationData},
-                            &share);
+            PutIntoArchive({.Folder = campaigns + entry.CampaignName + "/",
+                            .Archive = entry.ArchivePath,
+                            .Replace = entry.Replace,
+                            .Method = method,
+                            .OwnData = places.ApplicationData},
+                           places, share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {
             stopped = true;

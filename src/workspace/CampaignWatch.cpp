@@ -325,7 +325,7 @@ TCampaignWatch::Found TCampaignWatch::GiveWay(const TPen::THolder &other) {
 }
 
 TCampaignWatch::Found TCampaignWatch::KeepAsAnother() {
-  return w_.Campaigns.SaveOwnVersion(w_.Campaign.Folder) ? Found::Asked : Found::Undecided;
+  return w_.Campaigns.SaveOwnVersion() ? Found::Asked : Found::Undecided;
 }
 
 TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
@@ -340,9 +340,10 @@ TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
                                       : std::vector<std::string>{"qsOtherKeepBoth", "qsOpenAnother"}});
   isGonePutOff_ = true;
   if (!act) return Found::Undecided;
-  if (act == "qsOpenThere") w_.Campaigns.FollowTo(moved);
-  else if (act == "qsOpenAnother") w_.Campaigns.LeaveGone();
-  else if (!w_.Campaigns.SaveOwnVersion(moved)) return Found::Undecided;
+  if (act == "qsOpenAnother") w_.Campaigns.LeaveGone();
+  else if (act == "qsOtherKeepBoth") return KeepAsAnother();
+  else if (const std::string now = PlaceNow(campaign, w_.Folders.Campaigns); !now.empty()) w_.Campaigns.FollowTo(now);
+  else return isGonePutOff_ = false, Found::Undecided; // gone, or renamed once more, while the question was open
   return Found::Asked;
 }
 

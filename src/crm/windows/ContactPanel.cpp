@@ -175,11 +175,13 @@ void TContactPanel::SetText(ContactField field, const QString &text) {
 // The contact
 
 void TContactPanel::Show(const TRow &row) {
+  if (isStoring_ && row == row_) return; // behind a question about what was typed
   const QScopedValueRollback showing(isShowing_, true);
+  if (row != row_)
+    for (const TFieldPlace &place : Places) stored_[static_cast<size_t>(place.field)] = TextOf(place.field);
   row_ = row;
   const auto contact = row ? contacts_.Read(row) : std::nullopt;
   EnableChildControls(*sheets_, contact.has_value());
-  for (const TFieldPlace &place : Places) stored_[static_cast<size_t>(place.field)] = TextOf(place.field);
   ShowValues(contact);
   memberOf_ = contact ? groups_.MembershipOf(TContactList::IdOf(row)) : TMembership();
   tree_->Show(memberOf_);
@@ -201,10 +203,10 @@ void TContactPanel::ShowValues(const std::optional<TCrmContact> &contact) {
 bool TContactPanel::Store(ContactField field) {
   const auto index = static_cast<size_t>(field);
   const QString text = TextOf(field);
-  if (isShowing_ || !row_ || text == stored_[index]) return true;
+  if (isShowing_ || isStoring_ || !row_ || text == stored_[index]) return true;
+  const QScopedValueRollback storing(isStoring_, true); // the questions below take the focus from the field
   const TRow row = row_;
   const int64_t id = TContactList::IdOf(row);
-  const QString stored = std::exchange(stored_[index], text); // the questions below take the focus from the field
   const std::string value = QString(text).replace("\n", "\r\n").toStdString();
   std::string problem = contacts_.Set(row, field, value, cells_[index]);
   if (problem == TContactList::OthersText) problem = contacts_.SetOrLeave(row, field, value);
@@ -212,17 +214,16 @@ bool TContactPanel::Store(ContactField field) {
              isJoined = isTaken && contacts_.OfferToJoin(row, text.toStdString());
   const bool isShown = row_ == row; // the person may have gone on to somebody else before the question
   if (problem.empty() || isJoined) {
-    if (isShown) ShowValues(contacts_.Read(row)); // as it was understood, with what others have changed
+    if (isShown) {
+      stored_[index] = text;
+      ShowValues(contacts_.Read(row)); // as it was understood, with what others have changed
+    }
     if (isJoined) emit RowsGone(id);
     return true;
   }
-  if (isShown) {
-    stored_[index] = stored;
-    if (problem == TContactList::OthersText) return false; // it stays in its field, and the question comes again
-    SetText(field, stored);
-    stored_[index] = TextOf(field);
-  }
-  if (isTaken || problem == TContactList::OthersText) return false; // the person knows
+  if (problem == TContactList::OthersText) return false; // it stays in its field, and the question comes again
+  if (isShown) SetText(field, stored_[index]);
+  if (isTaken) return false; // the person knows
   crm_.Ask().Ask({.text = contacts_.TextOf(problem) + "\n" + text.toStdString(),
                   .caption = Loc("qsCRMBeCarefull"),
                   .picture = Picture::Stopped});
@@ -270,10 +271,10 @@ void TContactPanel::ShowField(ContactField field) {
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
   for (const TFieldPlace &place : Places) {
     if (watched != fields_[static_cast<size_t>(place.field)]) continue;
-    if (event->type() == QEvent::FocusIn && !isShowing_) {
+    if (event->type() == QEvent::FocusIn && !isShowing_ && !isStoring_) {
       if (const auto contact = row_ ? contacts_.Read(row_) : std::nullopt)
         ShowValues(contact); // others may have changed it
-      emit FieldEntered(place.field);
+      if (static_cast<QFocusEvent *>(event)->reason() != Qt::ActiveWindowFocusReason) emit FieldEntered(place.field);
     }
     if (event->type() == QEvent::FocusOut && place.field == ContactField::Comment)
       PostOnce(this, "comment", [this] { Store(ContactField::Comment); });

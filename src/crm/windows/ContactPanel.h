@@ -67,5 +67,5 @@ private:
   TGroupTree *tree_;
   QComboBox *campaign_;
   QTreeWidget *hits_;
-  bool isShowing_ = false, hasNewGroups_ = false;
+  bool isShowing_ = false, isStoring_ = false, hasNewGroups_ = false;
 };
