@@ -10,11 +10,8 @@
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
 #include "shared/Strings.h"
-<<<<<<< HEAD
 #include <algorithm>
-=======
 #include <map>
->>>>>>> main
 
 namespace {
 

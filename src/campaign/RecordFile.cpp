@@ -149,19 +149,14 @@ void TRecordFile::GoOn() {
     throw EFileError(path_, errno);
 }
 
-<<<<<<< HEAD
 void NoteLetter(const TRecordPlaces &places, const std::string &letter) {
   if (letter.empty() || HasSent(places, letter)) return;
   TRecordFile file(places, letter);
   file.Write("e " + file.Id() + "\n", true);
 }
 
-TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter)
-    : places_(places), letter_(std::move(letter)), length_(firstLength) {
-=======
 TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter, std::string message)
     : places_(places), letter_(std::move(letter)), message_(std::move(message)), length_(firstLength) {
->>>>>>> main
   MakeRecordFolder(places_);
   Lock();
   BeginFile();

@@ -11,6 +11,7 @@
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "message/ReferenceFiles.h"
+#include "online/LocalServers.h"
 #include "online/PageObjects.h"
 #include "sending/CampaignChecks.h"
 #include "session/Session.h"
@@ -125,6 +126,7 @@ TAct TMessageImport::AskAboutText(const char *question) {
 void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
   BeginAnotherMessage(session_.Campaign, results);
+  NoteTakenPage(page.SourceUrl());
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))

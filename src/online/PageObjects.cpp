@@ -84,7 +84,7 @@ bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGet
   TFetcher objects = MakeFetcher();
   const TMessageContent &message = session_.Campaign.Content;
   if (std::ranges::find(message.ObjList(), url) != message.ObjList().end()) // it names the object, and not the person
-    objects.localServers.Network = LeadsToOwnNetwork(message.SourceUrl());
+    objects.localServers.Network = IsTakenPage(message.SourceUrl()) && LeadsToOwnNetwork(message.SourceUrl());
   job_ = session_.Jobs.Start<TGetUrl>(
       [url, fetcher = std::move(objects)](TJob &job, TGetUrl &object) mutable {
         object.Url = url;

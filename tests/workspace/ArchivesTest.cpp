@@ -234,8 +234,8 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     bool IsRecorded; // as sent from here
     std::string Id, FormerIds;
   } cases[] = {{outside, false, "", ""},
-               {own, false, "spring", "before 4 5;added 6 7"},
-               {outside, true, "spring", "before 4 5"}};
+               {outside, true, "spring", "before 4 5"},
+               {own, false, "spring", "before 4 5;added 6 7"}};
   for (const auto &[archive, isRecorded, id, former] : cases) {
     DelTree(Folder("Spring"));
     for (const char *sent : {"before", "spring"})
@@ -247,10 +247,11 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), id) << archive;
     EXPECT_EQ(settings.ReadString("Tracking", "FormerIDs"), former) << archive;
     EXPECT_EQ(settings.ReadString("Routing", "IDs"), id.empty() ? "" : "12") << archive;
-    EXPECT_EQ(settings.ReadString("Others", "SourceURL"), id.empty() ? "" : "http://10.99.0.5/") << archive;
+    EXPECT_EQ(settings.ReadString("Others", "SourceURL"), archive == own ? "http://10.99.0.5/" : "") << archive;
     EXPECT_TRUE(FileExists(restored + CampaignFile::TrackingResults)) << "what is only shown stays";
-    for (const char *file : {"Results.last", "Delivered.txt", "Unsubscribed.txt"})
-      EXPECT_EQ(FileExists(restored + "Tracking/" + file), !id.empty()) << archive << " " << file;
+    for (const char *file : {"Results.last", "Unsubscribed.txt"}) // whoever had it may have written these
+      EXPECT_EQ(FileExists(restored + "Tracking/" + file), archive == own) << archive << " " << file;
+    EXPECT_EQ(FileExists(restored + CampaignFile::OwedDeletion), !id.empty()) << archive;
   }
 }
 

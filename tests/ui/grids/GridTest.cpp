@@ -118,7 +118,8 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
   EXPECT_EQ(grid.Table().Get(0).GetField(1), "Paris");
 
   Click(0, "Ville");
-  Type("Pau");
+  Type("P"); // opens the cell
+  Type("au");
   KeyIn(Qt::Key_Tab);
   EXPECT_EQ(grid.Table().Get(0).GetField(1), "Pau") << "the list doesn't take what is typed";
   KeyIn(Qt::Key_Escape);
