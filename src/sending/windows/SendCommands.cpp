@@ -115,7 +115,7 @@ void TSendCommands::InitSentFlags() {
   if (const std::vector<std::string> people = AddressesOf(w_.Campaign.Recipients, except); !people.empty()) {
     const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsIncludeWhoHasIt", people.size(), NamesOf(people)),
                                      .caption = Loc("qsDialogCaptionAttention"),
-                                     .acts = {"qsKeepReachedYes", "qsIncludeEverybody"},
+                                     .acts = {"qsIncludeOthers", "qsIncludeEverybody"},
                                      .destroys = true});
     if (!act) return;
     if (act == "qsIncludeEverybody") except.clear();
