@@ -50,7 +50,7 @@ void TSendCommands::Send(SendKind kind) {
   if (kind == SendKind::Now) return w_.Sending.DoSendCampaign(false);
   if (!settings_.TestEmails().empty()) return w_.Sending.DoSendCampaign(true);
   QApplication::beep();
-  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Information);
+  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Picture::Information);
 }
 
 void TSendCommands::SendScheduled() {
