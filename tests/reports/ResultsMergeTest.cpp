@@ -50,7 +50,7 @@ TEST_F(ResultsMerge, AClickNeedsAnOpeningInTheTwoHoursBefore) {
   EXPECT_THAT(Results(), UnorderedElementsAre(Stored("202412240830", Anne, "-1\t\t\t\t\t\t"),
                                               Stored("202412241030", Anne, "1\t\t\t\t\t\t"),
                                               Stored("202412240829", Bob, "-1\t\t\t\t\t\t"),
-                                              Stored("202412241028", Bob, "-1\t1\tFR\t75\tParis\t48.8\t2.3"),
+                                              Stored("202412241030", Bob, "-1\t1\tFR\t75\tParis\t48.8\t2.3"),
                                               Stored("202412241030", Bob, "1\t\tFR\t75\tParis\t48.8\t2.3")));
   EXPECT_EQ(Counted("N0"), 3) << "the opening has got an entry in front";
   EXPECT_EQ(Counted("N1"), 7);

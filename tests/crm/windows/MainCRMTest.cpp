@@ -240,7 +240,7 @@ TEST_F(MainCRMTest, WhoEditsInThePanelKeepsTheTableInSight) {
   window->activateWindow();
   TContactsGrid &grid = Grid(*window);
   grid.SetSelectedRow(150);
-  QApplication::processEvents(); // the panel follows later
+  QApplication::processEvents();        // the panel follows later
   for (const int looksAt : {150, 20}) { // the contact in the panel, or somebody else
     grid.scrollTo(grid.model()->index(looksAt, 1));
     const QPoint before(grid.horizontalScrollBar()->value(), grid.verticalScrollBar()->value());
