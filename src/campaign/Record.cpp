@@ -182,6 +182,7 @@ struct TRecord::TFile {
   std::string Announced, Message, Unanswered; // keys with a blank behind each
   std::string OfLetter;                       // those of the latest message whom the followed letter has reached by it
   size_t AnnouncedAt = 0;
+  int32_t LeavesAt = 0;                    // the next message, where another machine sends it
   MessageFate Fate = MessageFate::Arrived; // of the latest message
   bool HasEnded = false, IsDecided = false;
   int Reached = 0;
@@ -329,7 +330,7 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
   const bool isLetter = file.IsOf(letter_);
-  const int32_t minute = isLetter ? file.Begun() : 0;
+  const int32_t minute = std::max(file.Begun(), std::exchange(file.LeavesAt, 0));
   EachKey(keys, [&](std::string_view key) {
     if (isLetter && !IsTakenBack(key, place, file)) {
       CountLetter(key, minute);
@@ -376,19 +377,19 @@ std::optional<int32_t> TRecord::LetterSince(const TKeyCounts &people, std::strin
 void TRecord::Follow(std::vector<std::string> letter) {
   if (letter.empty()) letter.emplace_back("-");
   if (letter == letter_) return;
+  if (letter_.front() != "-") earlier_.clear(); // else it only gets its id now
   const auto isKnown = [&](const auto &file) { return file.second.Read > 0 && file.second.IsOf(letter); };
   if (std::ranges::none_of(*files_, isKnown)) { // nobody has it yet
     letter_ = letter;
     letterCount_ = 0;
-    earlier_ = {};
     people_.ForgetLetter();
-    return;
+    return CountEarlier();
   }
   TRecord anew(places_); // until that has read everything, this one still knows who was reached
   anew.letter_ = letter;
+  anew.earlier_ = earlier_;
   anew.Read();
   letter_ = letter;
-  earlier_ = {};
   letterCount_ = anew.letterCount_;
   isSent_ = anew.isSent_;
   hasNews_ = true;
@@ -399,14 +400,21 @@ void TRecord::Follow(std::vector<std::string> letter) {
   doubtful_.swap(anew.doubtful_);
 }
 
-void TRecord::AddEarlier(std::vector<std::string> keys, int32_t minute) {
-  earlier_ = {std::move(keys), minute};
+void TRecord::AddEarlier(std::vector<TLetterPerson> people) {
+  earlier_ = std::move(people);
   CountEarlier();
 }
 
 void TRecord::CountEarlier() {
-  for (const std::string &key : earlier_.People)
-    if (!LetterSince(key)) CountLetter(key, earlier_.Minute);
+  for (const auto &[key, minute] : earlier_)
+    if (const std::string_view text(key.data(), key.size()); !LetterSince(text)) CountLetter(text, minute);
+}
+
+void TRecord::ForgetLetter() {
+  letter_ = {"-"};
+  letterCount_ = 0;
+  earlier_.clear();
+  people_.ForgetLetter();
 }
 
 void TRecord::Take(const TNews &news) {
@@ -421,6 +429,7 @@ void TRecord::Take(const TNews &news) {
       // While nobody knew what became of them they counted as reached, and lists that were saved then say so.
       EachKey(rest, [&](std::string_view key) { people_.Add(key).IsFreed = true; });
       break;
+    case 't': file.LeavesAt = static_cast<int32_t>(converttoint(rest)); break;
     case '?':
       TakeMessage(rest, file.Read + from, file);
       file.Fate = MessageFate::OnItsWay;

@@ -13,6 +13,7 @@
 //                                                                     id of the file begins with the time, in hexadecimal
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   ? KEY KEY...         a message is about to reach them
+//   t <minutes>          the next message leaves only then, by the platform: minutes since 1970
 //   + or - or !          what became of that message, see MessageFate
 //   e <file>             the program of that file is done: whom it announced and didn't write to hasn't got anything
 //   d <file>             a person has decided about those whom that file left in doubt
@@ -85,6 +86,12 @@ private:
   size_t count_ = 0;
 };
 
+/// Somebody whom a letter has reached, and when: minutes since 1970.
+struct TLetterPerson {
+  TKeyCounts::TKey Key{};
+  int32_t Minute = 0;
+};
+
 class TRecord {
 public:
   explicit TRecord(TRecordPlaces places);
@@ -108,8 +115,10 @@ public:
   }
   /// For who asks on another thread.
   std::shared_ptr<const TKeyCounts> CopyPeople() const { return std::make_shared<TKeyCounts>(people_); }
-  /// The letter went to these before there were records.
-  void AddEarlier(std::vector<std::string> keys, int32_t minute);
+  /// The letter went to these before there were records, or where this one isn't known.
+  void AddEarlier(std::vector<TLetterPerson> people);
+  /// What comes next is another letter.
+  void ForgetLetter();
 
   /// Takes in what was added since. True for news. Throws EFileError while the campaigns folder is away.
   enum class Sender { Others, This }; // who may be sending the campaign now
@@ -184,10 +193,7 @@ private:
   const TRecordPlaces places_;
   std::vector<std::string> letter_{"-"}; // as in the files
   int letterCount_ = 0;
-  struct {
-    std::vector<std::string> People; // keys
-    int32_t Minute = 0;
-  } earlier_;
+  std::vector<TLetterPerson> earlier_;
   std::map<std::string, std::string> ids_; // of the files by their paths
   std::unique_ptr<TFiles> files_;
   TTakenBack takenBack_;

@@ -207,7 +207,7 @@ void TSendRecord::Announce(std::span<const std::string> keys) {
 
 void TSendRecord::TakeAnnounced(std::span<const std::string> keys) { announced_ = {keys.begin(), keys.end()}; }
 
-void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate) {
+void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate, std::optional<int32_t> leavesAt) {
   if (std::chrono::steady_clock::now() - begun_ > length_) {
     const std::lock_guard lock(mutex_);
     length_ = std::min(2 * length_, longestLength);
@@ -215,7 +215,7 @@ void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate) {
   }
   const bool areAnnounced =
       std::ranges::all_of(keys, [this](const std::string &key) { return announced_.contains(key); });
-  std::string lines = LineOf('?', keys);
+  std::string lines = (leavesAt ? "t " + std::to_string(*leavesAt) + "\n" : "") + LineOf('?', keys);
   if (fate != MessageFate::OnItsWay) lines.append({static_cast<char>(fate), '\n'});
   Add(std::move(lines), !areAnnounced);
   last_ = {keys.begin(), keys.end()};

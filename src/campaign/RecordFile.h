@@ -64,7 +64,9 @@ public:
   void TakeAnnounced(std::span<const std::string> keys);
   /// Whom the next message reaches. It waits for the disk unless all were announced. Throws EFileError: then nothing of them
   /// stands there.
-  void Write(std::span<const std::string> keys, MessageFate fate = MessageFate::OnItsWay);
+  /// `leavesAt`: minutes since 1970, where another machine sends it later.
+  void Write(std::span<const std::string> keys, MessageFate fate = MessageFate::OnItsWay,
+             std::optional<int32_t> leavesAt = {});
   /// What became of that message. What can't be written now is tried again with the next one, and at the end. False when it
   /// couldn't be written.
   bool Conclude(MessageFate fate);

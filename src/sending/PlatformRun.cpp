@@ -105,11 +105,13 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   });
 }
 
-void TPlatformRun::WriteDown() {
+void TPlatformRun::WriteDown(TDateTime leavesAt) {
   if (plan_.IsTest || areWrittenDown_) return;
   std::vector<std::string> keys;
   for (const std::string &address : addresses_) keys.push_back(KeyOfAddress(address, plan_.Recipients));
-  record_->Write(keys, MessageFate::Arrived); // what became of them is asked later
+  std::optional<int32_t> minute;
+  if (leavesAt) minute = static_cast<int32_t>(LocalToUTC(leavesAt).Milliseconds() / 60'000);
+  record_->Write(keys, MessageFate::Arrived, minute); // what became of them is asked later
   areWrittenDown_ = true;
 }
 

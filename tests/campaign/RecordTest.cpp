@@ -269,11 +269,19 @@ TEST_F(Record, EachLetterHasItsOwnPeople) {
   EXPECT_EQ(people(), "");
   send("summer", "be");
   send("summer", "b");
+  constexpr int32_t planned = 99'000'000;
+  {
+    TSendRecord platform(places, "summer");
+    platform.Write(Keys("f"), MessageFate::Arrived, planned);
+    platform.Write(Keys("g"), MessageFate::Arrived);
+  }
   record.Read();
-  EXPECT_EQ(people(), "be");
+  EXPECT_EQ(people(), "befg");
+  EXPECT_EQ(record.LetterSince(Key('f')), planned);
+  EXPECT_LT(*record.LetterSince(Key('g')), planned);
   EXPECT_NEAR(*record.LetterSince(Key('b')), std::time(nullptr) / 60, 1);
   EXPECT_EQ(record.LetterSince(Key('a')), std::nullopt);
   record.Follow({"spring"});
   EXPECT_EQ(people(), "ab");
-  EXPECT_EQ(Reached(), "be");
+  EXPECT_EQ(Reached(), "befg");
 }

@@ -255,6 +255,48 @@ TEST_F(MainCRMTest, WhoEditsInThePanelKeepsTheTableInSight) {
   EXPECT_TRUE(WaitUntil([&] { return Cell(*window, 150, ContactField::Company) == "xx"; }));
 }
 
+TEST_F(MainCRMTest, WhatAColleagueHasChangedIsAskedAboutInPanelAndGrid) {
+  const auto window = Open();
+  TContactPanel &panel = *window->findChild<TContactPanel *>();
+  TContactsGrid &grid = Grid(*window);
+  TStore other(workspace.Folders.Crm + TCRM::FileName);
+  const auto colleague = [&](const char *city) {
+    other.Crm.Database().Execute("UPDATE CONTACT SET Telephone = '" + std::string(city) + "', Ville = '" + city +
+                                 "' WHERE IDCo = 0");
+  };
+  const auto city = [&] { return Stored("SELECT Ville FROM CONTACT WHERE IDCo = 0")[0]; };
+  const auto field = panel.findChild<QLineEdit *>("EVille");
+
+  colleague("Metz");
+  field->setText("Lyon");
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(panel.Save());
+  EXPECT_EQ(field->text(), "Lyon") << "what was typed isn't lost by Escape";
+  EXPECT_EQ(city(), "Metz");
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(panel.Save());
+  EXPECT_EQ(field->text(), "Metz");
+  EXPECT_EQ(panel.findChild<QLineEdit *>("ETelephone")->text(), "Metz") << "others are shown at once";
+  EXPECT_EQ(Cell(*window, 0, ContactField::City), "Metz");
+
+  const TCol &col = *grid.getColByField(static_cast<int>(ContactField::City));
+  grid.SetSelectedRow(0);
+  grid.SetSelectedCol(col);
+  colleague("Nice");
+  grid.Edit(); // with what stands there now
+  const auto editor = qobject_cast<QLineEdit *>(grid.focusWidget());
+  ASSERT_TRUE(editor);
+  EXPECT_EQ(editor->text(), "Nice");
+  colleague("Dijon");
+  editor->setText("Brest");
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  grid.EndEdit(true);
+  ASSERT_TRUE(WaitUntil([&] { return city() == "Brest"; }));
+  EXPECT_EQ(ask.Asked.size(), 1u);
+  EXPECT_TRUE(WaitUntil([&] { return field->text() == "Brest"; }));
+}
+
 TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {
   const auto window = Open();
   const auto groups = [&] { return Stored("SELECT Nom FROM GROUPE ORDER BY IDGr"); };
