@@ -278,7 +278,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
       newer->List.emplace(open.Recipients, theirs.Recipients);
       if (progress && !progress->Step(0, 0)) throw EAbort();
     };
-    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, read, true);
+    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, std::cref(read), true); // without a second list
     return newer;
   } catch (const EAbort &) {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
