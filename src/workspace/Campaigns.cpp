@@ -320,7 +320,7 @@ bool TCampaigns::SaveCampaign() {
   bool saved = false;
   for (int tries = 0; tries < 10 && !saved; ++tries) { // others may save at the same moment
     const TCampaignWatch::Found found = w_.Watch.Look(TCampaignWatch::Purpose::Write);
-    if (found == TCampaignWatch::Found::Undecided) return false; // as the person chose, or was told
+    if (found == TCampaignWatch::Found::Undecided) break;
     if (found == TCampaignWatch::Found::Asked && !campaign.IsDirty())
       return campaign.IsOpen(); // or saved as another one
     if (!FitCharset()) break;
