@@ -93,7 +93,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
   });
   connect(&workspace.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     isPenPutOff_ = false;
-    putOff_.reset();
+    if (!isDirty) putOff_.reset(); // there is nothing left to decide
     if (!isDirty || isLooking_ || !timer_.isActive()) return;
     const auto look = [this] { // what is taken back at once, such as dates of results, is no change
       if (HasChanges() && w_.Campaign.Place() && !isLooking_ && !IsWorking()) LookAtPen();
@@ -155,8 +155,11 @@ void TCampaignWatch::LookByItself() {
   }
   TakeSharedEntries(w_);
   LookAtPen();
-  // Who was writing just now is done in a moment, or is asked about.
-  if (HasChanges() && writer_ && !isPenPutOff_ && (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave)) Look();
+  if (HasChanges() && writer_) {
+    if (isPenPutOff_) return LookAtRecord(); // until the other is done
+    // Who was writing just now is done in a moment, or is asked about.
+    if (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave) Look();
+  }
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return LookAtRecord();
   if (written_ && !written_->AreTouched(campaign.Folder)) Look();
   else written_ = TSeenFiles::In(campaign.Folder);
@@ -191,7 +194,7 @@ void TCampaignWatch::LookAtRecord() {
 }
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {
-  if (!writer) looksAtWriter_ = 0;
+  if (!writer) looksAtWriter_ = 0, isPenPutOff_ = false;
   if (std::exchange(writer_, std::move(writer)) != writer_) ShowNotice();
 }
 
@@ -293,22 +296,18 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
 /// The first change here, while a colleague is changing it too.
 TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other) {
   const TCampaign &campaign = w_.Campaign;
-  const bool hasChanges = HasChanges();
   TActQuestion question{.text = LocFormat("qsOtherWrites", other.Name, campaign.Name(), WhenInWords(other.Since)),
                         .caption = Loc("qsDialogCaptionAttention"),
                         .acts = {"qsOtherKeepBoth", "qsTakePenOver"},
                         .leave = "qsLater",
                         .enterLeaves = true}; // nobody gets a second campaign, and its mails, by pressing a key
-  if (hasChanges) {
+  if (HasChanges()) {
     question.text += "|" + Loc("qsOtherWritesLater");
     question.acts.push_back("qsGiveUpChange");
   }
   const TAct act = AskAct(w_.Ask, question);
   isPenPutOff_ = true;
-  if (!act) {
-    if (hasChanges) putOff_ = TSeenFiles::In(campaign.Folder); // nor about what the other has saved by now
-    return Found::Undecided;
-  }
+  if (!act) return Found::Undecided;
   if (act == "qsOtherKeepBoth") return KeepAsAnother();
   if (act == "qsGiveUpChange") return Discard();
   pen_.TakeOver(campaign.Folder);

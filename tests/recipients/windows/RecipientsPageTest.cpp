@@ -389,9 +389,12 @@ TEST_F(RecipientsPage, WhoDecidesLaterAboutAColleaguesCampaignIsLeftInPeace) {
   List().Get(0).SetField(1, "typed");
   workspace.Campaign.SetDirty(true);
   EXPECT_TRUE(isAsked(1));
+  WriteFile(folder + CampaignFile::Text, "saved by the colleague");
+  EXPECT_FALSE(isAsked(2)) << "while the colleague writes";
   ask.Answer(Modal::Cancel);
-  WriteFile(folder + CampaignFile::Text, "saved by the colleague, who goes on");
+  colleague.LetGo();
   EXPECT_TRUE(isAsked(2));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer those that you opened"));
   EXPECT_FALSE(isAsked(3));
   EXPECT_EQ(List().Get(0).GetField(1), "typed");
 }
