@@ -92,15 +92,6 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &
   });
 }
 
-/// Somebody whose pen was taken over may still have pictures there that no saved text names (see Pen.h).
-bool HaveOthersWritten(const std::string &folder) {
-  int pens = 0;
-  std::error_code ignored;
-  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
-    pens += entry.path().filename().string().starts_with(".pen-");
-  return pens > 1;
-}
-
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
 template <class TChange> std::string ChangedIni(const std::string &path, TChange change) {
   TIni ini = TIni::FromFile(path);
@@ -265,11 +256,6 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
   KeepMailPasswordPrivate(folder, Preferences.Smtp);
-  try {
-    if (!HaveOthersWritten(folder)) ClearUnusedFromHtmlCacheIncluded(folder);
-  } catch (const EFileError &) {
-    // They only take room, and the next save tries again.
-  }
   return true;
 }
 
@@ -416,11 +402,15 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
     for (const TContenu &content : reference.Contents) texts += HTTPDecode(content.Text, true);
 
   const auto clear = [&](const char *part, const std::vector<std::string> &used) {
-    for (const std::string &file : GetFiles(folder + part, "*.*")) {
-      const std::string name = FileNameOf(file);
-      const bool isUsed =
-          std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
-      if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
+    try {
+      for (const std::string &file : GetFiles(folder + part, "*.*")) {
+        const std::string name = FileNameOf(file);
+        const bool isUsed =
+            std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
+        if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
+      }
+    } catch (const EFileError &) {
+      // They only take room, and the next save tries again.
     }
   };
   clear(CampaignFolder::Included, included);

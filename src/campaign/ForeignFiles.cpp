@@ -10,6 +10,7 @@
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
 #include "shared/Strings.h"
+#include <map>
 
 namespace {
 
@@ -79,13 +80,15 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
                                      {"Routing", "LastID_Date"}})
     settings.EraseKey(section, key);
   settings.SaveTo(file);
-  const std::string results = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
+  std::map<std::string, std::string> shown; // by its own page alone
+  for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople})
+    if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
+      shown[campaignFolder + name] = std::move(text);
   for (const char *folder : {CampaignFolder::Tracking, CampaignFolder::Sessions}) DelTree(campaignFolder + folder);
   for (const char *sessions : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     if (FileExists(campaignFolder + sessions)) DeleteFile(campaignFolder + sessions);
-  if (results.empty()) return;
-  ForcePath(campaignFolder + CampaignFolder::Tracking);
-  WriteFile(campaignFolder + CampaignFile::TrackingResults, results);
+  if (!shown.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
+  for (const auto &[path, text] : shown) WriteFile(path, text);
 }
 
 void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers) {

@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/OpenFolder.h"
@@ -21,6 +20,7 @@
 #include "shared/OptionsIni.h"
 #include "shared/Services.h"
 #include "shared/WorkFolder.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
@@ -324,14 +324,13 @@ void TLaunchActions::ArchiveCampaigns() {
             continue;
           }
           try {
-            RememberGone(folder, places);
             const ArchiveAction action = SafeAction(rules, name);
-            ArchiveCampaign({.Folder = folder,
-                             .Archive = ArchiveFor(rules.Archives, name, action),
-                             .Replace = action == ArchiveAction::Replace,
-                             .Method = method,
-                             .OwnData = data},
-                            &job);
+            PutIntoArchive({.Folder = folder,
+                            .Archive = ArchiveFor(rules.Archives, name, action),
+                            .Replace = action == ArchiveAction::Replace,
+                            .Method = method,
+                            .OwnData = data},
+                           places, job);
             job.Tell([this, folder] {
               log_.News(Loc("qsLaunchAutoArchiveDone"));
               w_.RecentCampaigns.MruCampaignsDelete(folder);

@@ -142,7 +142,7 @@ std::string TMailRun::Work() {
 void TMailRun::Begin() {
   if (!plan_.IsTest) {
     place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
-    record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
+    record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
   }
@@ -163,6 +163,7 @@ void TMailRun::SendAll() {
     SeeWhetherAllArePutOff();
     RestIfDue();
   }
+  if (record_ && !stopped_ && !HasMore(*walk_)) record_->ReachEndOfList();
   SendLater();
 }
 

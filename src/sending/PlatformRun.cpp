@@ -37,7 +37,8 @@ std::string TPlatformRun::Work() {
     const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
     ForcePath(parent);
     work_ = std::make_unique<TWorkFolder>(parent);
-    if (!plan_.IsTest) record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
+    if (!plan_.IsTest)
+      record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
@@ -54,6 +55,7 @@ std::string TPlatformRun::Work() {
     status = error.what();
   }
   if (areWrittenDown_) reached_ = addresses_;
+  if (areWrittenDown_ && isWholeList_) record_->ReachEndOfList();
   record_.reset();
   ShowPercent(-1);
   try {
@@ -96,6 +98,7 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
     Change([&](TMailProgress &progress) { progress.Address = next.Address; });
   }
   target.Commit();
+  isWholeList_ = !stopped_ && !HasMore(walk);
   const int count = static_cast<int>(addresses_.size());
   Change([&](TMailProgress &progress) {
     progress.Counts.Processed = count;
@@ -105,11 +108,13 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   });
 }
 
-void TPlatformRun::WriteDown() {
+void TPlatformRun::WriteDown(TDateTime leavesAt) {
   if (plan_.IsTest || areWrittenDown_) return;
   std::vector<std::string> keys;
   for (const std::string &address : addresses_) keys.push_back(KeyOfAddress(address, plan_.Recipients));
-  record_->Write(keys, MessageFate::Arrived); // what became of them is asked later
+  std::optional<int32_t> minute;
+  if (leavesAt) minute = static_cast<int32_t>(LocalToUTC(leavesAt).Milliseconds() / 60'000);
+  record_->Write(keys, MessageFate::Arrived, minute); // what became of them is asked later
   areWrittenDown_ = true;
 }
 

@@ -90,6 +90,12 @@ bool TRecipientWalk::NextRow(TNextDest &next) {
   }
 }
 
+bool HasMore(TRecipientWalk &walk) {
+  for (TNextDest next; walk.GetNextDest(next);)
+    if (!next.Address.empty()) return true;
+  return false;
+}
+
 int CountDest(TRecipientWalk &walk, int maximum, TQualification *qualities, TProgress *progress, int rows) {
   constexpr int step = 1 << 12;
   TNextDest next;

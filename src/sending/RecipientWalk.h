@@ -72,6 +72,9 @@ private:
   std::string key_, address_;
 };
 
+/// Somebody with an address is left. Moves the walk.
+bool HasMore(TRecipientWalk &walk);
+
 /// How many a send reaches: no more than `maximum`, when that isn't 0. The counts of their qualities are optional.
 class TProgress;
 class TQualification;

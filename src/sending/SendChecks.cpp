@@ -1,5 +1,6 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
+#include "campaign/FolderState.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -63,8 +64,11 @@ void TSendChecks::End(bool isReady) {
   onEnd(isReady ? std::optional(std::move(order)) : std::nullopt);
 }
 
-bool TSendChecks::Refuse(const std::string &text, SendPlace place) {
-  TellRefusal(session_.Ask, *dialogs_, {text, place});
+/// Without the campaign's disk or share everything is missing, and whatever was found first isn't what people can mend.
+bool TSendChecks::Refuse(const TSendRefusal &refusal) {
+  const TCampaign &campaign = session_.Campaign;
+  const bool isAway = StateOfFolder(campaign) == FolderState::Away;
+  TellRefusal(session_.Ask, *dialogs_, isAway ? TSendRefusal{LocFormat("qsFolderAwayWait", campaign.Name())} : refusal);
   return false;
 }
 
@@ -180,10 +184,7 @@ bool TSendChecks::Check() {
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);
-  if (const auto refusal = CheckCampaign(session_, order_.Message)) {
-    TellRefusal(session_.Ask, *dialogs_, *refusal);
-    return false;
-  }
+  if (const auto refusal = CheckCampaign(session_, order_.Message)) return Refuse(*refusal);
   session_.Flags.SetAppFlag(AppFlag::TestSend, IsTest());
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(order_.Numbers.ScheduledSendDate));
   order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "online/LocalServers.h"
@@ -77,6 +78,7 @@ void TellWhomItReached(const std::string &folder) {
   const TCampaignDocument document = LoadPrepared(folder);
   if (document.SentCount() != stored.SentCount())
     WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
+  if (document.Record) WriteLetterPeople(folder, *document.Record);
 }
 
 /// A second campaign with the same ids would share its results and bounces with the first.
@@ -134,6 +136,13 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 } // namespace
 
 // Into the archive
+
+void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress) {
+  RefuseWhileUsed(what.Folder);
+  RememberGone(what.Folder, places);
+  TellWhomItReached(what.Folder);
+  ArchiveCampaign(what, &progress);
+}
 
 bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (!ConfirmArchiveInLot(names)) return false;
@@ -241,15 +250,12 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
           if (stopped) continue;
           TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
           try {
-            RefuseWhileUsed(campaigns + entry.CampaignName + "/");
-            RememberGone(campaigns + entry.CampaignName + "/", places);
-            TellWhomItReached(campaigns + entry.CampaignName + "/");
-            ArchiveCampaign({.Folder = campaigns + entry.CampaignName,
-                             .Archive = entry.ArchivePath,
-                             .Replace = entry.Replace,
-                             .Method = method,
-                             .OwnData = places.ApplicationData},
-                            &share);
+            PutIntoArchive({.Folder = campaigns + entry.CampaignName + "/",
+                            .Archive = entry.ArchivePath,
+                            .Replace = entry.Replace,
+                            .Method = method,
+                            .OwnData = places.ApplicationData},
+                           places, share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {
             stopped = true;

@@ -347,14 +347,26 @@ bool TCampaigns::SaveIntoFolder() {
   bool saved = false;
   RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
     saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
+    if (saved && campaign.Place())
+      campaign.Place()->WhileAlone([&] { document.ClearUnusedFromHtmlCacheIncluded(document.Folder); });
   });
   return saved;
 }
 
+/// Where the pictures of the open campaign lie, those of unsaved changes too; empty when nobody knows.
+std::string TCampaigns::PlaceOfFiles() const {
+  const TCampaign &campaign = w_.Campaign;
+  if (!campaign.Place()) return "";
+  const std::string place = campaign.Place()->PathNow();
+  if (!place.empty()) return place;
+  return DirectoryExists(campaign.Folder) ? campaign.Folder : PlaceNow(campaign, w_.Folders.Campaigns);
+}
+
 /// The campaign as it is here, under another name; the stored one stays what it is.
-bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
+bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
+  const std::string source = PlaceOfFiles(); // others may have renamed it while the person was asked
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
   const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
@@ -364,8 +376,8 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
   return true;
 }
 
-bool TCampaigns::SaveOwnVersion(const std::string &source) {
-  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
+bool TCampaigns::SaveOwnVersion() {
+  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, Reached::Keep);
 }
 
 void TCampaigns::FollowTo(const std::string &folder) {
@@ -407,8 +419,7 @@ bool TCampaigns::SaveCampaignAs() {
   return SaveCopy({.Numbered = true,
                    .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
                    .OkKey = "qsSave",
-                   .CanceledKey = "qsSaveAsCanceled"},
-                  campaign.Folder);
+                   .CanceledKey = "qsSaveAsCanceled"});
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
@@ -484,6 +495,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       made = document.Save(folder, w_.Ask);
+      document.ClearUnusedFromHtmlCacheIncluded(folder);
     });
   } catch (const ETovarelle &error) {
     problem = error.what();

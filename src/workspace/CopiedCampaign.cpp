@@ -1,9 +1,12 @@
 #include "workspace/CopiedCampaign.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/Record.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
@@ -15,6 +18,15 @@ namespace {
 bool HasIdsOf(const TCampaignFolder &campaign, const TCampaignPreferences &ids) {
   const auto isSame = [](const std::string &id, const std::string &other) { return !id.empty() && id == other; };
   return isSame(ids.Tracking.Id, campaign.TrackingId) || isSame(ids.CampaignId, campaign.CampaignId);
+}
+
+/// Two computers may have given one id to two campaigns of the same moment. Old ones have no record of their own.
+bool HasRecordOf(const TCampaign &campaign, const std::string &folder) {
+  try {
+    return !FileExists(folder + CampaignFile::Id) || RecordIdOf(folder) == campaign.Stored().Id;
+  } catch (const EFileError &) {
+    return false;
+  }
 }
 
 std::vector<std::string> MessagesOf(const TCampaignFolder &campaign) {
@@ -100,8 +112,12 @@ void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
 }
 
 std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder) {
-  const std::string moved = campaign.Place()->MovedTo();
-  return moved.empty() ? CampaignWithIds(campaign.Preferences, campaignsFolder, campaign.Folder) : moved;
+  if (const std::string moved = campaign.Place()->MovedTo(); !moved.empty()) return moved;
+  for (const TCampaignFolder &other : CampaignFolders(campaignsFolder))
+    if (const std::string folder = campaignsFolder + other.Name + "/";
+        folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) && HasRecordOf(campaign, folder))
+      return folder;
+  return "";
 }
 
 void SeparateFromOriginal(TCampaignDocument &document) {

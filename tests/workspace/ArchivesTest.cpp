@@ -1,6 +1,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "recipients/Recipients.h"
 #include "shared/FileTrees.h"
@@ -114,6 +115,42 @@ TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
   EXPECT_EQ(Campaign().SentCount(), 2);
+}
+
+/// The campaign was used for two letters. Its report is about the second one, wherever the archive is opened.
+TEST_F(Archives, TellOnOtherComputersWhomTheirLetterHasReached) {
+  MakeCampaign("Spring", "text");
+  const auto send = [&](const std::string &letter, const std::string &address) {
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+      own.Tracking.Id = letter;
+      SetFirstSending(own, TDateTime::Now());
+    });
+    TSendRecord(Campaign().RecordPlaces(), letter)
+        .Write(std::vector{KeyOfAddress(address, Campaign().Recipients)}, MessageFate::Arrived);
+    Campaign().Record->Read();
+  };
+  send("first", "a@x.example");
+  Campaign().BeginLetter();
+  send("second", "b@x.example");
+  EXPECT_EQ(Campaign().ReachedCount(), 1);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  const std::string given = disk / "Downloads/Spring.tvz";
+  ForcePath(FolderOf(given));
+  MovePath(Archive("Spring"), given);
+  for (const std::string &records : {Folder(RecordsFolder), workspace->Folders.ApplicationData() + "Sent/"})
+    DelTree(records);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(given));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_EQ(Campaign().SentCount(), 2);
+  EXPECT_EQ(Campaign().ReachedCount(), 1);
+  send("third", "c@x.example"); // the same letter to one more
+  EXPECT_EQ(Campaign().ReachedCount(), 2);
+  Campaign().BeginLetter();
+  EXPECT_EQ(Campaign().ReachedCount(), 0);
 }
 
 TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {

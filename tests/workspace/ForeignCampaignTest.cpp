@@ -144,7 +144,8 @@ const TSaying files_[] = {
     {CampaignFile::History, nullptr, Does::TakesIt}, // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
-    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt}, // would be deleted at the service
+    {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt}, // counted by its own report alone
+    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt},     // would be deleted at the service
     {"Tracking/Unsubscribed.txt", "anna@customer.example\r\n", Does::ForgetsIt},
     {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
     {CampaignFile::FinishedSessions, "[12]\r\nDate=1\r\n", Does::ForgetsIt},

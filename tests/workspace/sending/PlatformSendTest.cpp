@@ -434,6 +434,8 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   const TRoutingSession scheduled = sessions.Items().front();
   EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
   EXPECT_GT(FirstSending(campaign().Preferences), IncMinute(TDateTime::Now(), 60));
+  EXPECT_GT(campaign().LetterRecord()->LetterSince(KeyOfAddress(Address(0), list())), std::time(nullptr) / 60 + 60)
+      << "what people do counts from their own mail on";
   EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sending scheduled for"));
 
