@@ -110,9 +110,14 @@ TEST_F(TControlsTest, KeysChangeTheTabBeforeAnEditorGetsThem) {
     QTest::keyClick(tabs.currentWidget(), Qt::Key_Tab, modifiers);
     EXPECT_EQ(tabs.ActivePage(), active);
   }
-  QKeyEvent handedOn(QEvent::KeyPress, Qt::Key_Tab, Qt::ControlModifier); // by a web page, which waits meanwhile
-  QApplication::sendEvent(&tabs, &handedOn);
-  EXPECT_EQ(tabs.ActivePage(), "two");
+}
+
+TEST_F(TControlsTest, AKeyThatAWebPageHandsOnChangesNoTab) {
+  TDrawTab tabs;
+  for (const auto name : {"one", "two"}) tabs.AddPage(new QWidget, name);
+  QKeyEvent key(QEvent::KeyPress, Qt::Key_Tab, Qt::ControlModifier);
+  QApplication::sendEvent(&tabs, &key);
+  EXPECT_EQ(tabs.ActivePage(), "one");
 }
 
 TEST_F(TControlsTest, EnterPressesTheToolButtonThatHasTheFocus) {
