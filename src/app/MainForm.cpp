@@ -474,8 +474,7 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
   if (const auto left = GetCampaigns(oldFolder).size())
-    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Buttons::Ok, "", false,
-                 Picture::Information);
+    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Picture::Information);
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);
@@ -510,7 +509,7 @@ bool TMainForm::MayClose() {
   if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
     const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
     ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"),
-                 Buttons::Ok, "", false, Picture::Information);
+                 Picture::Information);
     return false;
   }
   return Page()->MayClose() && workspace_.Campaigns.DirtyWork();

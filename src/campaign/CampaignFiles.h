@@ -15,7 +15,7 @@
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
 //   Tracking/People.txt                   whom the letter of those results has reached, see LetterPeople.h
-//   Sessions/                             people of sessions that the routing platform may still stop
+//   Sessions/                             people of sessions whose end the routing platform hasn't told yet
 //
 // Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
 // the files the names above before a campaign is read; from then on these names can be relied upon.

@@ -220,8 +220,10 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
                                   .Reason = isStopped ? std::optional(cancelledByUser) : std::nullopt};
     answered_.insert(id);
     Put(session);
-    if (Follow(session)) Finish(session, {});
-    return;
+    const bool wasDirty = session_.Campaign.IsDirty();
+    if (!Follow(session)) return;
+    Finish(session, {});
+    return SaveTold(wasDirty);
   }
   open.Delete(id);
   const TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id);
@@ -299,15 +301,16 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
     if (!session.AuthId.empty() && session.AuthId != std::exchange(delayed->AuthId, session.AuthId)) SaveDelayed();
   }
   Put(session);
+  const bool wasDirty = session_.Campaign.IsDirty();
   // Whoever is to be freed must be so before nobody asks for the session any more.
-  if (Follow(session) && EqualNoCase(answer.ReadString(id, "finished"), "true"))
-    Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
+  if (!Follow(session) || !EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
+  Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
+  SaveTold(wasDirty);
 }
 
 /// Nobody asks for it any more. `doubtful`: people who may not have got it; those of an interrupted one all may.
 void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::string> doubtful) {
   const std::string &id = session.Id;
-  const bool wasDirty = session_.Campaign.IsDirty();
   if (!doubtful.empty()) WriteHistory(id, LocFormat("qsDoubtfulResult", static_cast<int>(doubtful.size())), doubtful);
   if (session.IsInterrupted()) WriteHistory(id, LocFormat("qsSessionInterrupted", InterfaceDateTime(TDateTime::Now())));
   const TFinishedRoutingID missing;
@@ -326,7 +329,6 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
     people.Delete();
     if (!doubtful.empty()) TOpenSessions(session_.Folders.Blacklists).Delete(id); // they are asked about now
   }
-  SaveTold(wasDirty);
   if (doubtful.empty() || Contains(ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";"), id)) return;
   QTimer::singleShot(0, this, [=, this] { emit Lost({}, doubtful); });
 }
@@ -499,7 +501,10 @@ TJobHandle TRoutingSessions::FindPlatform(std::function<void(std::shared_ptr<TRo
 }
 
 void TRoutingSessions::Withdrawn(const std::string &id) {
-  Try([&] { Follow({.Id = id, .State = RoutingState::Stopped, .Reason = cancelledByUser}); });
+  Try([&] {
+    const bool wasDirty = session_.Campaign.IsDirty();
+    if (Follow({.Id = id, .State = RoutingState::Stopped, .Reason = cancelledByUser})) SaveTold(wasDirty);
+  });
   emit Changed();
 }
 

@@ -77,8 +77,8 @@ int main(int argc, char **argv) {
     for (size_t i = 0; i < messages; ++i) send.Write({&sent[i], 1});
   });
   std::printf("  %.2f ms a message\n", record);
-  Seconds("record of everybody, each announced", [&] {
-    TSendRecord send(places, "");
+  const auto sendToAll = [&] {
+    TSendRecord send(places, "", "message");
     constexpr size_t group = 100;
     for (size_t i = 0; i < sent.size(); ++i) {
       if (const std::span next(&sent[i], std::min(group, sent.size() - i)); i % group == 0) {
@@ -88,7 +88,8 @@ int main(int argc, char **argv) {
       send.Write({&sent[i], 1});
       send.Conclude(MessageFate::Arrived);
     }
-  });
+  };
+  Seconds("record of everybody, each announced", sendToAll);
   TReachedPeople reached;
   Seconds(
       "read who was reached",
@@ -99,11 +100,12 @@ int main(int argc, char **argv) {
       [&] { reached = {}; });
   Seconds("what a save writes of reached people", [&] { reached.Text(list); });
 
-  // Its program was killed before it could say that it was done.
+  std::filesystem::remove_all(places.Shared);
+  std::filesystem::remove_all(places.Own);
+  sendToAll(); // and its program was killed before it could say that it was done
   for (const std::string &file : GetFiles(places.Shared, "*"))
     if (const std::string text = ReadFile(file); text.find("\ne ") != text.npos)
       WriteFile(file, text.substr(0, text.find("\ne ") + 1));
-  std::filesystem::remove_all(places.Own);
   std::filesystem::copy(places.Shared, folder / "killed");
   TCampaignDocument campaign;
   Seconds(

@@ -48,4 +48,19 @@ TEST(ProgramClicks, CountNowhereUnlessTheyWereMeant) {
   EXPECT_EQ(marked(all), "-1---11- 1 2");
 }
 
+TEST(ProgramClicks, TakeAlongTheOpeningsThatTheyProved) {
+  constexpr int32_t program = 1000, person = 1500;
+  for (const int32_t opened : {program, program - 2}) { // as earlier versions wrote it
+    std::vector<THit> hits(5);
+    hits[0].Minute = opened, hits[0].Link = -1, hits[0].Virtual = true;
+    hits[1].Minute = program, hits[1].Link = 1;
+    hits[2].Minute = program, hits[2].Link = 2;
+    hits[3].Minute = person, hits[3].Link = -1, hits[3].Virtual = true;
+    hits[4].Minute = person, hits[4].Link = 1;
+    DropProgramHits(hits, TUnsubscribeClicks({2}, {1}, true));
+    ASSERT_EQ(hits.size(), 2u) << opened;
+    EXPECT_EQ(hits[0].Minute, person);
+  }
+}
+
 } // namespace

@@ -99,8 +99,11 @@ TEST_F(CampaignWatch, OnePersonWritesAtATime) {
   EXPECT_FALSE(other.Campaigns.SaveCampaign()) << "nothing is decided";
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("is changing the campaign")));
   EXPECT_TRUE(other.Campaign.IsDirty());
+  ask.Answer(Modal::Cancel); // "Later"
+  EXPECT_EQ(other.Watch.Look(), Found::Undecided);
+  EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "Bob'sBob's|Bob|Cy") << "nothing typed is lost";
 
-  ask.Answer(Modal::Cancel); // "Leave it"
+  ask.Answer(Modal::Abort); // "Give up my change"
   EXPECT_EQ(other.Watch.Look(), Found::Asked);
   EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "Ann|Bob|Cy");
   EXPECT_FALSE(other.Campaign.IsDirty());

@@ -250,8 +250,9 @@ void TMainCRM::MakeWindow() {
   panel_ = new TContactPanel(crm_, groups_, contacts_, workspace_.Options.CRMShowAllCampaigns);
   connect(&panel_->Groups(), &TGroupTree::GroupsChanged, this, &TMainCRM::GroupsChanged);
   connect(panel_, &TContactPanel::FieldEntered, this, [this](ContactField field) {
+    if (selected_->isActive()) ShowContact(); // what is typed now is for the chosen one
     if (const TCol *col = grid_->getColByField(static_cast<int>(field)); col && col->GetVisible())
-      grid_->SetSelectedCol(*col);
+      grid_->SetSelectedColInPlace(*col);
   });
   const auto showOthers = [this](int64_t contact) {
     PostOnce(this, "gone", [this, contact] {

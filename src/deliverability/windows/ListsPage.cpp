@@ -31,8 +31,9 @@
 #include <algorithm>
 
 namespace {
-constexpr int WatchInterval = 400; // milliseconds; a change is read at the second look
-constexpr int CausesOptions = 8;   // page of the options dialog
+// Milliseconds. A change is read at the second look; at half seconds the program wakes for other files anyway.
+constexpr int WatchInterval = 500;
+constexpr int CausesOptions = 8; // page of the options dialog
 
 /// With the names that people read.
 std::vector<TExportColumn> ColumnsToExport(const TListView &view) {

@@ -50,7 +50,7 @@ void TSendCommands::Send(SendKind kind) {
   if (kind == SendKind::Now) return w_.Sending.DoSendCampaign(false);
   if (!settings_.TestEmails().empty()) return w_.Sending.DoSendCampaign(true);
   QApplication::beep();
-  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Information);
+  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Picture::Information);
 }
 
 void TSendCommands::SendScheduled() {
@@ -115,7 +115,7 @@ void TSendCommands::InitSentFlags() {
   if (const std::vector<std::string> people = AddressesOf(w_.Campaign.Recipients, except); !people.empty()) {
     const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsIncludeWhoHasIt", people.size(), NamesOf(people)),
                                      .caption = Loc("qsDialogCaptionAttention"),
-                                     .acts = {"qsKeepReachedYes", "qsIncludeEverybody"},
+                                     .acts = {"qsIncludeOthers", "qsIncludeEverybody"},
                                      .destroys = true});
     if (!act) return;
     if (act == "qsIncludeEverybody") except.clear();

@@ -21,6 +21,7 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTreeWidget>
 #include <gmock/gmock.h>
 
@@ -228,6 +229,30 @@ TEST_F(MainCRMTest, ThePanelStoresOnlyWhatWasChanged) {
   EXPECT_FALSE(panel.Save());
   EXPECT_EQ(panel.findChild<QLineEdit *>("EEmail")->text(), "anna@x.example");
   EXPECT_EQ(ask.Asked.size(), 1u);
+}
+
+TEST_F(MainCRMTest, WhoEditsInThePanelKeepsTheTableInSight) {
+  TStore(workspace.Folders.Crm + TCRM::FileName)
+      .Crm.Database()
+      .Execute("WITH RECURSIVE n(i) AS (SELECT 100 UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
+               "INSERT INTO CONTACT(IDCo, Email, IDGr) SELECT i, 'a' || i || '@x.example', -1 FROM n");
+  const auto window = Open();
+  window->activateWindow();
+  TContactsGrid &grid = Grid(*window);
+  grid.SetSelectedRow(150);
+  QApplication::processEvents();        // the panel follows later
+  for (const int looksAt : {150, 20}) { // the contact in the panel, or somebody else
+    grid.scrollTo(grid.model()->index(looksAt, 1));
+    const QPoint before(grid.horizontalScrollBar()->value(), grid.verticalScrollBar()->value());
+    const auto company = window->findChild<QLineEdit *>("ESociete");
+    company->setFocus();
+    QTest::keyClicks(company, "x\r");
+    QTest::qWait(50);
+    EXPECT_EQ(QPoint(grid.horizontalScrollBar()->value(), grid.verticalScrollBar()->value()), before);
+    EXPECT_EQ(grid.FieldOf(*grid.GetSelectedCol()), ContactField::Company);
+    grid.setFocus();
+  }
+  EXPECT_TRUE(WaitUntil([&] { return Cell(*window, 150, ContactField::Company) == "xx"; }));
 }
 
 TEST_F(MainCRMTest, WhatAColleagueHasChangedIsAskedAboutInPanelAndGrid) {

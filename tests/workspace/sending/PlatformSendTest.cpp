@@ -419,6 +419,7 @@ TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
   campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Corrected"; });
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
+  EXPECT_FALSE(campaign().IsDirty()) << "nobody is asked to save what only the platform has told";
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 

@@ -76,6 +76,27 @@ std::string Text(const TSendOrder &order) {
 
 } // namespace
 
+TEST_F(SendSession, AShareThatGoesWhileTheChecklistIsOpenIsNamed) {
+  struct : TSendDialogs {
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override {
+      std::filesystem::remove_all(Share);
+      return true;
+    }
+    std::string Share;
+  } checklist;
+  checklist.Share = disk / "CampaignPath";
+  workspace->Sending.Dialogs = &checklist;
+  workspace->Program.CheckList = 1;
+  MakeList(2);
+  const std::string picture = Folder() + "Html/a.gif";
+  ForcePath(FolderOf(picture));
+  WriteFile(picture, "GIF89a");
+  campaign().Content.SetSource("<img src='file://" + picture + "'>");
+  EXPECT_EQ(Send(), "");
+  ASSERT_FALSE(ask.Asked.empty());
+  EXPECT_EQ(ask.Asked.back(), LocFormat("qsFolderAwayWait", campaign().Name()));
+}
+
 TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
   MakeList(4);
