@@ -65,6 +65,20 @@ TEST_F(PublishingWindows, LinksAreMarkedByDoubleClickAndByButton) {
   EXPECT_TRUE(workspace.Campaign.Content.TrackingActive);
 }
 
+TEST_F(PublishingWindows, ALinkIntoTheOwnNetworkWaitsForAClick) {
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  page.show();
+  workspace.Campaign.Content.SetSource("<a href='http://10.255.255.1/reboot'>a</a>");
+  page.ShowTab("tsLinks");
+  const auto address = page.findChild<QLineEdit *>("TBXUrlPreview");
+  EXPECT_TRUE(WaitUntil([&] { return address->text() == "http://10.255.255.1/reboot"; }));
+  EXPECT_EQ(page.findChild<QLabel *>("PreviewFiltered")->text().toStdString(), Loc("qsPreviewOfOwnNetwork"));
+  EXPECT_FALSE(page.findChild<TIE4WebBrowser *>("PreviewLinkwb"));
+  Click(page, "TBXGoPreview");
+  EXPECT_TRUE(page.findChild<TIE4WebBrowser *>("PreviewLinkwb"));
+}
+
 TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
   TMessagePage page(workspace);
   ConnectPublishing(page, workspace);
