@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "campaign/ForeignFiles.h"
 #include "message/HtmlReferences.h"
+#include "message/HtmlTokens.h"
 #include "message/PhysicalUrl.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"

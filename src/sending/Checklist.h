@@ -46,6 +46,7 @@ private:
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_;
   const int objects_, embedded_, people_, unsent_, tests_;
   const bool isStrangeServer_;
+  const std::string strangeAnswers_;
   const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
 };
 

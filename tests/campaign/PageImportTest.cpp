@@ -88,13 +88,14 @@ TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
   for (const char *name : refused) html += "<img src='" + std::string(name) + "'>";
   WriteFile(disk / "page/page.html", html + "<img src='" + FileUrl(disk / "photo.png") + "'>");
   TScriptedAsk ask;
+  ask.Answer(Modal::No); // its own may come
   TMessageContent content;
   content.CampaignFolder = campaign.Path();
   ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "page/page.html"), {}, ask));
   EXPECT_EQ(FilesBelow(campaign.Path()), (TFiles{{"Html/Included/own.png", "GIF89a"}}));
   EXPECT_EQ(std::string(content.GetSource()).find("secret"), std::string::npos);
-  ASSERT_EQ(ask.Asked.size(), 1u);
-  EXPECT_NE(ask.Asked[0].find("photo.png"), std::string::npos) << "people are told";
+  ASSERT_EQ(ask.Asked.size(), 2u);
+  EXPECT_NE(ask.Asked[1].find("photo.png"), std::string::npos) << "people are told";
 }
 
 TEST(PageImport, OfAGatheringFolderNothingComesWithoutAQuestion) {
