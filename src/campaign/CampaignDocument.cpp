@@ -22,6 +22,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -165,6 +166,10 @@ int TCampaignDocument::CodePage() const {
 
 bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
+  constexpr int64_t longest = 20 << 20; // no mail server takes more; an archive of a few kilobytes may bring gigabytes
+  for (const char *part : {CampaignFile::Header, CampaignFile::Preferences, CampaignFile::Text, CampaignFile::Html,
+                           CampaignFile::Included, CampaignFile::Rules})
+    if (FileSize(folder + part) > longest) throw EFileError(folder + part, EFBIG);
   Folder = Content.CampaignFolder = folder;
   Id = RecordIdOf(folder);
   Record.reset();

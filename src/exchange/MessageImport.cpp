@@ -78,13 +78,14 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     TPageObjects objects(session_, internet_);
     objects.SkipCache = true;
     objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
+    objects.IsUnasked = objects.Page.empty();
     bool isMissing = false;
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
-      // The page names its style sheets, and the person the page alone.
-      objects.IsUnasked = objects.Page.empty() || (url != objects.Page && url != objects.Page + "/");
       std::vector<TGetUrl> page{{url}};
       objects.MultipleGetUrl(page);
       isMissing = page[0].Content.empty();
+      // The person has named the page alone. All that follows is the page's wish, its own address too.
+      objects.IsUnasked |= !isMissing;
       return isMissing ? std::nullopt : std::optional(std::move(page[0].Content));
     };
     TMessageContent page = session_.Campaign.Content;

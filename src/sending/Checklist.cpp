@@ -218,7 +218,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
-      isStrangeServer_(HasStrangeServer(session)),
+      isStrangeServer_(HasStrangeServer(session)), strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
       told_(html ? Joined(HostsThatAreTold(session.Campaign.Content.GetSource())) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
@@ -292,12 +292,14 @@ int TChecklist::Header(std::string_view section) const {
   if (is("SectionHeaderSenderMail")) return !header_.FromMail.empty() && !IsEmailOrField(header_.FromMail);
   if (is("SectionHeaderRecipient")) return usesTo_ && header_.ToName.empty() && header_.ToMail.empty();
   if (is("SectionHeaderReplyTo")) return !IsEmailOrField(header_.ReplyToMail);
+  if (is("SectionHeaderAnswers")) return !strangeAnswers_.empty();
   if (is("SectionHeaderSubject")) return header_.Subject.empty();
   if (is("SectionHeaderSample")) return !sampleHeader_.empty();
   // The date is that of the sending.
   if (is("SectionHeaderOK"))
     return !Header("SectionHeaderSender") && !Header("SectionHeaderSenderMail") && !Header("SectionHeaderRecipient") &&
-           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderSubject") && !Header("SectionHeaderSample");
+           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderAnswers") && !Header("SectionHeaderSubject") &&
+           !Header("SectionHeaderSample");
   return false;
 }
 
@@ -342,6 +344,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%PROBLEM%", HtmlToText(built_.Problem));
   put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
+  put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%TOLD%", HtmlToText(told_));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));

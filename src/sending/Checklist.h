@@ -48,6 +48,7 @@ private:
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_, tests_;
   const bool isStrangeServer_;
+  const std::string strangeAnswers_;
   const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
 };
 

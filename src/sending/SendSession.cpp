@@ -199,6 +199,7 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
+  if (!order_.IsTest()) NoteAnswerAddresses(session_);
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));

@@ -75,6 +75,12 @@ template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) 
   }
 }
 
+/// Written at once, since the program may die, but not before the pages show the campaign: one that ends the program would do
+/// so at each start.
+void OpensAtNextStart(TWorkspace &workspace, const std::string &folder) {
+  NoteBeside(workspace, [&] { workspace.Settings.Write("\\Filenames", "LastCampaign", folder); });
+}
+
 /// What a long list took goes back to the system, once the pages have let go of its rows.
 void GiveMemoryBack(TWorkspace &workspace) {
   constexpr int moment = 200; // milliseconds
@@ -263,6 +269,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
+  OpensAtNextStart(w_, w_.Program.LastCampaign);
   if (wasLong) GiveMemoryBack(w_);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
@@ -273,7 +280,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
 /// What the program remembers of the campaigns that were open.
 void TCampaigns::NoteOpened(const TCampaignPreferences &preferences, const std::string &folder) {
   w_.Program.LastCampaign = folder;
-  NoteBeside(w_, [&] { w_.Settings.Write("\\Filenames", "LastCampaign", folder); }); // the program may die
   w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
@@ -396,6 +402,7 @@ void TCampaigns::FollowTo(const std::string &folder) {
   }
   NoteOpened(document.Preferences, folder);
   campaign.Open(std::move(document), true);
+  OpensAtNextStart(w_, folder);
   campaign.SetStored(std::move(stored));
 }
 
@@ -616,9 +623,12 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
     }
     if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
-  const std::string &last = w_.Program.LastCampaign;
-  if (!last.empty() && DirectoryAccessCorrect(last) && w_.Folders.IsInCampaignFolder(last)) LoadCampaign(last);
-  else LastCampaignNotPresent(false);
+  const std::string last = w_.Program.LastCampaign;
+  if (last.empty() || !DirectoryAccessCorrect(last) || !w_.Folders.IsInCampaignFolder(last))
+    return LastCampaignNotPresent(false);
+  OpensAtNextStart(w_, "");
+  LoadCampaign(last);
+  OpensAtNextStart(w_, w_.Program.LastCampaign);
 }
 
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {

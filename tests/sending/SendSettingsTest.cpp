@@ -267,6 +267,23 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   EXPECT_FALSE(shows("SectionSendParamsServer")) << "it sent a campaign before";
 }
 
+TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.HeaderInfos.FromMail = "shop@valbelle.example";
+    message.HeaderInfos.ReplyToMail = "us@Valbelle.example";
+    message.HeaderInfos.CcMail = "copies@agency.example";
+    message.HeaderInfos.ConfirmMail = "read@agency.example";
+    message.HeaderUse.Confirmation = true;
+  });
+  const auto named = [&] { return TChecklist(session, recipients, true, {}).ReplaceText("%ANSWERS%"); };
+  EXPECT_EQ(named(), "") << "they were entered here";
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_EQ(named(), "read@agency.example");
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionHeaderAnswers"));
+  NoteAnswerAddresses(session);
+  EXPECT_EQ(named(), "") << "a campaign was sent with it before";
+}
+
 TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
   session.Campaign.Content.Change([](TMessageRecords &message) {
     message.HeaderUse.To = true;

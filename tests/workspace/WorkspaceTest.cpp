@@ -53,7 +53,12 @@ TEST_F(Workspace, NewSavedAndOpenedAgain) {
 
   TWorkspace next(settings, ask, dialogs);
   ASSERT_TRUE(next.CheckWorkFolders());
+  const auto atNextStart = [&] { return settings.ReadString("\\Filenames", "LastCampaign"); };
+  QObject::connect(&next.Campaign, &TCampaign::Opened, [&] {
+    EXPECT_EQ(atNextStart(), "") << "one that ends the program while it is opened doesn't do so at each start";
+  });
   next.Campaigns.OpenAtStart({"-U"});
+  EXPECT_EQ(atNextStart(), Folder("Été"));
   EXPECT_EQ(next.Campaign.Folder, Folder("Été"));
   EXPECT_EQ(next.Campaign.Content.GetText(), "Hello");
   EXPECT_EQ(next.Campaign.Content.HeaderInfos.Subject, "from an editor");
@@ -288,6 +293,10 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   EXPECT_FALSE(Campaigns().LoadCampaign(Folder("Damaged")));
   EXPECT_THAT(ask.Asked.back(), HasSubstr("could not be opened"));
   EXPECT_EQ(Campaign().Name(), "First");
+
+  WriteFile(Folder("First") + CampaignFile::Text, std::string(30 << 20, ' '));
+  EXPECT_FALSE(Campaigns().LoadCampaign(Folder("First")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Loc("qsSystemErrorTooLarge")));
 
   const std::string sample = Folder("Beispielkampagne"); // copied when the program spoke another language
   ForcePath(sample + "Html");
