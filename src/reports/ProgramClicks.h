@@ -31,6 +31,7 @@ template <class THits> void DropProgramHits(THits &hits, const TUnsubscribeClick
   std::vector<TClick> clicks;
   for (const auto &hit : hits)
     if (hit.Link >= 0) clicks.push_back({hit.Minute, hit.Link});
+  clicks = DifferentClicks(std::move(clicks));
   if (judge.Judge(clicks) != Unsubscription::Doubtful) return;
   const auto isProgram = [&](const TClick &click) { return judge.IsOfServer(click, clicks); };
   std::erase_if(hits, [&](const auto &hit) {

@@ -3,6 +3,7 @@
 #include "reports/ClickedCampaign.h"
 #include "shared/Ciphers.h"
 #include <algorithm>
+#include <chrono>
 #include <gtest/gtest.h>
 
 namespace {
@@ -46,6 +47,17 @@ TEST(ProgramClicks, CountNowhereUnlessTheyWereMeant) {
   judge.Unconfirmed = [] { return std::vector<TRecipientKey>(); };
   EXPECT_FALSE(WithoutProgramClicks(all, judge)) << "the person at the screen has said that she meant it";
   EXPECT_EQ(marked(all), "-1---11- 1 2");
+}
+
+/// Anybody can click a hundred thousand times, and everybody else waits until he is judged.
+TEST(ProgramClicks, OfOnePersonAreJudgedAtOnce) {
+  std::vector<THit> hits(200'000);
+  for (size_t i = 0; i < hits.size(); ++i) hits[i].Minute = 1000 + static_cast<int32_t>(i / 100'000), hits[i].Link = 2;
+  hits.back().Link = 1;
+  const auto start = std::chrono::steady_clock::now();
+  DropProgramHits(hits, TUnsubscribeClicks({2}, {1}, true));
+  EXPECT_TRUE(hits.empty());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
 }
 
 TEST(ProgramClicks, TakeAlongTheOpeningsThatTheyProved) {
