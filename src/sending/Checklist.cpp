@@ -213,9 +213,10 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
+      unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
-      unsent_(recipients.UnlockedDestCount()),
+      unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)),
       told_(html ? Joined(HostsThatAreTold(session.Campaign.Content.GetSource())) : "") {}
@@ -257,6 +258,7 @@ int TChecklist::Recipients(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionDestinatairesEmpty")) return people_ == 0;
   if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
+  if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Count;
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
   return false;
@@ -330,13 +332,13 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   // Nobody is left: those who were taken out are the reason.
   const std::string_view colour = people_ == 0 && faults_.All() > 0 ? Bad : Careful;
   put("%FLT%", Marked(colour, NumberText(faults_.Filtered)));
-  put("%INV%", Marked(colour, NumberText(faults_.Invalid)));
   put("%DOB%", Marked(colour, NumberText(faults_.Duplicates)));
   put("%NPAI%", Marked(colour, NumberText(faults_.Bounces)));
   put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%SERVER%", HtmlToText(Trim(smtp_.Server)));
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
+  put("%UNADDRESSED%", HtmlToText(unaddressed_.Text()));
   put("%PROBLEM%", HtmlToText(built_.Problem));
   put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
   put("%HIDDEN%", HtmlToText(built_.Hidden));

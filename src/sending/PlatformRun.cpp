@@ -87,10 +87,6 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   std::string line;
   constexpr size_t Told = 100; // addresses between two looks at the page
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
-    if (next.Address.empty()) {
-      if (next.Row) withoutAddress_.push_back(next.Row.Id());
-      continue;
-    }
     lines.Getline(next.Recipient, line);
     target.Write(line += "\r\n");
     addresses_.push_back(next.Address);
@@ -103,7 +99,6 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   Change([&](TMailProgress &progress) {
     progress.Counts.Processed = count;
     progress.Counts.Remaining = std::max(plan_.Maximum - count, 0);
-    progress.Counts.WithoutAddress = static_cast<int>(withoutAddress_.size());
     if (!addresses_.empty()) progress.Address = addresses_.back();
   });
 }

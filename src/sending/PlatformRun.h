@@ -15,10 +15,6 @@
 class TSendRecord;
 
 class TPlatformRun : public TSendRun {
-public:
-  /// Rows without an address: nobody needs to look at them again.
-  const std::vector<TRowId> &WithoutAddress() const { return withoutAddress_; }
-
 protected:
   TPlatformRun(TMailPlan plan, SendMode engine);
   ~TPlatformRun() override;
@@ -44,6 +40,5 @@ private:
   std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
   std::unique_ptr<TWorkFolder> work_;   // while it runs
   std::vector<std::string> addresses_;
-  std::vector<TRowId> withoutAddress_;
   bool areWrittenDown_ = false, isWholeList_ = false;
 };

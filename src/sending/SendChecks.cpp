@@ -10,6 +10,7 @@
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
+#include "sending/Unaddressed.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/AskUnlessNoMore.h"
 #include "session/SharedFiles.h"
@@ -164,8 +165,7 @@ void TSendChecks::CheckAll() {
 /// The checks have taken people out of the list for a send that doesn't begin.
 void TSendChecks::OfferToPutBack() {
   TCampaign &campaign = session_.Campaign;
-  const int deleted = beforeCleaning_->GetCount() - campaign.Recipients.GetCount();
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", deleted),
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered + faults_.Duplicates),
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsSendPutBackNo"},
                                          .leave = "qsSendPutBackYes",
@@ -339,7 +339,7 @@ bool TSendChecks::CheckRows() {
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
   const bool cleans = !IsTest() && result.HeaderFaults.empty();
-  if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
+  if (cleans && faults_.Filtered + faults_.Duplicates > 0) beforeCleaning_ = campaign.Recipients;
   ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
 }
@@ -419,11 +419,14 @@ bool TSendChecks::CountPeople() {
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();
+    if (const TUnaddressed left(campaign.Recipients, order_.Tests); !IsTest() && !isInDoubt && left.Count > 0)
+      return Refuse(Loc("qsSendCanceledNoDest") + "||" + left.Text() + "||" + Loc("qsCorrectAddresses"),
+                    SendPlace::Recipients);
     return Refuse(Loc(isInDoubt ? "qsRoutingInDoubt" : "qsSendCanceledNoDest"), SendPlace::TestOrSend);
   }
   if (!isTextVersionCorrect_ && order_.Numbers.TotalDest > MostWithoutTextVersion)
     return Refuse(LocFormat("qsSendCanceledTextVersionError", order_.Numbers.TotalDest), SendPlace::Text);
-  order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Bounces - faults_.Abuses;
+  order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Invalid - faults_.Bounces - faults_.Abuses;
   order_.Numbers.Generics = qualities.Generics();
   order_.Numbers.Traps = qualities.SpamTraps();
   if (NeedsRules()) order_.Numbers.QualityReport = qualities.TopTen() + LinkDomains(campaign.Content.Links);

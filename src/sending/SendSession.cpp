@@ -591,14 +591,6 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
 }
 
 void TSendSession::EndPlatformRun() {
-  const auto platform = std::dynamic_pointer_cast<TPlatformRun>(run_);
-  if (platform && !order_.IsTest()) {
-    TDataList &list = session_.Campaign.Recipients;
-    list.BeginUpdate();
-    for (const TRowId id : platform->WithoutAddress())
-      TRow(list, id).SetField(list.GetFieldByContent(ContentKind::Sent), SentStateText(SentState::Sent));
-    list.EndUpdate();
-  }
   if (routingId_.empty()) return;
   const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run_);
   const UploadState result = routing ? routing->Result() : UploadState::Ready;

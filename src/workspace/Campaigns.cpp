@@ -165,6 +165,7 @@ bool TCampaigns::NewCampaignCommand(CopiedPeople people) {
       Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) question.Campaigns.push_back(campaign.Name);
   if (question.Campaigns.empty()) return NewCampaign();
+  question.Proposed = w_.Campaign.Name();
   const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
   if (!chosen) return false;
   return chosen->empty() ? NewCampaign()

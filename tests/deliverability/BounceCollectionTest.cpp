@@ -115,11 +115,17 @@ TEST_F(BounceCollection, ReadsAMailboxAndDeletesWhatItHasSaved) {
   }
 }
 
-TEST_F(BounceCollection, TellsTheServersWords) {
+TEST_F(BounceCollection, TellsWhatToDoAboutAnAccountThatDoesntOpen) {
   TPopPeer peer;
-  TPopSetup setup = Setup(peer);
-  setup.Password = "wrong";
-  EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr("Authentication failed"));
+  TPopSetup wrong = Setup(peer), strange = Setup(peer), closed = Setup(peer);
+  wrong.Password = "wrong";
+  strange.Host = "pop.nowhere.invalid";
+  closed.Port = 1;
+  for (const auto &[setup, advice] :
+       {std::pair(wrong, "refused the user name or the password (Authentication failed). Please check both"),
+        std::pair(strange, "There is no server \"pop.nowhere.invalid\""),
+        std::pair(closed, "does not respond on port 1. Usually the right port is")})
+    EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr(advice));
 }
 
 TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {

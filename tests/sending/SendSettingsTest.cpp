@@ -180,10 +180,10 @@ protected:
     const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
     std::set<std::string> found;
     for (const char *section :
-         {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient", "HeaderReplyTo", "HeaderSubject",
-          "ContentAdviceNoText", "ContentAdviceNoTextVersion", "ContentAdviceTextOlder", "SendParamsPORT",
-          "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender", "SendParamsLogin",
-          "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
+         {"DestinatairesEmpty", "DestinatairesUnaddressed", "HeaderSender", "HeaderSenderMail", "HeaderRecipient",
+          "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
+          "ContentAdviceTextOlder", "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
+          "SendParamsLogin", "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
     EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
               std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
@@ -287,6 +287,10 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
   EXPECT_THAT(pauseAfter(101), ElementsAre("SendParamsSuspendCountLess"));
   for (const int good : {0, 20, 100}) EXPECT_THAT(pauseAfter(good), IsEmpty()) << good;
 
+  recipients.ImportText("Email\tName\r\nnadia@web\tNadia\r\na@example.org\tAnn\r\n");
+  EXPECT_THAT(Faults(), ElementsAre("DestinatairesUnaddressed"));
+  EXPECT_THAT(TChecklist(session, recipients, true, {}).ReplaceText("%UNLOCKEDDESTCOUNT% %UNADDRESSED%"),
+              testing::AllOf(testing::StartsWith("1 1 "), testing::EndsWith(": Nadia (nadia@web)")));
   recipients.List().Clear();
   EXPECT_THAT(Faults(), ElementsAre("DestinatairesEmpty"));
 }

@@ -336,6 +336,9 @@ TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
   EXPECT_FALSE(Campaigns().DestroyCampaign(Folder("Gone")));
   EXPECT_THAT(dialogs.Offered, ElementsAre("Kept"));
   EXPECT_EQ(Campaign().Folder, Folder("Kept"));
+  dialogs.Next.reset();
+  EXPECT_FALSE(Campaigns().NewCampaignCommand());
+  EXPECT_EQ(dialogs.Proposed, "Kept") << "the open one is copied unless the person chooses another";
   EXPECT_FALSE(DirectoryExists(Folder("Gone")));
   EXPECT_TRUE(FileExists(disk / "outside.txt")) << "links are not followed";
 

@@ -294,9 +294,13 @@ void TListsPage::Entered() {
 bool TListsPage::MayLeave() {
   for (TListView *view : views_) view->Grid().EndEdit(true);
   TBlacklists &lists = Workspace().Blacklists;
-  if (!lists.IsDirty()) return true;
   lists.DirtyWorkAll(TBlacklists::Question::SaveOrAbandon);
-  return false;
+  return !lists.IsDirty();
+}
+
+bool TListsPage::MayTurn() {
+  for (TListView *view : views_) view->Grid().EndEdit(true);
+  return !Workspace().Blacklists.IsDirty() || (MayLeave(), false);
 }
 
 bool TListsPage::MayClose() {

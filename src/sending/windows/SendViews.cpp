@@ -6,6 +6,7 @@
 #include "routing/SessionTexts.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
+#include "sending/Unaddressed.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -148,7 +149,11 @@ void TSendViews::ShowTests(TPageChanges &page) const {
 void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
-  const bool isTest = kind_ == SendKind::Test, isAllSent = sent >= people;
+  const TUnaddressed unaddressed = sent > 0 ? TUnaddressed(workspace_.Campaign.Recipients,
+                                                           TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
+                                            : TUnaddressed();
+  const int left = people - sent - unaddressed.Count;
+  const bool isTest = kind_ == SendKind::Test, isAllSent = left <= 0;
   const bool isModerated = workspace_.RoutingSessions.IsModerated();
   const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
@@ -168,13 +173,16 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
       for (const TRoutingSession &session : workspace_.RoutingSessions.Items())
         if (session.State == RoutingState::Scheduled && session.SendDate)
           return GetScheduledSendDateTime(session.SendDate);
+      if (unaddressed.Count > 0)
+        return Loc("qsSendAllDoneValid") + " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
       return Loc(!workspace_.Campaign.Preferences.AutoUpdate.empty() ? "qsSendAllDoneRefresh" : "qsSendAllDone");
     }
-    const std::string left = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people) +
+    const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", left, people) +
+                             (unaddressed.Count > 0 ? ". " + unaddressed.Text() : "") +
                              (doubtful.empty() ? "" : ". " + doubtful);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
     const int most = preferences.Routing.Use ? 0 : preferences.MaxCount;
-    return most > 0 && most < people - sent ? left + ". " + LocFormat("qsSendStopsAfter", most) : left;
+    return most > 0 && most < left ? text + ". " + LocFormat("qsSendStopsAfter", most) : text;
   };
   page.Text("qsSendpage2_14", label());
 }

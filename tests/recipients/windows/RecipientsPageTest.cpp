@@ -3,6 +3,7 @@
 #include "recipients/windows/PageFixture.h"
 #include "shared/Loc.h"
 #include "support/CutOff.h"
+#include "ui/Look.h"
 #include "ui/grids/KeyView.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
@@ -121,6 +122,22 @@ TEST_F(RecipientsPage, AnEditedOrPastedAddressIsSentToAgain) {
   QCoreApplication::processEvents();
   EXPECT_THAT(Shown("Email"), ElementsAre("new@x.example", "b@y.example", "c@x.example"));
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("", "", ""));
+}
+
+TEST_F(RecipientsPage, AnAddressWithATypoIsUnderlined) {
+  Open(People);
+  const auto isUnderlined = [this] {
+    const QImage picture = Grid().viewport()->grab().toImage();
+    for (int y = 0; y < picture.height(); ++y)
+      for (int x = 0; x < picture.width(); ++x)
+        if (picture.pixelColor(x, y) == Colors().danger) return true;
+    return false;
+  };
+  EXPECT_FALSE(isUnderlined());
+  for (const char *address : {"nadia@web", "nadia@web.example"}) {
+    workspace.Recipients.SetCell(Grid().GetRow(1), Grid().EmailCol()->Field, address);
+    EXPECT_EQ(isUnderlined(), std::string(address) == "nadia@web");
+  }
 }
 
 TEST_F(RecipientsPage, RowsAreCutAndPastedInTheirOrder) {

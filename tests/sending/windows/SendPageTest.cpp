@@ -242,7 +242,13 @@ TEST_F(SendPage, NextMonthsLetterReachesEverybodyOnceInWhateverOrder) {
       preferences.PauseCount = 0;
     });
     MakeList(3);
+    AddPerson("nadia@web"); // she stays in the list, and in nobody's way
     send();
+    EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false)) << "nobody else is left";
+    EXPECT_TRUE(WaitUntil([&] {
+      return Property("Sendwb2", "qsSendpage2_14", "textContent").find("1 recipient has no valid address: nadia@web") !=
+             std::string::npos;
+    }));
     const size_t before = server.Mails().size();
     int people = 3;
     for (const char click : clicks) {
