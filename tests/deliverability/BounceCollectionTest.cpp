@@ -178,9 +178,11 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   for (const std::string_view language : Languages) { // the message may have left in another one than today's
     SetLanguage(language);
     LoadLanguage();
-    for (const char *text : {"qsUSBMailtoSubject", "qsUnsubscribeLine"})
-      add((std::to_string(++people + 10) + ".eml").c_str(), "p" + std::to_string(people) + "@c.example",
+    for (const char *text : {"qsUSBMailtoSubject", "qsUnsubscribeLine"}) {
+      ++people;
+      add((std::to_string(people + 10) + ".eml").c_str(), "p" + std::to_string(people) + "@c.example",
           "=?utf-8?Q?" + Replace(HTTPEncode(Loc(text)), "%", "=") + "?=", "");
+    }
   }
   EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
 }
