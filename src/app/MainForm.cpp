@@ -53,7 +53,6 @@
 #include <QLabel>
 #include <QMenuBar>
 #include <QPointer>
-#include <QScopedValueRollback>
 #include <QScreen>
 #include <QStackedWidget>
 #include <QTimer>
@@ -291,12 +290,12 @@ void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
 void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
   if (!HasLaunchActions) return;
   const bool downloadNow = AskToDownloadTracking(workspace_);
-  TLaunchActions actions(workspace_, launchLog_,
-                         {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
-  if (!actions.HasWork()) return;
-  if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
-  const QScopedValueRollback launching(launching_, &actions);
-  TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
+  launching_ = std::make_unique<TLaunchActions>(
+      workspace_, launchLog_,
+      TLaunchActions::TInfos{.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  if (!launching_->HasWork()) return;
+  if (accountAnswer_) launching_->AccountAnswered(*accountAnswer_);
+  TFormLaunchActions(*launching_, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
 }
 
 void TMainForm::Report(const std::string &what, const std::exception &error) {

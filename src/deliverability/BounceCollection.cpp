@@ -119,6 +119,7 @@ public:
   std::vector<int> Done; // numbers of mails that nobody needs any more
   std::string Subject;   // of the last one
   int Count = 0;
+  int Fetched = 0; // the number of the last one
 
   void Add(int number, std::string mail) {
     fetched_.emplace_back(number, std::move(mail));
@@ -170,6 +171,7 @@ void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
   const int count = store.Open(progress);
   for (int number = 1; number <= count; ++number) {
     if (std::string mail = store.Read(number); !mail.empty()) mails.Add(number, std::move(mail));
+    mails.Fetched = number;
     progress.Say(mails.Subject);
     if (!progress.Step(number, count)) throw EAbort();
   }
@@ -233,8 +235,12 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
     results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
+  std::vector<int> unproven;
+  for (const TUnproven &found : mails.Unproven) unproven.push_back(found.Mail);
+  const std::vector<int> leaving = deleteMails ? mails.Done : std::vector<int>();
+  store.Remember(mails.Fetched, unproven, leaving);
   if (!results.Error.empty()) return;
-  store.Delete(deleteMails ? mails.Done : std::vector<int>());
+  store.Delete(leaving);
   if (mails.Unproven.empty()) return;
   // No server waits for the answer. Their mails stay, and go when they are read again.
   if (request.Silent) return void(results.Unproven += static_cast<int>(mails.Unproven.size()));
@@ -250,6 +256,7 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
 
 void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMailedPerson> &collected,
                      TBouncesResults &results) {
+  constexpr int mostAtStart = 500; // seconds, even from far away
   for (const TBounceMailbox &account : request.Accounts) {
     const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
     if (request.Silent && !(results.Error = request.Silent->Why(server)).empty()) return;
@@ -262,8 +269,15 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMai
     };
     TPopStore mailbox(setup, job.Stop());
     mailbox.IsRecipient = request.IsRecipient;
-    if (request.Silent) mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
+    TReadMails before(request.ApplicationData, account);
+    if (request.Silent) {
+      mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
+      mailbox.ReadOnlyNew(before, mostAtStart);
+    }
     CollectMails(job, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);
+    results.Unproven += mailbox.Waiting();
+    results.Unread += mailbox.Unread();
+    if (!request.Silent) before.ForgetWaiting();
     if (!results.Error.empty()) return;
   }
 }

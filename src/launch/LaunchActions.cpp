@@ -136,13 +136,21 @@ void TLaunchActions::Start() {
 }
 
 void TLaunchActions::NextJob() {
-  if (next_ >= steps_.size()) {
+  if (next_ >= steps_.size() || isLeft_) {
     next_ = steps_.size() + 1;
-    log_.Title(log_.Failures() ? "qsLaunchEndedWithFailures" : "qsFinished");
+    log_.Title(isLeft_ ? "qsLaunchLeft" : log_.Failures() ? "qsLaunchEndedWithFailures" : "qsFinished");
     emit Ended();
     return;
   }
   RunStep(steps_[next_++]);
+}
+
+void TLaunchActions::Leave() {
+  if (HasEnded()) return;
+  isLeft_ = true;
+  job_.Cancel();
+  downloads_.Leave();
+  if (std::exchange(waiting_, nullptr)) End();
 }
 
 void TLaunchActions::RunStep(const TLaunchStep &step) {
@@ -157,7 +165,7 @@ void TLaunchActions::RunStep(const TLaunchStep &step) {
   Try(step.Run);
 }
 
-/// A window that nobody can close hangs on the end of each step.
+/// The next step hangs on the end of this one.
 void TLaunchActions::Try(const std::function<void()> &run) {
   try {
     run();
@@ -175,7 +183,7 @@ void TLaunchActions::Finish(bool isWell) {
 
 /// Of the present step.
 void TLaunchActions::End() {
-  if (steps_[next_ - 1].EndsPart)
+  if (steps_[next_ - 1].EndsPart && !isLeft_)
     emit Changed(part_, log_.Failures() > failures_ ? LaunchState::Failed : LaunchState::Done);
   QTimer::singleShot(0, this, &TLaunchActions::NextJob);
 }
@@ -285,7 +293,7 @@ void TLaunchActions::AskWhoUnsubscribed(std::function<void()> next) {
         RememberMessages(folders, request.Places.Blacklists);
         ::AskWhoUnsubscribed(request, job.Stop());
       },
-      [this, next = std::move(next)](bool) { Try(next); });
+      [this, next = std::move(next)](bool) { isLeft_ ? End() : Try(next); });
 }
 
 // Tidying up

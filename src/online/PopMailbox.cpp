@@ -137,12 +137,32 @@ int TPopMailbox::Connect() {
   return std::max(count, 0);
 }
 
-std::string TPopMailbox::Retrieve(int number, size_t limit) {
-  std::string message;
-  session_->Run("RETR " + std::to_string(number), [&](std::string_view bytes) {
-    message.append(bytes.substr(0, std::min(bytes.size(), limit - message.size())));
+std::vector<TPopMailbox::TMessage> TPopMailbox::Names() {
+  constexpr size_t limit = 32 << 20, longest = 70; // as the protocol has it
+  std::string list;
+  try {
+    list = Ask("UIDL", limit);
+  } catch (const ETovarelle &) {
+    if (!session_->reply.starts_with(TSession::Refusal)) throw;
+    session_->connected = false; // libcurl has said goodbye
+    Connect();
+  }
+  std::istringstream lines(list);
+  std::vector<TMessage> messages;
+  for (TMessage message; lines >> message.Number >> message.Name;)
+    if (message.Number > 0 && message.Name.size() <= longest) messages.push_back(message);
+  std::ranges::sort(messages, {}, &TMessage::Number);
+  return messages;
+}
+
+std::string TPopMailbox::Retrieve(int number, size_t limit) { return Ask("RETR " + std::to_string(number), limit); }
+
+std::string TPopMailbox::Ask(const std::string &command, size_t limit) {
+  std::string answer;
+  session_->Run(command, [&](std::string_view bytes) {
+    answer.append(bytes.substr(0, std::min(bytes.size(), limit - answer.size())));
   });
-  return message;
+  return answer;
 }
 
 void TPopMailbox::Delete(int number) { session_->Run("DELE " + std::to_string(number)); }

@@ -178,9 +178,11 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   for (const std::string_view language : Languages) { // the message may have left in another one than today's
     SetLanguage(language);
     LoadLanguage();
-    for (const char *text : {"qsUSBMailtoSubject", "qsUnsubscribeLine"})
-      add((std::to_string(++people + 10) + ".eml").c_str(), "p" + std::to_string(people) + "@c.example",
+    for (const char *text : {"qsUSBMailtoSubject", "qsUnsubscribeLine"}) {
+      ++people;
+      add((std::to_string(people + 10) + ".eml").c_str(), "p" + std::to_string(people) + "@c.example",
           "=?utf-8?Q?" + Replace(HTTPEncode(Loc(text)), "%", "=") + "?=", "");
+    }
   }
   EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
 }
@@ -278,6 +280,61 @@ TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
   EXPECT_EQ(run(false).Complaints, 0);
   ask.Answer(Modal::Yes);
   EXPECT_EQ(run(true).Complaints, 1);
+}
+
+TEST_F(BounceCollection, AStartReadsOnlyWhatIsNewTheNewestFirst) {
+  TPopPeer peer;
+  const auto add = [&](int number, const std::string &mail) {
+    peer.AddMail(std::to_string(1'700'000'000 + number) + ".M1.h", mail);
+  };
+  const auto run = [&](bool atStart, bool deletes = true) {
+    return Run({.ApplicationData = disk / "data/",
+                .Accounts = {{Setup(peer), deletes}},
+                .Silent = atStart ? std::make_shared<TSilentServers>() : nullptr});
+  };
+  ForcePath(disk / "data/");
+  add(0, Bounce("old@c.example"));
+  for (int i = 1; i < 500; ++i) add(i, Ordinary);
+  add(500, UnprovenBounce("customer@c.example"));
+  add(501, Bounce("new@c.example"));
+  TBouncesResults results = run(true);
+  EXPECT_EQ(results.Examined, 500);
+  EXPECT_EQ(results.Unread, 2);
+  EXPECT_THAT(Rows(), ElementsAre("new@c.example|¤POP¤|"));
+  results = run(true);
+  EXPECT_EQ(results.Examined, 2) << "it goes on where it was";
+  EXPECT_THAT(Rows(), UnorderedElementsAre("new@c.example|¤POP¤|", "old@c.example|¤POP¤|"));
+  results = run(true);
+  EXPECT_EQ(results.Examined, 0);
+  EXPECT_EQ(results.Unproven, 1) << "the person still has to say what it is";
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(run(false).Examined, 500) << "whoever collects by hand gets all";
+  EXPECT_EQ(run(true).Examined, 1) << "known now, and deleted";
+  EXPECT_EQ(peer.Count(), 499);
+  EXPECT_EQ(run(true, false).Examined, 499) << "another rule for them";
+}
+
+TEST_F(BounceCollection, AStartBelievesNoServerThatClaimsToHaveBillionsOfMails) {
+  std::vector<std::string> read;
+  TScriptedServer server([&](TScriptedServer::TConnection &connection, int) {
+    connection.Write("+OK ready\r\n");
+    for (std::string line; !(line = connection.ReadLine()).empty();) {
+      const bool isMail = line.starts_with("RETR");
+      if (isMail) read.push_back(line);
+      connection.Write(isMail                                                 ? "+OK\r\n" + Ordinary + ".\r\n"
+                       : line.starts_with("STAT")                             ? "+OK 2000000000 100\r\n"
+                       : line.starts_with("CAPA") || line.starts_with("UIDL") ? "-ERR what?\r\n"
+                                                                              : "+OK\r\n");
+    }
+  });
+  const TBouncesResults results =
+      Run({.ApplicationData = disk.Path(),
+           .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = server.Port()}, true}},
+           .Silent = std::make_shared<TSilentServers>()});
+  EXPECT_EQ(results.Error, "");
+  EXPECT_EQ(results.Examined, 500);
+  ASSERT_EQ(read.size(), 500u);
+  EXPECT_EQ(read.front(), "RETR 2000000000\r\n");
 }
 
 TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {
