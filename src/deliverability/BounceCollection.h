@@ -22,7 +22,7 @@ struct TBouncesResults {
   int Unsubscribed = 0;   // people who asked by mail
   int Complaints = 0;     // new ones that mails told of
   int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask
-  int Unread = 0;         // mails that a start of the program left for the next one
+  int Unread = 0;         // older mails for which a start of the program had no time
   std::string Error = {}; // empty when all went well
 };
 

@@ -139,13 +139,24 @@ int TPopMailbox::Connect() {
 
 std::vector<TPopMailbox::TMessage> TPopMailbox::Names() {
   constexpr size_t limit = 32 << 20, longest = 70; // as the protocol has it
+  struct TEndless {};
   std::string list;
+  bool hasNames = true;
   try {
-    list = Ask("UIDL", limit);
+    session_->Run("UIDL", [&](std::string_view bytes) {
+      if (list.size() + bytes.size() > limit) throw TEndless();
+      list += bytes;
+    });
+  } catch (const TEndless &) {
+    hasNames = false;
   } catch (const ETovarelle &) {
     if (!session_->reply.starts_with(TSession::Refusal)) throw;
-    session_->connected = false; // libcurl has said goodbye
+    hasNames = false;
+  }
+  if (!hasNames) { // and the session has ended
+    session_->connected = false;
     Connect();
+    return {};
   }
   std::istringstream lines(list);
   std::vector<TMessage> messages;
@@ -155,14 +166,12 @@ std::vector<TPopMailbox::TMessage> TPopMailbox::Names() {
   return messages;
 }
 
-std::string TPopMailbox::Retrieve(int number, size_t limit) { return Ask("RETR " + std::to_string(number), limit); }
-
-std::string TPopMailbox::Ask(const std::string &command, size_t limit) {
-  std::string answer;
-  session_->Run(command, [&](std::string_view bytes) {
-    answer.append(bytes.substr(0, std::min(bytes.size(), limit - answer.size())));
+std::string TPopMailbox::Retrieve(int number, size_t limit) {
+  std::string message;
+  session_->Run("RETR " + std::to_string(number), [&](std::string_view bytes) {
+    message.append(bytes.substr(0, std::min(bytes.size(), limit - message.size())));
   });
-  return answer;
+  return message;
 }
 
 void TPopMailbox::Delete(int number) { session_->Run("DELE " + std::to_string(number)); }

@@ -40,7 +40,7 @@ public:
     int Number = 0;
     std::string Name; // stays the same in all sessions
   };
-  /// All of them by number; none when the server has no names for them.
+  /// All of them by number; none when the server has no names for them, or no end of them.
   std::vector<TMessage> Names();
   /// At most the first `limit` bytes. Messages are numbered from 1.
   std::string Retrieve(int number, size_t limit);
@@ -50,8 +50,6 @@ public:
 
 private:
   struct TSession;
-  /// At most so many bytes of what follows the server's reply.
-  std::string Ask(const std::string &command, size_t limit);
   const TPopSetup setup_;
   std::unique_ptr<TSession> session_;
 };

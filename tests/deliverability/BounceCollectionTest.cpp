@@ -315,26 +315,32 @@ TEST_F(BounceCollection, AStartReadsOnlyWhatIsNewTheNewestFirst) {
 }
 
 TEST_F(BounceCollection, AStartBelievesNoServerThatClaimsToHaveBillionsOfMails) {
-  std::vector<std::string> read;
-  TScriptedServer server([&](TScriptedServer::TConnection &connection, int) {
-    connection.Write("+OK ready\r\n");
-    for (std::string line; !(line = connection.ReadLine()).empty();) {
-      const bool isMail = line.starts_with("RETR");
-      if (isMail) read.push_back(line);
-      connection.Write(isMail                                                 ? "+OK\r\n" + Ordinary + ".\r\n"
-                       : line.starts_with("STAT")                             ? "+OK 2000000000 100\r\n"
-                       : line.starts_with("CAPA") || line.starts_with("UIDL") ? "-ERR what?\r\n"
-                                                                              : "+OK\r\n");
-    }
-  });
-  const TBouncesResults results =
-      Run({.ApplicationData = disk.Path(),
-           .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = server.Port()}, true}},
-           .Silent = std::make_shared<TSilentServers>()});
-  EXPECT_EQ(results.Error, "");
-  EXPECT_EQ(results.Examined, 500);
-  ASSERT_EQ(read.size(), 500u);
-  EXPECT_EQ(read.front(), "RETR 2000000000\r\n");
+  std::string names;
+  for (int i = 1; i <= 1000; ++i) names += std::to_string(i) + " u" + std::to_string(i) + "\r\n";
+  for (const bool hasNames : {false, true}) {
+    std::vector<std::string> read;
+    TScriptedServer server([&](TScriptedServer::TConnection &connection, int) {
+      connection.Write("+OK ready\r\n");
+      for (std::string line; !(line = connection.ReadLine()).empty();) {
+        const std::string command = line.substr(0, 4);
+        if (command == "RETR") read.push_back(line);
+        const bool isRefused = command == "CAPA" || (command == "UIDL" && !hasNames);
+        connection.Write(isRefused           ? "-ERR what?\r\n"
+                         : command == "RETR" ? "+OK\r\n" + Ordinary + ".\r\n"
+                         : command == "STAT" ? "+OK 2000000000 100\r\n"
+                                             : "+OK\r\n");
+        while (command == "UIDL" && hasNames && connection.Write(names)) continue; // without end
+      }
+    });
+    const TBouncesResults results =
+        Run({.ApplicationData = disk.Path(),
+             .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = server.Port()}, true}},
+             .Silent = std::make_shared<TSilentServers>()});
+    EXPECT_EQ(results.Error, "");
+    EXPECT_EQ(results.Examined, 500);
+    ASSERT_EQ(read.size(), 500u);
+    EXPECT_EQ(read.front(), "RETR 2000000000\r\n");
+  }
 }
 
 TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {
