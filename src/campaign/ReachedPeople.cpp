@@ -156,7 +156,9 @@ void TReachedPeople::Set(const TRow &row, SentState state) {
 void TReachedPeople::RazSent(TDataList &list, bool set, std::span<const std::string> except) {
   if (!set) Clear();
   list.BeginUpdate();
-  for (const TRow row : list.Rows()) SetState(row, set ? SentState::Sent : SentState::NotSent);
+  for (const TRow row :
+       list.Rows()) // who is cleared isn't decided about: others may reach him before the record is told
+    set ? SetState(row, SentState::Sent) : Set(row, SentState::NotSent);
   list.EndUpdate();
   for (const std::string &key : except) {
     decided_.insert_or_assign(key, TDecision{SentState::Sent, TRecord::Why::MayGetItAgain});

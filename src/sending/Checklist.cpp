@@ -179,6 +179,17 @@ std::vector<std::string> HostsThatAreTold(const std::string &html) {
   return hosts;
 }
 
+/// All that recipients may get, with the campaign's variables, which may hold any part of it.
+std::string WholeHtml(const TCampaign &campaign) {
+  std::string html = campaign.Content.GetSource();
+  for (const TReference &reference : campaign.References.Items)
+    for (const TContenu &content : reference.Contents) html += content.Text;
+  for (const std::string &variable : campaign.Preferences.GlobalVars)
+    if (const size_t equals = variable.find('='); equals != variable.npos)
+      html = ReplaceNoCase(html, "{*" + variable.substr(0, equals) + "}", variable.substr(equals + 1));
+  return html;
+}
+
 /// The unsubscribe link is followed too, but tells nothing of what people like.
 bool HasFollowedLinks(const TMessageContent &content) {
   return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
@@ -219,7 +230,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
-      told_(html ? Joined(HostsThatAreTold(session.Campaign.Content.GetSource())) : "") {}
+      told_(html ? Joined(HostsThatAreTold(WholeHtml(session.Campaign))) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

@@ -570,16 +570,24 @@ void TSendSession::ForgetPlan() {
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  if (!endsWithProgram_) ForgetPlan(); // else the next start asks whether the others shall still get it
+  std::string failure, otherPlace;
+  const auto note = [&failure](const auto &work) { // on a full disk, say: the send ends all the same
+    try {
+      work();
+    } catch (const ETovarelle &error) {
+      failure = error.what();
+    }
+  };
+  if (!endsWithProgram_) note([&] { ForgetPlan(); }); // else the next start asks whether the others shall still get it
   if (run_) ShowRun();
-  EndPlatformRun();
+  note([&] { EndPlatformRun(); });
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
-  if (!order_.IsTest()) recipients_.EmailsDbMerge(reached);
-  EndFirstSending();
-  report_.WriteSummary(order_, run_.get(), status);
+  if (!order_.IsTest()) note([&] { recipients_.EmailsDbMerge(reached); });
+  note([&] { EndFirstSending(); });
+  note([&] { report_.WriteSummary(order_, run_.get(), status); });
   emit HistoryChanged();
-  const std::string otherPlace = rooms_.StoreSending(!reached.empty());
-  report_.Post(order_, run_.get(), status);
+  note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
+  note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   const std::vector<std::string> doubtful = run_ && !order_.IsTest() ? run_->Unconfirmed() : std::vector<std::string>();
   run_.reset();
@@ -588,6 +596,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (!otherPlace.empty()) Refuse(otherPlace);
   else if (tells && status != "OK" && !endsWithProgram_)
     TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_));
+  else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 

@@ -346,6 +346,7 @@ bool TCampaigns::SaveCampaign() {
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   w_.Watch.Saved();
+  w_.Recipients.FreePeople({}); // others learn whom a person here has freed, or they would send to the rest alone
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;

@@ -246,6 +246,8 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
         "<p style='background:u\\72l(https://a.example/{Email})'>",
         "<object data='https&#58;//a.example/?{Email}'></object>"})
     EXPECT_EQ(told(html), "a.example") << html;
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
+  EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
   EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
             "");
 }
