@@ -66,10 +66,8 @@ TEST_F(TMainFormTest, TheJobsOfTheStartComeBeforeTheCampaign) {
   { const TRunningProgram first({}, true); }
   person.Then([](QWidget &jobs) {
     EXPECT_EQ(jobs.objectName(), "FormLaunchActions");
-    EXPECT_TRUE(WaitUntil([&] {
-      Press(jobs, Qt::Key_Escape); // heard once all is done
-      return !jobs.isVisible();
-    }));
+    Press(jobs, Qt::Key_Escape);
+    EXPECT_TRUE(WaitUntil([&] { return !jobs.isVisible(); }));
   });
   TRunningProgram program({}, true);
   EXPECT_EQ(program.Title(), "Tovarelle 3: Spring");

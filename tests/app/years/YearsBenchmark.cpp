@@ -117,7 +117,9 @@ void TYearsOfUse::Start() {
   QTimer close; // nobody reads what the jobs of the start have to say
   QObject::connect(&close, &QTimer::timeout, [] {
     QWidget *window = QApplication::activeModalWidget();
-    if (window && window->objectName() == "FormLaunchActions") window->close(); // as soon as that can be done
+    if (!window || window->objectName() != "FormLaunchActions") return;
+    const auto close = window->findChild<QPushButton *>("BtnCancel");
+    if (close->text().toStdString() == Loc("qsClose")) close->click(); // before, that would leave out the rest
   });
   close.start(20);
   Step("start until one can work", {years_.Home + "data/", years_.Blacklists}, [this] {
