@@ -7,6 +7,8 @@
 #include "service/SessionFiles.h"
 #include "shared/Archive.h"
 #include "shared/Dates.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -155,6 +157,21 @@ std::string SetAside(const std::string &data, TMoves &moves) {
   return aside;
 }
 
+/// Whoever reads it has chosen a language of his own.
+std::string InAllLanguages(const std::exception &error) {
+  const auto *const file = dynamic_cast<const EFileError *>(&error);
+  const std::string former = InterfaceLanguage();
+  const auto load = [](std::string_view language) { return SetLanguage(language), LoadLanguage(); };
+  std::string text = "[Problem]\n";
+  for (const std::string_view language : Languages) {
+    const bool isKnown = load(language) && file;
+    text += std::string(language) + "=" +
+            TrimCtrlChars(isKnown ? file->Path() + ": " + SystemErrorText(file->SystemError()) : error.what()) + "\n";
+  }
+  load(former);
+  return text;
+}
+
 void MakeBackup(const std::string &data, const std::string &file) {
   if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
   const std::string target = fs::absolute(file).string();
@@ -178,8 +195,8 @@ void MakeBackup(const std::string &data, const std::string &file) {
 
 } // namespace
 
-std::string BackupProblem(const std::string &data) {
-  return Trim(ReadFileIfExists(data + std::string(problemFile)).value_or(""));
+std::string BackupProblem(const std::string &data, std::string_view language) {
+  return Trim(TIni(ReadFileIfExists(data + std::string(problemFile)).value_or("")).ReadString("Problem", language));
 }
 
 void BackUp(const std::string &data, const std::string &file) {
@@ -187,7 +204,7 @@ void BackUp(const std::string &data, const std::string &file) {
     MakeBackup(data, file);
   } catch (const std::exception &error) {
     if (DirectoryExists(data)) {
-      WriteFile(data + std::string(problemFile), std::string(error.what()) + "\n");
+      WriteFile(data + std::string(problemFile), InAllLanguages(error));
       GiveToService(data, data + std::string(problemFile));
     }
     throw;

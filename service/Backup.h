@@ -11,7 +11,7 @@
 /// While the service runs. Replaces the file when the new one is whole. Throws ETovarelle.
 void BackUp(const std::string &data, const std::string &file);
 /// Why the latest one failed; empty when it didn't. Nobody reads what a command says at night, so programs are told.
-std::string BackupProblem(const std::string &data);
+std::string BackupProblem(const std::string &data, std::string_view language = "us");
 
 struct TRestoredService {
   std::vector<TSessionRow> Asking, Planned;

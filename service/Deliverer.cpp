@@ -31,6 +31,9 @@ std::string CauseOf(const std::string &reply) {
   return CauseOfAnswer(code, line);
 }
 
+/// The mail server's own words, which come last. What stands before them is advice for whoever sends by himself.
+std::string WordsOf(const std::string &error) { return error.substr(error.rfind('\n') + 1); } // npos + 1 is 0
+
 /// Whom the company has taken out of a session since it came. More may come while it is being sent.
 class TLeftOut {
 public:
@@ -124,7 +127,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
   try {
     outcome = Deliver(*session);
   } catch (const std::exception &error) {
-    store_.SetProblem(session->Id, error.what());
+    store_.SetProblem(session->Id, WordsOf(error.what()));
     throw;
   }
   if (outcome == Outcome::Later) {
@@ -276,7 +279,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Waiting);
   if (pass.isStopped || delivery.State == DeliveryState::LeftOut) return;
   if (!error.empty()) {
-    problem_ = error;
+    problem_ = WordsOf(error);
     // It says nothing of this address, nor of those before, which were refused in a row.
     pass.refusals.clear();
     if (++pass.failures == mostFailures) throw ESpamError(error);

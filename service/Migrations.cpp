@@ -74,6 +74,11 @@ constexpr const char *migrations[] = {
   ALTER TABLE sessions ADD COLUMN problem TEXT NOT NULL DEFAULT '';
   ALTER TABLE sessions ADD COLUMN isLate INTEGER NOT NULL DEFAULT 0;
 )",
+    // 12: by which the service knows its own campaigns and their recipients again; backups keep it.
+    R"(
+  CREATE TABLE ownKey(key TEXT NOT NULL);
+  INSERT INTO ownKey VALUES(lower(hex(randomblob(16))));
+)",
 };
 
 } // namespace

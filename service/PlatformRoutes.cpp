@@ -174,12 +174,13 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     case SessionStage::Confirmed: return store_.Life().Holds ? " : Session Held" : " : Session Pending";
     case SessionStage::Sending: return " : Session Not Pending";
     case SessionStage::Asking: return " : Session Asking";
-    case SessionStage::Done:
-    case SessionStage::Broken: return " : Session Over";
+    case SessionStage::Done: return store_.Doubts(id).empty() ? " : Session Over" : " : Session In Doubt";
+    case SessionStage::Broken: return " : Session In Doubt";
     default: return " : Upload Refused";
     }
   };
-  if (const std::string_view before = verdict(); before.starts_with(" : Session") && before != " : Session Over")
+  const std::string_view before = verdict();
+  if (before.starts_with(" : Session") && before != " : Session Over" && before != " : Session In Doubt")
     TSessionFiles(settings_.Data, id).LeaveOut(ParseTokens(request.body, "\r\n"));
   // Asked again: whoever begins meanwhile looks into the file once more.
   SetText(response, id + verdict());
@@ -206,8 +207,9 @@ void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response
   ids.resize(std::min(ids.size(), mostIds));
   for (const std::string &id : ids)
     if (const auto session = store_.Find(id); !session && IsSessionId(id))
-      text += fmt::format("[{}]\r\nunknownsince={}\r\n\r\n", id,
-                          EncodeDateISO8601(TDateTime::FromUnixTime(store_.Life().Began * 1000), true));
+      text += fmt::format("[{}]\r\nunknownsince={}\r\nnow={}\r\n\r\n", id,
+                          EncodeDateISO8601(TDateTime::FromUnixTime(store_.Life().Began * 1000), true),
+                          EncodeDateISO8601(UTCTimeNow(), true));
     else if (session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
       text += SectionOf(*session, store_.Doubts(session->Id));
   SetText(response, text);

@@ -102,7 +102,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   const bool isPreview = request.get_param_value("DRC") == "1";
   std::string campaign = Base64Param(request, "CampaignID");
   if (!isPreview && !store_.HasCampaign(campaign) && !(kind == newSession && store_.TakeBackCampaign(campaign)))
-    campaign = kind == newSession ? store_.CreateCampaign() : "";
+    campaign = kind == newSession ? store_.CreateCampaign(request.get_param_value("proves") == "1") : "";
   const bool canTrack = kind != results || !campaign.empty();
 
   const std::string recipients = address_.Get(), &programs = settings_.ProgramsUrl;
@@ -111,6 +111,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
                   "RealUsbUrl={2}/qv/ub?|wwwRoot={2}/usb/|GetUrl={3}/qv/ev?|DnlUrl={3}/qv/results/|ListUrl={3}/",
                   canTrack ? 1 : 0, campaign, recipients, programs);
   answer += "|Life=" + store_.Life().Mark;
+  if (const std::string key = store_.PersonKeyOf(campaign); !key.empty()) answer += "|PersonKey=" + key;
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);

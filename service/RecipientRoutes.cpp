@@ -44,8 +44,15 @@ TVisitAnswer TRecipientRoutes::AnswerOf(const TVisit &visit) const {
   return path.starts_with("/usb/") ? ShowPage(visit) : NoLink(visit);
 }
 
+std::optional<TTrackedAddress> TRecipientRoutes::ReadAddress(const TVisit &visit) const {
+  std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
+  const std::string key = address ? store_.PersonKeyOf(address->Campaign) : "";
+  if (!key.empty() && address->Proof != ProofOfPerson(key, address->Recipient)) address->Recipient.clear();
+  return address;
+}
+
 TVisitAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
-  const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
+  const std::optional<TTrackedAddress> address = ReadAddress(visit);
   const auto link = address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
   if (!link) return NoLink(visit);
   TVisitAnswer answer;
@@ -72,7 +79,7 @@ std::optional<TLinkTarget> TRecipientRoutes::TargetOf(const TTrackedAddress &add
 
 TVisitAnswer TRecipientRoutes::Question(const TVisit &visit) const {
   if (ReadPageAddress(QueryOf(visit))) return ShowPage(visit);
-  const std::optional<TTrackedAddress> address = ReadTrackedAddress(QueryOf(visit));
+  const std::optional<TTrackedAddress> address = ReadAddress(visit);
   const auto link = address && address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
   if (!link) return {.Status = 404, .Page = pages_.Damaged(VisitorOf(visit))};
   return Unsubscribe(visit, VisitorOf(*address, visit), *address, *link, Confirmation::ByPerson);

@@ -20,6 +20,8 @@ public:
   TVisitAnswer AnswerOf(const TVisit &visit) const;
 
 private:
+  /// Without a recipient when the address doesn't prove that it was sent to him.
+  std::optional<TTrackedAddress> ReadAddress(const TVisit &visit) const;
   TVisitAnswer Hit(const TVisit &visit) const;
   /// Where a hit leads; none when its own address isn't the registered one.
   static std::optional<TLinkTarget> TargetOf(const TTrackedAddress &address, const std::string &registered);

@@ -73,7 +73,7 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
       FramedPage(language, title,
                  fmt::format("<p>{}</p>\n<script>{}</script>",
                              texts_.Html(language, page->text,
-                                         name == "backup" ? BackupProblem(AddEndSlash(settings_.Data)) : ""),
+                                         name == "backup" ? BackupProblem(AddEndSlash(settings_.Data), language) : ""),
                              page->script)),
       "text/html; charset=utf-8");
 }

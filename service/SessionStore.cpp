@@ -117,6 +117,8 @@ void TSessionStore::SetProblem(std::string_view id, std::string_view problem) {
 
 void TSessionStore::AskForOpen(int64_t now) {
   const std::lock_guard lock(mutex_);
+  // What was only announced may have come and left since: nobody knows it any more.
+  database_.Execute("DELETE FROM sessions WHERE stage = 0");
   // The program may have confirmed an upload since the backup.
   database_
       .Prepare("UPDATE sessions SET stage = 7, isLate = 0, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 AND start "

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "service/Migrations.h"
 #include "service/SaidNo.h"
+#include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
 #include <chrono>
@@ -14,6 +15,8 @@ namespace {
 
 constexpr int64_t deliveryPage = 5000;
 constexpr std::string_view idBegin = "1-"; // of campaigns; the number names the account in messages to the support
+
+constexpr size_t signedEnd = 8;
 
 constexpr const char *settings = R"(
   PRAGMA journal_mode = WAL;
@@ -46,6 +49,10 @@ TStore::TStore(const std::string &folder) {
   database_ = std::make_unique<TDatabase>(folder + "Service.db");
   database_->Execute(settings);
   Migrate(*database_);
+  TStatement key = database_->Prepare("SELECT key FROM ownKey");
+  key.Run();
+  ownKey_ = key.Text(0);
+  key.Reset();
   LoadCampaigns();
   writer_ = std::jthread([this](const std::stop_token &stop) { WriteBatches(stop); });
 }
@@ -77,10 +84,22 @@ void TStore::LoadCampaigns() {
   lastHit_ = std::max<int64_t>(lastHit_, std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
-std::string TStore::CreateCampaign() {
-  const std::string id = std::string(idBegin) + NewSecretName();
+std::string TStore::CreateCampaign(bool proves) {
+  std::string id = std::string(idBegin) + NewSecretName();
+  if (proves) id.replace(id.size() - signedEnd, signedEnd, EndOf(id));
   AddCampaign(id);
   return id;
+}
+
+/// The end that its beginning gets when links of the campaign carry proofs.
+std::string TStore::EndOf(std::string_view id) const {
+  std::string end = KeyedDigest(ownKey_, id.substr(0, id.size() - signedEnd)).substr(0, signedEnd);
+  for (char &c : end) c = static_cast<char>('a' + static_cast<unsigned char>(c) % 26);
+  return end;
+}
+
+std::string TStore::PersonKeyOf(std::string_view campaign) const {
+  return campaign.size() > signedEnd && campaign.ends_with(EndOf(campaign)) ? KeyedDigest(ownKey_, campaign) : "";
 }
 
 bool TStore::TakeBackCampaign(const std::string &id) {
@@ -192,6 +211,7 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
       insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
       if (hit.Unsubscribes && idOf.Run(hit.Campaign)) NoteSaidNo(*database_, idOf.Text(0), recipient, time);
+      idOf.Reset(); // while it reads, the log of the database only grows
       if (!hit.Unsubscribes) clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
     }
     transaction.Commit();

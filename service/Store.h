@@ -52,8 +52,11 @@ public:
   explicit TStore(const std::string &folder);
   ~TStore();
 
-  /// The id of a new campaign.
-  std::string CreateCampaign();
+  /// The id of a new campaign. `proves`: its links name people with a proof (shared/TrackedAddress.h), which the id itself
+  /// tells, also to this service after a restore.
+  std::string CreateCampaign(bool proves = false);
+  /// With which they are made; empty for a campaign without, and for those of other services.
+  std::string PersonKeyOf(std::string_view campaign) const;
   /// A program knows it from a former life of the service, whose messages are still read. False for what is no id.
   bool TakeBackCampaign(const std::string &id);
   bool HasCampaign(std::string_view campaign) const;
@@ -99,6 +102,7 @@ public:
 
 private:
   void AddCampaign(const std::string &id);
+  std::string EndOf(std::string_view id) const;
   struct TCampaign {
     int64_t number = 0;
     std::unordered_map<int32_t, std::string> links;
@@ -130,6 +134,7 @@ private:
   std::mutex databaseMutex_;
   std::unique_ptr<TDatabase> database_;
   int64_t lastHit_ = 0;
+  std::string ownKey_; // nobody else has it
 
   std::mutex batchMutex_;
   std::condition_variable_any hitsWait_;

@@ -111,7 +111,7 @@ void THelpMenu::AddUpdates(TWorkspace &workspace) {
 void THelpMenu::AddLaunchErrors(const TLaunchLog &log) {
   const auto copy = AddCommand("aLaunchingErrors", "clipboard-text", [&log] {
     QGuiApplication::clipboard()->setText(QString::fromStdString(log.Text()));
-    ModalMessage(Loc("qsReportCopiedClipboard"), ProductTitle(), Buttons::Ok, "", false, Picture::Information);
+    ModalMessage(Loc("qsReportCopiedClipboard"), ProductTitle(), Picture::Information);
   });
   connect(this, &QMenu::aboutToShow, this, [=, &log] { copy->setVisible(log.Failures() > 0); });
 }

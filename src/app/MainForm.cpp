@@ -53,7 +53,6 @@
 #include <QLabel>
 #include <QMenuBar>
 #include <QPointer>
-#include <QScopedValueRollback>
 #include <QScreen>
 #include <QStackedWidget>
 #include <QTimer>
@@ -291,12 +290,12 @@ void TMainForm::AccountAnswered(const TTrackingAnswer &answer) {
 void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters) {
   if (!HasLaunchActions) return;
   const bool downloadNow = AskToDownloadTracking(workspace_);
-  TLaunchActions actions(workspace_, launchLog_,
-                         {.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
-  if (!actions.HasWork()) return;
-  if (accountAnswer_) actions.AccountAnswered(*accountAnswer_);
-  const QScopedValueRollback launching(launching_, &actions);
-  TFormLaunchActions(actions, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
+  launching_ = std::make_unique<TLaunchActions>(
+      workspace_, launchLog_,
+      TLaunchActions::TInfos{.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
+  if (!launching_->HasWork()) return;
+  if (accountAnswer_) launching_->AccountAnswered(*accountAnswer_);
+  TFormLaunchActions(*launching_, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
 }
 
 void TMainForm::Report(const std::string &what, const std::exception &error) {
@@ -474,8 +473,7 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   const auto without = [](const std::string &folder) { return folder.substr(0, folder.size() - 1); };
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
   if (const auto left = GetCampaigns(oldFolder).size())
-    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Buttons::Ok, "", false,
-                 Picture::Information);
+    ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Picture::Information);
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);
@@ -510,7 +508,7 @@ bool TMainForm::MayClose() {
   if (workspace_.Flags.GetAppFlag(AppFlag::Sending)) {
     const bool canStop = !workspace_.Campaign.Preferences.Routing.Use;
     ModalMessage(Loc(canStop ? "qsSendingCampaing" : "qsSendingCampaingNOSTOP"), Loc("qsDialogCaptionAttention"),
-                 Buttons::Ok, "", false, Picture::Information);
+                 Picture::Information);
     return false;
   }
   return Page()->MayClose() && workspace_.Campaigns.DirtyWork();

@@ -2,7 +2,7 @@
 // sees to it that nothing is lost when it closes. What people work on is in the workspace.
 #pragma once
 #include "app/StartNews.h"
-#include "launch/LaunchLog.h"
+#include "launch/LaunchActions.h"
 #include "online/TrackingActions.h"
 #include "ui/FormTexts.h"
 #include "workspace/AddonDownloads.h"
@@ -20,7 +20,6 @@ class QLabel;
 class QStackedWidget;
 class TCampaignMenu;
 class TMessageSizeLabel;
-class TLaunchActions;
 class TMainPage;
 class TSideBar;
 
@@ -101,7 +100,7 @@ private:
   TJobHandle account_;
   std::optional<TTrackingAnswer> accountAnswer_;
   TLaunchLog launchLog_;
-  TLaunchActions *launching_ = nullptr;
+  std::unique_ptr<TLaunchActions> launching_; // until the end: a step that was left may still run
   TFormTexts *texts_;
   TCampaignMenu *campaignMenu_;
   TSideBar *sideBar_;

@@ -31,6 +31,7 @@ void TCampaign::BeginLetter() {
     ForgetFirstSending(settings);
     settings.Tracking.ReachedBefore = Reached.Count();
   });
+  if (wasFollowed && Record) Record->ForgetLetter();
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)
     if (Recipients.Fields()[column].InContent(ResultKinds)) columns.push_back(column);
@@ -53,7 +54,8 @@ void TCampaign::ClearHtml() {
 }
 
 bool TCampaign::HasResults() const {
-  return IsOpen() && (!Preferences.Tracking.Id.empty() || FileExists(Folder + CampaignFile::TrackingResults));
+  return IsOpen() && (!Preferences.Tracking.Id.empty() || FileExists(Folder + CampaignFile::TrackingResults) ||
+                      FileExists(Folder + CampaignFile::LetterPeople));
 }
 
 void TCampaign::DeleteResults() {

@@ -36,7 +36,7 @@ public:
 
   bool IsOpen() const { return !Folder.empty(); }
   /// Where it lies, and who else has it open; none while no campaign is open.
-  const TOpenFolder *Place() const { return place_.get(); }
+  TOpenFolder *Place() const { return place_.get(); }
   /// The folder is about to go on this program's own account: others aren't told any more that it is open here.
   void LetGo() { place_.reset(); }
   /// It stayed after all, or lies elsewhere.

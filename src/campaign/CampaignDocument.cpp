@@ -22,6 +22,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -90,15 +91,6 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &
   save.Write(CampaignFile::Renewed, [&](TFileSet &files) {
     campaign.Renewed.empty() ? files.Remove(CampaignFile::Renewed) : files.Put(CampaignFile::Renewed, campaign.Renewed);
   });
-}
-
-/// Somebody whose pen was taken over may still have pictures there that no saved text names (see Pen.h).
-bool HaveOthersWritten(const std::string &folder) {
-  int pens = 0;
-  std::error_code ignored;
-  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
-    pens += entry.path().filename().string().starts_with(".pen-");
-  return pens > 1;
 }
 
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
@@ -174,6 +166,10 @@ int TCampaignDocument::CodePage() const {
 
 bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
+  constexpr int64_t longest = 20 << 20; // no mail server takes more; an archive of a few kilobytes may bring gigabytes
+  for (const char *part : {CampaignFile::Header, CampaignFile::Preferences, CampaignFile::Text, CampaignFile::Html,
+                           CampaignFile::Included, CampaignFile::Rules})
+    if (FileSize(folder + part) > longest) throw EFileError(folder + part, EFBIG);
   Folder = Content.CampaignFolder = folder;
   Id = RecordIdOf(folder);
   Record.reset();
@@ -265,11 +261,6 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
   KeepMailPasswordPrivate(folder, Preferences.Smtp);
-  try {
-    if (!HaveOthersWritten(folder)) ClearUnusedFromHtmlCacheIncluded(folder);
-  } catch (const EFileError &) {
-    // They only take room, and the next save tries again.
-  }
   return true;
 }
 
@@ -416,11 +407,15 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
     for (const TContenu &content : reference.Contents) texts += HTTPDecode(content.Text, true);
 
   const auto clear = [&](const char *part, const std::vector<std::string> &used) {
-    for (const std::string &file : GetFiles(folder + part, "*.*")) {
-      const std::string name = FileNameOf(file);
-      const bool isUsed =
-          std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
-      if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
+    try {
+      for (const std::string &file : GetFiles(folder + part, "*.*")) {
+        const std::string name = FileNameOf(file);
+        const bool isUsed =
+            std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
+        if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
+      }
+    } catch (const EFileError &) {
+      // They only take room, and the next save tries again.
     }
   };
   clear(CampaignFolder::Included, included);

@@ -47,8 +47,8 @@ public:
 
   /// Writes all files as one unit: until it is whole the folder keeps the old ones, also when the program dies.
   /// A file that can't be written is asked about; false when the person gave up, and then nothing has changed.
-  /// Only when all is written, pictures, local copies and attachments that the message no longer uses are deleted:
-  /// nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
+  /// Pictures, local copies and attachments that the message no longer uses stay (ClearUnusedFromHtmlCacheIncluded).
+  /// Nobody else deletes files of a campaign, since what an editor dropped is still the saved message's.
   ///
   /// With `seen` nothing is written either when another program has written there since: then `seen` still says so
   /// (AreTouched). After a save it is what was written.
@@ -92,8 +92,11 @@ public:
   std::vector<TMessageColumn> MessageColumns() const;
   TTrackingInfos TrackingInfos() const;
 
-private:
+  /// Deletes pictures and attachments of the folder that this campaign doesn't use: for who has saved it there, and is alone
+  /// (TOpenFolder::WhileAlone).
   void ClearUnusedFromHtmlCacheIncluded(const std::string &folder) const;
+
+private:
   friend class TSession;
   /// What the campaign gives to a message. TSession::Snapshot adds options, signature and the service's addresses.
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;

@@ -14,7 +14,8 @@
 //   Recipients/Renewed.txt                whom the database named that renews the list (recipients/RenewedPeople.h)
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   Tracking/Results.txt, Captures/       what the online services brought
-//   Sessions/                             people of sessions that the routing platform may still stop
+//   Tracking/People.txt                   whom the letter of those results has reached, see LetterPeople.h
+//   Sessions/                             people of sessions whose end the routing platform hasn't told yet
 //
 // Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
 // the files the names above before a campaign is read; from then on these names can be relied upon.
@@ -32,7 +33,8 @@ struct CampaignFile {
                               *Renewed = "Recipients/Renewed.txt", *Rules = "Rules.dat", *History = "History.datas",
                               *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
                               *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
-                              *OwedDeletion = "Tracking/Delivered.txt", *Captures = "Captures/Captures.ini";
+                              *LetterPeople = "Tracking/People.txt", *OwedDeletion = "Tracking/Delivered.txt",
+                              *Captures = "Captures/Captures.ini";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -16,6 +16,7 @@ constexpr std::chrono::milliseconds Patience(1500);
 
 /// Somebody waits for an answer, and that may take for ever.
 bool IsAnswering(const std::string &folder) {
+  if (!AreDisksRemembered()) return true; // twice a second, as long as a campaign is open
   static std::mutex mutex;
   static std::map<std::string, std::future<bool>> waiting;
   const std::lock_guard lock(mutex);

@@ -10,6 +10,8 @@
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
 #include "shared/Strings.h"
+#include <algorithm>
+#include <map>
 
 namespace {
 
@@ -18,6 +20,20 @@ bool IsShownByMessages(const std::string &file) {
   if (IsOneOf(kind, {"css", "wav", "mid", "midi", "mp3", "ogg", "ttf", "otf", "woff", "woff2"})) return true;
   return IsOneOf(kind, {"png", "jpg", "jpeg", "jpe", "jfif", "gif", "bmp", "webp", "svg", "ico"}) &&
          IsPictureContent(ReadFile(file));
+}
+
+/// Settings and programs have names and values between braces, too.
+bool IsStyleName(std::string_view name) {
+  constexpr std::string_view known[] = {
+      "color",      "background", "font",    "margin",   "padding",  "border",  "display",  "width",      "height",
+      "max-",       "min-",       "text-",   "line-",    "float",    "clear",   "overflow", "visibility", "vertical-",
+      "list-style", "white-",     "letter-", "position", "z-index",  "opacity", "table-",   "box-",       "outline",
+      "src",        "-webkit-",   "-moz-",   "-ms-",     "mso-",     "flex",    "grid",     "align-",     "justify-",
+      "cursor",     "content",    "zoom",    "word-",    "transform"};
+  return std::ranges::any_of(known, [&](std::string_view begin) {
+    return BeginsNoCase(name, begin) &&
+           (begin.ends_with('-') || name.size() == begin.size() || name[begin.size()] == '-');
+  });
 }
 
 } // namespace
@@ -32,8 +48,13 @@ bool IsStyleSheetContent(std::string_view text) {
   text = TrimView(text.substr(text.starts_with(mark) ? mark.size() : 0));
   if (text.empty() || otherBeginnings.find(text[0]) != text.npos || text.find('\0') != text.npos) return false;
   if (BeginsNoCase(text, "@import") || BeginsNoCase(text, "@charset")) return true;
-  const size_t rule = text.find('{'), value = text.find(':', rule);
-  return rule != text.npos && value != text.npos && text.find('}', value) != text.npos;
+  constexpr size_t longest = 64;
+  for (size_t value = text.find(':'); value != text.npos; value = text.find(':', value + 1)) {
+    const std::string_view before = text.substr(value - std::min(value, longest), std::min(value, longest));
+    const size_t end = before.find_last_of("{};/"); // "/" ends a comment
+    if (end != before.npos && IsStyleName(TrimView(before.substr(end + 1)))) return true;
+  }
+  return false;
 }
 
 bool IsShownContent(std::string_view content) { return IsPictureContent(content) || IsStyleSheetContent(content); }
@@ -79,13 +100,15 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
                                      {"Routing", "LastID_Date"}})
     settings.EraseKey(section, key);
   settings.SaveTo(file);
-  const std::string results = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
+  std::map<std::string, std::string> shown; // by its own page alone
+  for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople})
+    if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
+      shown[campaignFolder + name] = std::move(text);
   for (const char *folder : {CampaignFolder::Tracking, CampaignFolder::Sessions}) DelTree(campaignFolder + folder);
   for (const char *sessions : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     if (FileExists(campaignFolder + sessions)) DeleteFile(campaignFolder + sessions);
-  if (results.empty()) return;
-  ForcePath(campaignFolder + CampaignFolder::Tracking);
-  WriteFile(campaignFolder + CampaignFile::TrackingResults, results);
+  if (!shown.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
+  for (const auto &[path, text] : shown) WriteFile(path, text);
 }
 
 void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers) {

@@ -3,7 +3,8 @@
 //
 // Files: the names in a page or a project were chosen by a stranger, and a key or a list of customers of this person must not
 // leave with the message. So only the folder that the person chose gives files, and what the message shows has to be what its
-// name says. Of a folder where things lie together by chance, as "Downloads", nothing comes in without a question.
+// name says. Of a folder where things lie together by chance, as "Downloads", nothing comes in without a question, and from
+// nowhere what the page hides.
 //
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
@@ -11,11 +12,13 @@
 // of what was sent (Record.h) knows the message. What another campaign here has sent is never its own: of folders that people
 // put among their campaigns by hand, the one that was there first keeps a message (workspace/CopiedCampaign.h).
 //
-// Servers: the checklist names a mail server that this person hasn't sent through (sending/UsedServers.h), and whom pictures
-// tell about recipients. The mail password stays here (MailPasswords.h).
+// Servers: the checklist names a mail server that this person hasn't sent through, who would get the answers
+// (sending/UsedServers.h), and whom pictures tell about recipients. The mail password stays here (MailPasswords.h).
 //
 // Addresses: what a message shows is fetched without a question and leaves with the mails, so it comes from no machine of
-// the own network (online/LocalServers.h), and has to be a picture or a style sheet.
+// the own network (online/LocalServers.h), and has to be a picture or a style sheet. A link into it is shown after a click.
+//
+// Sizes: a few kilobytes may become gigabytes when they are unpacked or drawn.
 //
 // What the program does about each key and file of a campaign stands in tests/workspace/ForeignCampaignTest.cpp.
 #pragma once

@@ -34,12 +34,17 @@ TNewerList::TNewerList(const TDataList &shown, TDataList newer) : shown_(shown),
     if (was->first < is->first) ++was;
     else if (is->first < was->first) ++is;
     else former_[static_cast<size_t>(is++->second)] = was++->second;
+  hasSamePeople_ = shown_.GetCount() == newer_.GetCount() && std::ranges::find(former_, -1) == former_.end();
+  for (int i = 0; i < newer_.GetCount(); ++i)
+    if (const int place = former_[static_cast<size_t>(i)];
+        place >= 0 && shown_.Get(place).TabLine() != newer_.Get(i).TabLine())
+      changed_.push_back(i);
 }
 
 bool TNewerList::HasSameColumns() const { return std::ranges::equal(shown_.Fields(), newer_.Fields(), AreSameColumn); }
 
 bool TNewerList::HasSameText() const {
-  if (shown_.GetCount() != newer_.GetCount() || std::ranges::find(former_, -1) != former_.end()) return false;
+  if (!hasSamePeople_) return false;
   std::vector<std::pair<int, int>> written; // columns of both
   for (int field = 0; field < newer_.GetfieldCount(); ++field)
     if (const TFieldDef &column = newer_.Fields()[field]; !column.IsOwn())
@@ -47,9 +52,8 @@ bool TNewerList::HasSameText() const {
   const auto count = std::ranges::count_if(shown_.Fields(), [](const TFieldDef &column) { return !column.IsOwn(); });
   if (count != std::ssize(written)) return false;
   std::vector<std::string_view> before, now;
-  for (int i = 0; i < newer_.GetCount(); ++i) {
+  for (const int i : changed_) {
     const TRow was = shown_.Get(former_[static_cast<size_t>(i)]), is = newer_.Get(i);
-    if (was.TabLine() == is.TabLine()) continue;
     if (!std::ranges::all_of(written, [&](const auto &both) {
           return both.first >= 0 && was.GetField(both.first) == is.GetField(both.second);
         }))
@@ -71,21 +75,24 @@ bool TNewerList::TakeInto(TDataList &shown) const {
   shown.BeginUpdate();
   const char separator = shown.GetSplit();
   shown.SetSplit('\t');
+  for (const int i : changed_) shown.Get(former_[static_cast<size_t>(i)]).SetLine(newer_.Get(i).TabLine());
+  if (!hasSamePeople_) TakePeopleInto(shown);
+  shown.SetSplit(separator);
+  shown.EndUpdate();
+  return false;
+}
+
+/// Some have come or gone.
+void TNewerList::TakePeopleInto(TDataList &shown) const {
   TRowList former(shown), order(shown);
   former.Assign(shown.Rows());
   for (const TRow row : former) row.SetFlag(RowFlag::ToDelete, true);
   std::vector<std::pair<int, TRow>> added; // and behind whom: the order is that in which this person has sorted them
   int last = -1;
   for (int i = 0; i < newer_.GetCount(); ++i) {
-    const std::string_view line = newer_.Get(i).TabLine();
     const int place = former_[static_cast<size_t>(i)];
-    if (place < 0) {
-      added.emplace_back(last, shown.AddLine(line));
-      continue;
-    }
-    const TRow row = former.Get(last = place);
-    if (row.TabLine() != line) row.SetLine(line);
-    row.SetFlag(RowFlag::ToDelete, false);
+    if (place < 0) added.emplace_back(last, shown.AddLine(newer_.Get(i).TabLine()));
+    else former.Get(last = place).SetFlag(RowFlag::ToDelete, false);
   }
   std::ranges::stable_sort(added, {}, &std::pair<int, TRow>::first);
   auto next = added.begin();
@@ -95,9 +102,6 @@ bool TNewerList::TakeInto(TDataList &shown) const {
   }
   shown.Rows().PackToDelete();
   shown.Rows().Assign(order);
-  shown.SetSplit(separator);
-  shown.EndUpdate();
-  return false;
 }
 
 bool TNewerList::TakeResultsInto(TDataList &shown) const {

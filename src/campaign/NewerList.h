@@ -18,6 +18,9 @@ public:
 
 private:
   bool HasSameColumns() const;
+  void TakePeopleInto(TDataList &shown) const;
   const TDataList shown_, newer_; // they share the text
   std::vector<int> former_;       // for each row of the newer list where the person stood; -1 for a new one
+  std::vector<int> changed_;      // rows of the newer list of known people about whom something else is written there
+  bool hasSamePeople_ = false;
 };

@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
 #include "shared/Loc.h"
+#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
@@ -21,6 +22,36 @@ bool IsFolderOf(int handle, const std::string &path) {
          held.st_dev == named.st_dev;
 }
 
+/// Somebody may be alone there for a moment (WhileAlone).
+std::unique_ptr<TLockFile> MarkAsOpen(const std::string &folder) {
+  return std::make_unique<TLockFile>(folder, markName, TLockFile::Kind::Shared, std::chrono::seconds(3));
+}
+
+/// Two folders never have both the same, also when their disk was away meanwhile.
+struct TFolderNumber {
+  uint64_t Number = 0;
+  int64_t Born = 0, Moment = 0; // 0 where the disk doesn't know it
+  bool operator==(const TFolderNumber &) const = default;
+};
+TFolderNumber NumberOf(int handle, const std::string &path) {
+  struct statx info;
+  if (statx(handle, path.c_str(), path.empty() ? AT_EMPTY_PATH : 0, STATX_INO | STATX_BTIME, &info) != 0) return {};
+  const bool isKnown = info.stx_mask & STATX_BTIME;
+  return {info.stx_ino, isKnown ? info.stx_btime.tv_sec : 0, isKnown ? info.stx_btime.tv_nsec : 0};
+}
+
+/// After a share was away the system no longer knows the paths of what was open there.
+std::string FindBeside(int handle, const std::string &campaigns) {
+  const TFolderNumber number = NumberOf(handle, "");
+  const std::unique_ptr<DIR, int (*)(DIR *)> entries(opendir(campaigns.c_str()), closedir);
+  while (const dirent *entry = entries && number.Number ? readdir(entries.get()) : nullptr) {
+    const std::string path = campaigns + entry->d_name + "/";
+    if (entry->d_ino == number.Number && NumberOf(AT_FDCWD, path) == number && FileExists(path + CampaignFile::Html))
+      return path;
+  }
+  return "";
+}
+
 /// Whoever throws a folder away means to delete it, and it goes with the rest of the waste.
 bool IsThrownAway(const std::string &path) {
   return path.find("/Trash/files/") != std::string::npos || path.find("/.Trash-") != std::string::npos;
@@ -30,7 +61,7 @@ bool IsThrownAway(const std::string &path) {
 
 TOpenFolder::TOpenFolder(const std::string &campaignFolder)
     : path_(AddEndSlash(campaignFolder)), handle_(open(path_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
-      mark_(path_, markName, TLockFile::Kind::Shared) {
+      mark_(MarkAsOpen(path_)) {
   RememberDisk(DiskOf(path_));
 }
 
@@ -39,20 +70,32 @@ TOpenFolder::~TOpenFolder() {
 }
 
 bool TOpenFolder::IsGone() const {
-  if (handle_ < 0 || IsFolderOf(handle_, path_)) return false;
+  if (handle_ < 0) return !DirectoryExists(path_); // it had gone before it was opened
+  if (IsFolderOf(handle_, path_)) return false;
   // A restored archive takes the place of the former state.
   return !FileExists(path_ + CampaignFile::Html) || !MovedTo().empty();
 }
 
-std::string TOpenFolder::MovedTo() const {
+std::string TOpenFolder::PathNow() const {
   std::error_code error;
   const std::string path =
       AddEndSlash(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(handle_), error).string());
+  if (!error && FileExists(path + CampaignFile::Html) && IsFolderOf(handle_, path)) return path;
+  return FindBeside(handle_, FolderOf(path_.substr(0, path_.size() - 1)));
+}
+
+std::string TOpenFolder::MovedTo() const {
+  const std::string path = PathNow();
   // What is being deleted or archived gets a name first that nobody opens.
-  const bool isFound = !error && path != path_ && !IsThrownAway(path) &&
-                       !IsSaveLeftover(path.substr(0, path.size() - 1)) && FileExists(path + CampaignFile::Html) &&
-                       IsFolderOf(handle_, path);
+  const bool isFound =
+      !path.empty() && path != path_ && !IsThrownAway(path) && !IsSaveLeftover(path.substr(0, path.size() - 1));
   return isFound ? path : "";
+}
+
+void TOpenFolder::WhileAlone(const std::function<void()> &work) {
+  mark_.reset();
+  if (const TLockFile alone(path_, markName, TLockFile::Kind::Alone); alone.IsHeld()) work();
+  mark_ = MarkAsOpen(path_);
 }
 
 bool IsOpenSomewhere(const std::string &campaignFolder) {

@@ -3,6 +3,8 @@
 // since a file manager asks nobody.
 #pragma once
 #include "base/LockFile.h"
+#include <functional>
+#include <memory>
 
 class TOpenFolder {
 public:
@@ -15,11 +17,16 @@ public:
   bool IsGone() const;
   /// Where a gone folder is now, as far as this computer can tell; else empty.
   std::string MovedTo() const;
+  /// Where its files can be had, be it from the waste; empty when nobody knows.
+  std::string PathNow() const;
+  /// Runs it only while nobody else has the campaign open. Files that no saved text names are perhaps somebody's who
+  /// hasn't saved yet.
+  void WhileAlone(const std::function<void()> &work);
 
 private:
   const std::string path_;
   const int handle_;
-  const TLockFile mark_;
+  std::unique_ptr<TLockFile> mark_;
 };
 
 /// Some program has the campaign open. Not for one that is open here: that one counts too.

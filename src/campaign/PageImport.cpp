@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "campaign/ForeignFiles.h"
 #include "message/HtmlReferences.h"
+#include "message/HtmlTokens.h"
 #include "message/PhysicalUrl.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -13,6 +14,8 @@
 #include "shared/TextImport.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <filesystem>
+#include <set>
 
 namespace {
 
@@ -57,26 +60,81 @@ std::string WithoutLocalFiles(std::string_view html) {
   });
 }
 
-/// The home folder and those in it: "Downloads", "Documents" ... What lies there together does so by chance.
-bool IsGatheringFolder(const std::string &folder) {
+/// Where things lie together by chance: the home folder, those in it, and any other that holds more than the page shows
+/// and what pages are made of. Messengers save what comes among private photos.
+bool IsGatheringFolder(const std::string &folder, const std::set<std::string> &shown) {
   const std::string home = GetSysFolder(ShellFolder::Home);
-  return folder == home || FolderOf(folder.substr(0, folder.size() - 1)) == home ||
-         folder == GetSysFolder(ShellFolder::Documents) || folder == GetSysFolder(ShellFolder::Pictures);
+  if (folder == home || FolderOf(folder.substr(0, folder.size() - 1)) == home ||
+      folder == GetSysFolder(ShellFolder::Documents) || folder == GetSysFolder(ShellFolder::Pictures))
+    return true;
+  constexpr int mostOfAPage = 2000;
+  int seen = 0;
+  std::error_code error;
+  const std::filesystem::path real = std::filesystem::canonical(folder, error); // as `shown` names its files
+  for (std::filesystem::recursive_directory_iterator entry(real, error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string file = entry->path().string();
+    if (++seen > mostOfAPage) return true;
+    if (FileNameOf(file).starts_with('.')) entry.disable_recursion_pending();
+    else if (!entry->is_directory(error) && !shown.contains(file) &&
+             !IsOneOf(ExtensionOf(file),
+                      {"htm", "html", "css", "js", "txt", "woff", "woff2", "ttf", "eot", "ini", "db"}))
+      return true;
+  }
+  return bool(error);
 }
 
-/// What the page shows of a folder in which it lies among other things. Browsers save its own in "<its name>_files/".
+/// Browsers save what a page shows in a folder named after it, in their language. A page that calls itself "Pic.html" has
+/// none in "Pictures".
+bool IsSavedWith(const std::string &page, const std::string &file) {
+  const std::string begin = FolderOf(page) + ExtractFilenameNoExt(page);
+  return std::ranges::any_of(
+      std::initializer_list<std::string_view>{"_files/", "-files/", ".files/", "_fichiers/", "-Dateien/", "_archivos/"},
+      [&](std::string_view end) { return file.starts_with(begin + std::string(end)); });
+}
+
+/// By what its own element says: in a few pixels or not at all.
+bool IsHidden(const THTMLITEM &item) {
+  const auto isTiny = [](std::string_view size) {
+    constexpr int64_t fewest = 4;
+    const size_t digits = std::min(size.find_first_not_of("0123456789"), size.size());
+    const int64_t number = converttoint(size.substr(0, digits), fewest);
+    const bool isLargeUnit = digits < size.size() && std::string_view("ercvi").find(size[digits]) != size.npos; // "1em"
+    return number == 0 || (number < fewest && !isLargeUnit);
+  };
+  if (isTiny(TrimView(item.StringbyName("width"))) || isTiny(TrimView(item.StringbyName("height")))) return true;
+  for (const std::string &rule : ParseTokens(LowerText(item.StringbyName("style")), ";")) {
+    const size_t colon = std::min(rule.find(':'), rule.size());
+    const std::string_view name = TrimView(std::string_view(rule).substr(0, colon));
+    const std::string_view value = TrimView(std::string_view(rule).substr(std::min(colon + 1, rule.size())));
+    if (IsOneOf(name, {"width", "height", "max-width", "max-height"}) && isTiny(value)) return true;
+    if (name == "opacity" && (value == "0" || value.starts_with("0.0"))) return true;
+    if (value.starts_with("none") && name == "display") return true;
+    if (value.starts_with("hidden") && name == "visibility") return true;
+  }
+  return false;
+}
+
+/// What the page shows of files that may be private: all beside it in a folder where things gather, and elsewhere what
+/// nobody would see in the message.
 std::vector<std::string> FilesBesideByChance(std::string_view html, const std::string &page) {
-  const std::string folder = FolderOf(page), own = folder + ExtractFilenameNoExt(page);
+  constexpr int64_t spacer = 1024; // bytes: nothing to hide
+  std::error_code error;
+  const std::string own = std::filesystem::canonical(page, error).string(), folder = FolderOf(page);
   std::vector<std::string> files;
-  if (!IsGatheringFolder(folder)) return files;
-  ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
-    const auto path = PathOfReference(address);
-    if (!path || IsLink(place)) return {};
-    const std::string file = ForeignFile(folder, *path, CampaignPart::Included);
-    const bool isOwn = file.starts_with(own) && file.find('/', own.size()) != file.npos;
-    if (!file.empty() && !isOwn && std::ranges::find(files, file) == files.end()) files.push_back(file);
-    return {};
+  std::set<std::string> shown, hidden;
+  THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    ChangeAddresses(item, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+      const auto path = PathOfReference(address);
+      const std::string file = path && !IsLink(place) ? ForeignFile(folder, *path, CampaignPart::Included) : "";
+      if (file.empty()) return {};
+      if (shown.insert(file).second && !IsSavedWith(own, file)) files.push_back(file);
+      if (IsHidden(item) && FileSize(file) > spacer) hidden.insert(file);
+      return {};
+    });
   });
+  if (!files.empty() && !IsGatheringFolder(folder, shown))
+    std::erase_if(files, [&](const std::string &file) { return !hidden.contains(file); });
   return files;
 }
 

@@ -6,7 +6,7 @@
 //                 clocks of computers differ
 //   ".pen-WORD"   empty, and locked for as long as that program runs. Who writes into a file that he holds locked is refused
 //                 by some network drives, so nothing ever stands in it. Who has begun to write, and hasn't got the pen,
-//                 has one too: the pictures that he has added stay until he has decided where he goes on
+//                 has one too
 //
 // A folder that knows no locks, or can't be written to, has no pen: saving finds out what others have written there.
 #pragma once

@@ -140,7 +140,8 @@ void TReachedPeople::Clear() {
 }
 
 void TReachedPeople::SetState(const TRow &row, SentState state) {
-  decided_.insert_or_assign(std::string(row.GetField(KeyField(row.Table()))), state);
+  decided_.insert_or_assign(std::string(row.GetField(KeyField(row.Table()))),
+                            TDecision{state, TRecord::Why::MayGetItAgain});
   Set(row, state);
 }
 
@@ -152,11 +153,18 @@ void TReachedPeople::Set(const TRow &row, SentState state) {
   row.SetField(SentField(row.Table()), SentStateText(state));
 }
 
-void TReachedPeople::RazSent(TDataList &list, bool set) {
+void TReachedPeople::RazSent(TDataList &list, bool set, std::span<const std::string> except) {
   if (!set) Clear();
   list.BeginUpdate();
-  for (const TRow row : list.Rows()) SetState(row, set ? SentState::Sent : SentState::NotSent);
+  for (const TRow row :
+       list.Rows()) // who is cleared isn't decided about: others may reach him before the record is told
+    set ? SetState(row, SentState::Sent) : Set(row, SentState::NotSent);
   list.EndUpdate();
+  for (const std::string &key : except) {
+    decided_.insert_or_assign(key, TDecision{SentState::Sent, TRecord::Why::MayGetItAgain});
+    Add(key, SentState::Sent);
+  }
+  if (!except.empty()) ShowIn(list);
 }
 
 void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresses) {
@@ -167,7 +175,7 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
     const int32_t index = IndexOf(key);
     if (index < 0 || people_->GetData(index) != static_cast<uint32_t>(SentState::Sent)) continue;
     Own().Delete(IndexOf(key));
-    decided_.insert_or_assign(key, SentState::NotSent);
+    decided_.insert_or_assign(key, TDecision{SentState::NotSent, TRecord::Why::NotReached});
   }
   const int sent = SentField(list), md5 = KeyField(list);
   list.BeginUpdate();
@@ -178,7 +186,7 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
 }
 
 void TReachedPeople::Tell(TRecord &record) {
-  std::vector<std::string> freed, reached;
+  std::vector<std::string> freed, unreached, reached;
   if (cleared_) {
     record.TakeBackAll();
     std::string key;
@@ -187,12 +195,14 @@ void TReachedPeople::Tell(TRecord &record) {
       if (record.StateOf(key) == TRecord::State::Unknown && !decided_.contains(key)) freed.push_back(key);
     }
   }
-  for (const auto &[key, state] : decided_) {
+  for (const auto &[key, decision] : decided_) {
     const bool isFreed = record.StateOf(key) == TRecord::State::Freed;
-    if (state == SentState::NotSent && !isFreed) freed.push_back(key);
-    if (state == SentState::Sent && isFreed) reached.push_back(key);
+    if (decision.State == SentState::NotSent && !isFreed)
+      (decision.Why == TRecord::Why::NotReached ? unreached : freed).push_back(key);
+    if (decision.State == SentState::Sent && isFreed) reached.push_back(key);
   }
-  record.TakeBack(freed);
+  record.TakeBack(freed, TRecord::Why::MayGetItAgain);
+  record.TakeBack(unreached);
   record.Add(reached);
   cleared_.reset();
   decided_.clear();

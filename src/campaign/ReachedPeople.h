@@ -46,8 +46,8 @@ public:
   /// People who were sent the message, whether they still stand in the list or not.
   int Count() const;
   bool Has(std::string_view key) const { return IndexOf(key) >= 0 && !(barred_ && barred_->contains(key)); }
-  /// Everybody in the list counts as reached, or nobody at all.
-  void RazSent(TDataList &list, bool set);
+  /// Everybody in the list counts as reached, or nobody at all but these: keys.
+  void RazSent(TDataList &list, bool set, std::span<const std::string> except = {});
   /// These didn't get the message after all. Who has bounced or complained stays.
   void Free(TDataList &list, std::span<const std::string> addresses);
   void Clear();
@@ -88,7 +88,11 @@ private:
   using TKeys = std::set<std::string, std::less<>>;
   std::shared_ptr<TKeys> barred_; // keys
   /// What a person has decided here and the record doesn't know yet.
-  std::map<std::string, SentState, std::less<>> decided_;
+  struct TDecision {
+    SentState State;
+    TRecord::Why Why;
+  };
+  std::map<std::string, TDecision, std::less<>> decided_;
   std::shared_ptr<const THashTab> cleared_; // everybody who was known then
 };
 

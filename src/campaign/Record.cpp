@@ -127,6 +127,14 @@ int64_t SizeOfRecord(const TRecordPlaces &places) {
   return size;
 }
 
+std::string SizesOfRecord(const TRecordPlaces &places) {
+  std::string sizes;
+  for (const std::string &path : FilesOf(places.Shared))
+    if (const std::vector<std::string> head = HeadOf(path); !head.empty())
+      sizes += (sizes.empty() ? "" : ",") + head[0] + ":" + std::to_string(FileSize(path));
+  return sizes;
+}
+
 bool HasSent(const TRecordPlaces &places, const std::string &letter) {
   for (const std::string &folder : {places.Shared, places.Own})
     for (const std::string &path : FilesOf(folder))
@@ -177,19 +185,23 @@ TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
 // Reading
 
 struct TRecord::TFile {
-  std::vector<std::string> Head;              // id, computer, its start, letter
+  std::vector<std::string> Head;              // id, computer, its start, letter, message
   size_t Read = 0;                            // bytes
   std::string Announced, Message, Unanswered; // keys with a blank behind each
   std::string OfLetter;                       // those of the latest message whom the followed letter has reached by it
   size_t AnnouncedAt = 0;
+  int32_t LeavesAt = 0;                    // the next message, where another machine sends it
   MessageFate Fate = MessageFate::Arrived; // of the latest message
   bool HasEnded = false, IsDecided = false;
   int Reached = 0;
-  int64_t Time = 0; // seconds since 1970
+  std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
+  int64_t Time = 0;                           // seconds since 1970
   bool IsOfThisComputer() const { return Head.size() > 1 && Head[1] == ThisComputer(); }
+  /// A letter is known by its id, or by the digest of its message.
   bool IsOf(const std::vector<std::string> &letter) const {
-    return std::ranges::find(letter, Head.at(3)) != letter.end();
+    return std::ranges::find_first_of(Head.begin() + 3, Head.end(), letter.begin(), letter.end()) != Head.end();
   }
+  bool IsOfSend() const { return Head.size() > 4; }
   int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
   bool IsOfThisStart() const { return IsOfThisComputer() && Head[2] == PresentStart(); }
 };
@@ -274,6 +286,7 @@ bool TRecord::Read(Sender sender) {
     for (auto &[id, file] : *files_) file = {.Head = file.Head};
     news = News(sources);
     takenBack_ = {};
+    ended_.clear();
     for (const TNews &each : news) Learn(each.Text);
   }
   for (const TNews &each : news) Take(each);
@@ -284,24 +297,31 @@ bool TRecord::Read(Sender sender) {
   return hasNews_ = true;
 }
 
+static void ReadClock(std::string_view text, std::map<std::string, size_t, std::less<>> &clock) {
+  for (const std::string &file : StringToList(text, ','))
+    if (const size_t colon = file.find(':'); colon != file.npos) {
+      size_t &known = clock[file.substr(0, colon)];
+      known = std::max(known, static_cast<size_t>(converttoint(file.substr(colon + 1))));
+    }
+}
+
 /// The lines that tell what counts no more, wherever it stands. True when there are any.
 bool TRecord::Learn(std::string_view text) {
   bool hasLearned = false;
   for (size_t at = text.starts_with("= ") ? 0 : text.find("\n= "); at != text.npos; at = text.find("\n= ", at + 1)) {
     const std::string_view line = text.substr(text[at] == '\n' ? at + 3 : at + 2);
     const size_t end = std::min(line.find('\n'), line.size()), blank = std::min(line.find(' '), end);
-    auto clock = std::make_shared<TClock>();
-    for (const std::string &file : StringToList(line.substr(0, blank), ','))
-      if (const size_t colon = file.find(':'); colon != file.npos)
-        (*clock)[file.substr(0, colon)] = static_cast<size_t>(converttoint(file.substr(colon + 1)));
-    if (blank == end)
-      for (const auto &[file, bytes] : *clock) {
-        size_t &known = takenBack_.Everybody[file];
-        known = std::max(known, bytes);
-      }
-    else
-      EachKey(line.substr(blank + 1, end - blank - 1),
-              [&](std::string_view key) { takenBack_.People[std::string(key)].push_back(clock); });
+    const std::string_view files = line.substr(0, blank);
+    if (blank == end) {
+      ReadClock(files, takenBack_.Everybody);
+    } else {
+      const auto clock = std::make_shared<TClock>();
+      ReadClock(files, *clock);
+      const Why why = files.starts_with("+,") ? Why::MayGetItAgain : Why::NotReached;
+      EachKey(line.substr(blank + 1, end - blank - 1), [&](std::string_view key) {
+        takenBack_.People[std::string(key)].push_back({clock, why});
+      });
+    }
     hasLearned = true;
   }
   return hasLearned;
@@ -312,12 +332,14 @@ static bool Covers(const std::map<std::string, size_t, std::less<>> &clock, cons
   return known != clock.end() && place < known->second;
 }
 
-/// Of this person alone.
-bool TRecord::IsTakenBack(std::string_view key, size_t place, const TFile &file) const {
+/// Of this person alone. `fromLetter`: it didn't reach him at all.
+bool TRecord::IsTakenBack(std::string_view key, size_t place, const TFile &file, bool fromLetter) const {
   if (takenBack_.People.empty()) return false;
   const auto person = takenBack_.People.find(std::string(key));
   return person != takenBack_.People.end() &&
-         std::ranges::any_of(person->second, [&](const auto &clock) { return Covers(*clock, file.Head[0], place); });
+         std::ranges::any_of(person->second, [&](const TTakenBack::TPersonal &each) {
+           return (!fromLetter || each.Reason == Why::NotReached) && Covers(*each.Until, file.Head[0], place);
+         });
 }
 
 bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) const {
@@ -329,9 +351,9 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
   const bool isLetter = file.IsOf(letter_);
-  const int32_t minute = isLetter ? file.Begun() : 0;
+  const int32_t minute = std::max(file.Begun(), std::exchange(file.LeavesAt, 0));
   EachKey(keys, [&](std::string_view key) {
-    if (isLetter && !IsTakenBack(key, place, file)) {
+    if (isLetter && !IsTakenBack(key, place, file, true)) {
       CountLetter(key, minute);
       file.OfLetter.append(key).append(" ");
     }
@@ -344,12 +366,14 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
     file.Message.append(key).append(" ");
     ++file.Reached;
   });
+  if (file.IsOfSend() && !file.Message.empty()) file.LastButOneAt = std::exchange(file.LastAt, place);
 }
 
 void TRecord::Conclude(MessageFate fate, TFile &file) {
   file.Fate = fate;
   if (fate == MessageFate::Unanswered) file.Unanswered += file.Message;
   if (fate != MessageFate::Refused) return;
+  if (file.IsOfSend() && !file.Message.empty()) file.LastAt = file.LastButOneAt;
   EachKey(file.Message, [&](std::string_view key) {
     --people_.Add(key).Times;
     --file.Reached;
@@ -368,6 +392,25 @@ void TRecord::CountLetter(std::string_view key, int32_t minute) {
   if (entry.Letters < UINT16_MAX) ++entry.Letters;
 }
 
+std::vector<std::string> TRecord::WhoGot(const std::string &message) const {
+  std::vector<std::string> keys;
+  const auto hasReached = [&](const auto &file) { return file.second.Reached > 0 && file.second.IsOf({message}); };
+  if (std::ranges::none_of(*files_, hasReached)) return keys;
+  TRecord ofMessage(places_);
+  ofMessage.letter_ = {message};
+  ofMessage.Read();
+  ofMessage.EachOfLetter([&](std::string_view key) {
+    if (StateOf(key) == State::Reached) keys.emplace_back(key);
+  });
+  return keys;
+}
+
+bool TRecord::HasSendEnded() const {
+  return !ended_.empty() && std::ranges::none_of(*files_, [this](const auto &file) {
+    return file.second.LastAt && !Covers(ended_, file.first, *file.second.LastAt);
+  });
+}
+
 std::optional<int32_t> TRecord::LetterSince(const TKeyCounts &people, std::string_view key) {
   const TKeyCounts::TEntry *entry = people.Find(key);
   return entry && entry->Letters ? std::optional(entry->Since) : std::nullopt;
@@ -376,37 +419,45 @@ std::optional<int32_t> TRecord::LetterSince(const TKeyCounts &people, std::strin
 void TRecord::Follow(std::vector<std::string> letter) {
   if (letter.empty()) letter.emplace_back("-");
   if (letter == letter_) return;
+  if (letter_.front() != "-") earlier_.clear(); // else it only gets its id now
   const auto isKnown = [&](const auto &file) { return file.second.Read > 0 && file.second.IsOf(letter); };
   if (std::ranges::none_of(*files_, isKnown)) { // nobody has it yet
     letter_ = letter;
     letterCount_ = 0;
-    earlier_ = {};
     people_.ForgetLetter();
-    return;
+    return CountEarlier();
   }
   TRecord anew(places_); // until that has read everything, this one still knows who was reached
   anew.letter_ = letter;
+  anew.earlier_ = earlier_;
   anew.Read();
   letter_ = letter;
-  earlier_ = {};
   letterCount_ = anew.letterCount_;
   isSent_ = anew.isSent_;
   hasNews_ = true;
   ids_.swap(anew.ids_);
   files_.swap(anew.files_);
   std::swap(takenBack_, anew.takenBack_);
+  ended_.swap(anew.ended_);
   std::swap(people_, anew.people_);
   doubtful_.swap(anew.doubtful_);
 }
 
-void TRecord::AddEarlier(std::vector<std::string> keys, int32_t minute) {
-  earlier_ = {std::move(keys), minute};
+void TRecord::AddEarlier(std::vector<TLetterPerson> people) {
+  earlier_ = std::move(people);
   CountEarlier();
 }
 
 void TRecord::CountEarlier() {
-  for (const std::string &key : earlier_.People)
-    if (!LetterSince(key)) CountLetter(key, earlier_.Minute);
+  for (const auto &[key, minute] : earlier_)
+    if (const std::string_view text(key.data(), key.size()); !LetterSince(text)) CountLetter(text, minute);
+}
+
+void TRecord::ForgetLetter() {
+  letter_ = {"-"};
+  letterCount_ = 0;
+  earlier_.clear();
+  people_.ForgetLetter();
 }
 
 void TRecord::Take(const TNews &news) {
@@ -421,6 +472,7 @@ void TRecord::Take(const TNews &news) {
       // While nobody knew what became of them they counted as reached, and lists that were saved then say so.
       EachKey(rest, [&](std::string_view key) { people_.Add(key).IsFreed = true; });
       break;
+    case 't': file.LeavesAt = static_cast<int32_t>(converttoint(rest)); break;
     case '?':
       TakeMessage(rest, file.Read + from, file);
       file.Fate = MessageFate::OnItsWay;
@@ -430,6 +482,7 @@ void TRecord::Take(const TNews &news) {
     case '!': Conclude(static_cast<MessageFate>(line[0]), file); break;
     case 'e': (*files_)[std::string(rest)].HasEnded = true; break;
     case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
+    case 'f': ReadClock(rest, ended_); break;
     default: break;
     }
   }
@@ -522,10 +575,10 @@ void TRecord::Write(const std::string &lines, const std::string &letter) {
   Read();
 }
 
-void TRecord::TakeBack(std::span<const std::string> keys) {
+void TRecord::TakeBack(std::span<const std::string> keys, Why why) {
   const std::string clock = Clock();
   if (keys.empty()) return;
-  std::string line = "= " + (clock.empty() ? "-" : clock);
+  std::string line = (why == Why::MayGetItAgain ? "= +," : "= ") + (clock.empty() ? "-" : clock);
   for (const std::string &key : keys) line += " " + key;
   Write(line + "\n");
 }

@@ -9,15 +9,20 @@
 //
 // People are known by the keys of their addresses (KeyOfAddress). A file, a line each; an unfinished last one doesn't count:
 //
-//   sent 1 <id of the file> <computer> <its present start> <letter>   the letter's id at the online service, or "-"; the
-//                                                                     id of the file begins with the time, in hexadecimal
+//   sent 1 <id of the file> <computer> <its present start> <letter> <message>
+//                        the letter's id at the online service, or "-"; a digest of what people read, which only sends name.
+//                        The id of the file begins with the time, in hexadecimal
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   ? KEY KEY...         a message is about to reach them
+//   t <minutes>          the next message leaves only then, by the platform: minutes since 1970
 //   + or - or !          what became of that message, see MessageFate
 //   e <file>             the program of that file is done: whom it announced and didn't write to hasn't got anything
 //   d <file>             a person has decided about those whom that file left in doubt
 //   = <file>:<bytes>,<file>:<bytes>... KEY KEY...   what these files say up to there counts no more for these people; for
-//                                                   everybody without a key
+//                                                   everybody without a key. "+," before the files: the letter did reach
+//                                                   them, but they may get it again
+//   f <file>:<bytes>,<file>:<bytes>...   a send has come to the end of its list: nobody waits for the rest of what these
+//                                        files tell up to there
 #pragma once
 #include <array>
 #include <cstdint>
@@ -53,6 +58,8 @@ std::string NewRecordId();
 TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::string &id, const std::string &ownData = {});
 /// Another one once something was added. Throws EFileError.
 int64_t SizeOfRecord(const TRecordPlaces &places);
+/// As the lines name all files with their present sizes. Throws EFileError.
+std::string SizesOfRecord(const TRecordPlaces &places);
 /// The letter of that id at the online service has been sent.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
@@ -85,6 +92,12 @@ private:
   size_t count_ = 0;
 };
 
+/// Somebody whom a letter has reached, and when: minutes since 1970.
+struct TLetterPerson {
+  TKeyCounts::TKey Key{};
+  int32_t Minute = 0;
+};
+
 class TRecord {
 public:
   explicit TRecord(TRecordPlaces places);
@@ -106,10 +119,16 @@ public:
       if (entry.Letters > 0) take(entry.Text());
     });
   }
+  /// Those who count as reached and have got the message of that digest: keys. Throws EFileError.
+  std::vector<std::string> WhoGot(const std::string &message) const;
+  /// The latest send came to the end of its list: whoever isn't reached was refused, or has come since.
+  bool HasSendEnded() const;
   /// For who asks on another thread.
   std::shared_ptr<const TKeyCounts> CopyPeople() const { return std::make_shared<TKeyCounts>(people_); }
-  /// The letter went to these before there were records.
-  void AddEarlier(std::vector<std::string> keys, int32_t minute);
+  /// The letter went to these before there were records, or where this one isn't known.
+  void AddEarlier(std::vector<TLetterPerson> people);
+  /// What comes next is another letter.
+  void ForgetLetter();
 
   /// Takes in what was added since. True for news. Throws EFileError while the campaigns folder is away.
   enum class Sender { Others, This }; // who may be sending the campaign now
@@ -151,7 +170,8 @@ public:
   void Decide(bool areReached);
 
   /// What is known now counts no more, for these people or for everybody. Throws EFileError.
-  void TakeBack(std::span<const std::string> keys);
+  enum class Why { NotReached, MayGetItAgain };
+  void TakeBack(std::span<const std::string> keys, Why why = Why::NotReached);
   void TakeBackAll();
   /// These were reached, by what others than a send have told; `byLetter`: by the one that is followed. Throws EFileError.
   void Add(std::span<const std::string> keys, bool byLetter = false);
@@ -163,8 +183,12 @@ private:
   using TFiles = std::map<std::string, TFile, std::less<>>;  // by their ids
   using TClock = std::map<std::string, size_t, std::less<>>; // how far each file counts no more
   struct TTakenBack {
+    struct TPersonal {
+      std::shared_ptr<const TClock> Until;
+      Why Reason;
+    };
     TClock Everybody;
-    std::unordered_map<std::string, std::vector<std::shared_ptr<const TClock>>> People;
+    std::unordered_map<std::string, std::vector<TPersonal>> People;
   };
   std::map<std::string, TSource> Sources();
   void KeepCopies(const std::map<std::string, TSource> &sources) const;
@@ -175,7 +199,7 @@ private:
   void Conclude(MessageFate fate, TFile &file);
   void CountLetter(std::string_view key, int32_t minute);
   void CountEarlier();
-  bool IsTakenBack(std::string_view key, size_t place, const TFile &file) const;
+  bool IsTakenBack(std::string_view key, size_t place, const TFile &file, bool fromLetter = false) const;
   bool Counts(std::string_view key, size_t place, const TFile &file) const;
   void FindDoubtful();
   std::string Clock() const;
@@ -184,13 +208,11 @@ private:
   const TRecordPlaces places_;
   std::vector<std::string> letter_{"-"}; // as in the files
   int letterCount_ = 0;
-  struct {
-    std::vector<std::string> People; // keys
-    int32_t Minute = 0;
-  } earlier_;
+  std::vector<TLetterPerson> earlier_;
   std::map<std::string, std::string> ids_; // of the files by their paths
   std::unique_ptr<TFiles> files_;
   TTakenBack takenBack_;
+  TClock ended_; // how far no send was cut off
   TKeyCounts people_;
   std::map<std::string, Doubt, std::less<>> doubtful_;
   bool isSent_ = false; // just now

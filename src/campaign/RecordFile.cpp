@@ -81,7 +81,7 @@ const std::string &PresentStart() {
   return id;
 }
 
-TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
+TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message)
     : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding),
       copyPath_(places.Own.empty() ? "" : places.Own + id_ + RecordEnding) {
   MakeRecordFolder(places);
@@ -95,7 +95,8 @@ TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter)
     }
   }
   try {
-    Write("sent 1 " + id_ + " " + ThisComputer() + " " + PresentStart() + " " + (letter.empty() ? "-" : letter) + "\n",
+    Write("sent 1 " + id_ + " " + ThisComputer() + " " + PresentStart() + " " + (letter.empty() ? "-" : letter) +
+              (message.empty() ? "" : " " + message) + "\n",
           false);
     SyncFolder(places.Shared);
   } catch (...) {
@@ -148,8 +149,14 @@ void TRecordFile::GoOn() {
     throw EFileError(path_, errno);
 }
 
-TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter)
-    : places_(places), letter_(std::move(letter)), length_(firstLength) {
+void NoteLetter(const TRecordPlaces &places, const std::string &letter) {
+  if (letter.empty() || HasSent(places, letter)) return;
+  TRecordFile file(places, letter);
+  file.Write("e " + file.Id() + "\n", true);
+}
+
+TSendRecord::TSendRecord(const TRecordPlaces &places, std::string letter, std::string message)
+    : places_(places), letter_(std::move(letter)), message_(std::move(message)), length_(firstLength) {
   MakeRecordFolder(places_);
   Lock();
   BeginFile();
@@ -169,7 +176,8 @@ void TSendRecord::GoOn() {
 TSendRecord::~TSendRecord() {
   try {
     Add(isOnItsWay_ ? "!\n" : "", false);
-    Add("e " + file_->Id() + "\n", true);
+    const std::string end = hasReachedEnd_ ? "f " + SizesOfRecord(places_) + "\n" : "";
+    Add(end + "e " + file_->Id() + "\n", true);
   } catch (const EFileError &) { // the next start of the program settles it
   }
 }
@@ -179,7 +187,7 @@ bool TSendRecord::IsInUse(const TRecordPlaces &places) {
 }
 
 void TSendRecord::BeginFile() {
-  auto file = std::make_shared<TRecordFile>(places_, letter_);
+  auto file = std::make_shared<TRecordFile>(places_, letter_, message_);
   if (!announcedLine_.empty()) file->Write(announcedLine_, true);
   if (file_) file_->Write("e " + file_->Id() + "\n", true);
   file_ = std::move(file);
@@ -207,7 +215,7 @@ void TSendRecord::Announce(std::span<const std::string> keys) {
 
 void TSendRecord::TakeAnnounced(std::span<const std::string> keys) { announced_ = {keys.begin(), keys.end()}; }
 
-void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate) {
+void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate, std::optional<int32_t> leavesAt) {
   if (std::chrono::steady_clock::now() - begun_ > length_) {
     const std::lock_guard lock(mutex_);
     length_ = std::min(2 * length_, longestLength);
@@ -215,7 +223,7 @@ void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate) {
   }
   const bool areAnnounced =
       std::ranges::all_of(keys, [this](const std::string &key) { return announced_.contains(key); });
-  std::string lines = LineOf('?', keys);
+  std::string lines = (leavesAt ? "t " + std::to_string(*leavesAt) + "\n" : "") + LineOf('?', keys);
   if (fate != MessageFate::OnItsWay) lines.append({static_cast<char>(fate), '\n'});
   Add(std::move(lines), !areAnnounced);
   last_ = {keys.begin(), keys.end()};

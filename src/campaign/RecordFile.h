@@ -25,8 +25,8 @@ const std::string &PresentStart();
 
 class TRecordFile {
 public:
-  /// Throws EFileError.
-  TRecordFile(const TRecordPlaces &places, const std::string &letter);
+  /// `letter` and `message` as they stand in its first line. Throws EFileError.
+  TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message = "");
   ~TRecordFile();
   TRecordFile(const TRecordFile &) = delete;
   TRecordFile &operator=(const TRecordFile &) = delete;
@@ -46,10 +46,13 @@ private:
   int64_t size_ = 0, reserved_ = 0;
 };
 
+/// The online service knows a message of the campaign by this id. Throws EFileError.
+void NoteLetter(const TRecordPlaces &places, const std::string &letter);
+
 class TSendRecord {
 public:
   /// Throws EFileError, or ETovarelle when the campaign is being sent elsewhere.
-  TSendRecord(const TRecordPlaces &places, std::string letter);
+  TSendRecord(const TRecordPlaces &places, std::string letter, std::string message = "");
   ~TSendRecord();
   TSendRecord(const TSendRecord &) = delete;
   TSendRecord &operator=(const TSendRecord &) = delete;
@@ -64,10 +67,15 @@ public:
   void TakeAnnounced(std::span<const std::string> keys);
   /// Whom the next message reaches. It waits for the disk unless all were announced. Throws EFileError: then nothing of them
   /// stands there.
-  void Write(std::span<const std::string> keys, MessageFate fate = MessageFate::OnItsWay);
+  /// `leavesAt`: minutes since 1970, where another machine sends it later.
+  void Write(std::span<const std::string> keys, MessageFate fate = MessageFate::OnItsWay,
+             std::optional<int32_t> leavesAt = {});
   /// What became of that message. What can't be written now is tried again with the next one, and at the end. False when it
   /// couldn't be written.
   bool Conclude(MessageFate fate);
+
+  /// Nobody is left in the list. Its files say so in the end.
+  void ReachEndOfList() { hasReachedEnd_ = true; }
 
   bool IsCutOff() const { return file_->IsCutOff(); }
   /// Meanwhile others may have sent. Throws as the constructor does. Nobody may be being announced.
@@ -79,7 +87,7 @@ private:
   void BeginFile();
 
   const TRecordPlaces places_;
-  const std::string letter_;
+  const std::string letter_, message_;
   std::optional<TLockFile> lock_;
   std::mutex mutex_; // what follows
   std::shared_ptr<TRecordFile> file_;
@@ -87,5 +95,5 @@ private:
   std::chrono::seconds length_;
   std::string announcedLine_, owed_;
   std::unordered_set<std::string> announced_, last_;
-  bool isOnItsWay_ = false;
+  bool isOnItsWay_ = false, hasReachedEnd_ = false;
 };

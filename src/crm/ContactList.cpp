@@ -1,4 +1,5 @@
 #include "crm/ContactList.h"
+#include "base/Errors.h"
 #include "crm/ContactImport.h"
 #include "crm/ContactMemory.h"
 #include "crm/GreetingCodes.h"
@@ -91,34 +92,66 @@ TRow TContactList::RowOf(int64_t id) const {
 std::optional<TCrmContact> TContactList::Read(const TRow &row) {
   auto contact = contacts_.ReadContactFromBase(IdOf(row));
   if (!contact) return {};
+  ShowContact(row, *contact, groups_);
   for (const ContactField field : {ContactField::Email, ContactField::Greeting, ContactField::BirthDate})
     (*contact)[field] = ShownValue(field, (*contact)[field], groups_);
   return contact;
-}
-
-void TContactList::Show(const TRow &row) {
-  if (const auto contact = contacts_.ReadContactFromBase(IdOf(row))) ShowContact(row, *contact, groups_);
 }
 
 std::string TContactList::NameOf(const TRow &row) {
   return NameBy([&](ContactField field) { return Trim(row.GetField(static_cast<int>(field))); });
 }
 
-std::string TContactList::Set(const TRow &row, ContactField field, std::string_view text) {
+/// Nobody else writes between the look and the change.
+std::string TContactList::Set(const TRow &row, ContactField field, std::string_view text, std::string_view shown) {
   const int64_t id = IdOf(row);
-  std::string value(field == ContactField::Comment ? text : TrimView(text));
+  std::string value(field == ContactField::Comment ? text : TrimView(text)), problem;
   if (field == ContactField::Greeting) value = GreetingCodeOf(value);
+  if (field == ContactField::Email) value = CorrectEmail(value);
+  const std::string stored = field == ContactField::BirthDate && !value.empty() ? VerifyBirthDate(value) : value;
+  if (stored.empty() && !value.empty()) return "qsCRMBadBirthDate";
+  const bool isDone = crm_.Change([&] {
+    if (!Read(row)) problem = Gone;
+    else if (const std::string now = CellOf(row, field); now != shown && now != ShownValue(field, stored, groups_))
+      problem = OthersText;
+    else problem = Store(id, field, value);
+  });
+  if (!isDone) return "qsCRMUpdateContactError";
+  Read(row);
+  return problem;
+}
+
+std::string TContactList::Store(int64_t id, ContactField field, std::string value) {
   if (field == ContactField::Email) {
-    value = CorrectEmail(value);
     if (!value.empty() && !EmailValide(value)) return "qsCRMBadEmail";
     if (const int64_t other = value.empty() ? -1 : contacts_.EmailAlreadyPresents(value); other >= 0 && other != id)
       return TakenAddress;
     if (value.empty()) value = TCrmContacts::GenerateEmailForNewContact(id);
   }
-  if (field == ContactField::BirthDate && !value.empty() && VerifyBirthDate(value).empty()) return "qsCRMBadBirthDate";
-  if (!contacts_.UpdateContactField(id, field, value)) return "qsCRMUpdateContactError";
-  Show(row);
-  return "";
+  return contacts_.UpdateContactField(id, field, value) ? "" : "qsCRMUpdateContactError";
+}
+
+std::string TContactList::SetOrLeave(const TRow &row, ContactField field, std::string_view text) {
+  std::string problem = OthersText;
+  try {
+    while (problem == OthersText) problem = DoesMineHold(row, field, CellOf(row, field)) ? Set(row, field, text) : "";
+  } catch (const EAbort &) { // nobody has decided
+  }
+  return problem;
+}
+
+bool TContactList::DoesMineHold(const TRow &row, ContactField field, const std::string &theirs) {
+  const TAct act = AskAct(crm_.Ask(), {.text = LocFormat("qsCRMOthersText", CaptionOf(field), NameOf(row),
+                                                         theirs.empty() ? "-" : Replace(theirs, "|", " ")),
+                                       .caption = Loc("qsDialogCaptionAttention"),
+                                       .acts = {"qsKeepMyVersion", "qsOthersEntryTheirs"}});
+  if (!act) throw EAbort();
+  return act == "qsKeepMyVersion";
+}
+
+void TContactList::Forget(const TRow &row) {
+  row.SetFlag(RowFlag::ToDelete, true);
+  Table.Rows().PackToDelete();
 }
 
 std::string TContactList::TextOf(const std::string &problem) const {
@@ -137,7 +170,7 @@ bool TContactList::Join(const std::vector<TCrmContacts::TSamePerson> &people) {
   for (const TRow row : Table.Rows()) {
     const auto found = stays.find(IdOf(row));
     if (found == stays.end()) continue;
-    if (found->second) Show(row);
+    if (found->second) Read(row);
     else row.SetFlag(RowFlag::ToDelete, true);
   }
   Table.Rows().PackToDelete();
@@ -203,7 +236,7 @@ TRow TContactList::Insert(int index, const TRow &original) {
   const auto id = contacts_.AddNewContact(original ? std::optional(IdOf(original)) : std::nullopt);
   if (!id) return {};
   const TRow row = Table.InsertLine(index < 0 ? Table.GetCount() : index, std::to_string(*id));
-  Show(row);
+  Read(row);
   if (original) row.SetFlag(RowFlag::Marked, original.GetFlag(RowFlag::Marked));
   return row;
 }
@@ -235,6 +268,18 @@ bool TContactList::SetGroups(const std::vector<TRow> &rows, const TMembership &g
       });
   Table.EndUpdate();
   return succeeded;
+}
+
+bool TContactList::SetGroups(const TRow &row, const TMembership &groups, const TMembership &shown) {
+  const TMembership now = groups_.MembershipOf(IdOf(row));
+  if (now == shown || now == groups) return SetGroups({row}, groups, GroupMode::Replace);
+  try {
+    groups_.CreateGroupTree(); // theirs may be new
+    if (DoesMineHold(row, ContactField::Group, groups_.NamesOf(now, ", "))) return SetGroups(row, groups, now);
+  } catch (const EAbort &) {
+  }
+  Read(row);
+  return true;
 }
 
 bool TContactList::SetGreetings(const std::vector<TRow> &rows) {

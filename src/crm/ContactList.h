@@ -23,11 +23,26 @@ public:
   TRow RowOf(int64_t id) const;
   /// "Anna Berg (anna@x.example)": whom a question is about.
   static std::string NameOf(const TRow &row);
-  /// The stored values, in the texts of people but for groups and the line breaks of the comment.
+  /// The stored values, in the texts of people but for groups and the line breaks of the comment. The row shows them too.
   std::optional<TCrmContact> Read(const TRow &row);
 
-  /// What a person typed. Empty when it was taken; else the key of the text that says why not, and nothing has changed.
-  std::string Set(const TRow &row, ContactField field, std::string_view text);
+  /// What a person typed in the place of `shown`, which the row had in this field when he began. Empty when it was taken;
+  /// else the key of the text that says why not, and nothing has changed.
+  std::string Set(const TRow &row, ContactField field, std::string_view text, std::string_view shown);
+  /// In the place of what the row shows now.
+  std::string Set(const TRow &row, ContactField field, std::string_view text) {
+    return Set(row, field, text, CellOf(row, field));
+  }
+  static std::string CellOf(const TRow &row, ContactField field) {
+    return std::string(row.GetField(static_cast<int>(field)));
+  }
+  /// Set's answer when somebody else has changed this field meanwhile: to be followed by SetOrLeave.
+  static constexpr const char *OthersText = "others";
+  /// Asks whose text holds. Answers as Set does: OthersText when the person hasn't said it.
+  std::string SetOrLeave(const TRow &row, ContactField field, std::string_view text);
+  /// Set's answer when somebody else has deleted the contact. Its row is gone after Forget.
+  static constexpr const char *Gone = "qsCRMContactGone";
+  void Forget(const TRow &row);
   /// Set's answer when another contact has the address: to be followed by OfferToJoin.
   static constexpr const char *TakenAddress = "taken";
   /// What to tell about any other answer.
@@ -43,6 +58,9 @@ public:
   /// Contacts whose address stands for none.
   std::vector<TRow> WithoutEmail();
   bool SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode);
+  /// In the place of those that were shown. Asks when somebody else has changed them meanwhile: without an answer theirs
+  /// stay.
+  bool SetGroups(const TRow &row, const TMembership &groups, const TMembership &shown);
   /// Greetings by first names; one that nobody knows leaves the greeting as it is.
   bool SetGreetings(const std::vector<TRow> &rows);
 
@@ -51,7 +69,8 @@ private:
   void Take(const TDataList &loaded);
   std::map<std::string, std::vector<TRow>> UnusualAddresses() const;
   bool Join(const std::vector<TCrmContacts::TSamePerson> &people);
-  void Show(const TRow &row);
+  std::string Store(int64_t id, ContactField field, std::string value);
+  bool DoesMineHold(const TRow &row, ContactField field, const std::string &theirs);
   TCRM &crm_;
   TCrmGroups &groups_;
   TCrmContacts contacts_;

@@ -186,10 +186,7 @@ int TCustomDataList::GetFlagCount(RowFlag flag) const {
 }
 
 void TCustomDataList::SetFlagOfAll(RowFlag flag, bool value) {
-  if (flag == RowFlag::ShownMarked) return;
-  for (uint8_t &flags : flags_)
-    if (!(flags & Gone)) flags = static_cast<uint8_t>(value ? flags | FlagMask(flag) : flags & ~FlagMask(flag));
-  Changed(ManyRows, 0, false);
+  if (flag != RowFlag::ShownMarked) SetFlags(flag, [value](const TRow &) { return value; });
 }
 
 void TCustomDataList::EndUpdate() {
@@ -288,6 +285,7 @@ TRowId TCustomDataList::NewRow(TLineRef line) {
 }
 
 void TCustomDataList::SetLine(TRowId id, std::string_view tabLine) {
+  if (text_.Get(lines_[id]) == tabLine) return;
   lines_[id] = text_.Replace(lines_[id], tabLine);
   if (text_.IsWasteful()) CompactText();
   Changed(OneRow, id);

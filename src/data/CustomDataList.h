@@ -9,7 +9,8 @@
 #include "data/TableText.h"
 #include <functional>
 
-/// Told of a table's changes: of columns at once, of rows once for all between BeginUpdate and EndUpdate.
+/// Told of a table's changes: of columns at once, of rows once for all between BeginUpdate and EndUpdate. Who sets what
+/// is set already changes nothing: else a view that sets flags when it is told would never rest.
 class TTableListener {
 public:
   virtual ~TTableListener() = default;
@@ -139,11 +140,14 @@ private:
 
 template <class TValue> void TCustomDataList::SetFlags(RowFlag flag, const TValue &value) {
   const unsigned mask = FlagMask(flag);
+  unsigned changed = 0;
   for (const TRow row : rows_) {
     uint8_t &flags = flags_[row.Id()];
-    flags = static_cast<uint8_t>(value(row) ? flags | mask : flags & ~mask);
+    const auto now = static_cast<uint8_t>(value(row) ? flags | mask : flags & ~mask);
+    changed |= flags ^ now;
+    flags = now;
   }
-  Changed(ManyRows, 0, false);
+  if (changed) Changed(ManyRows, 0, false);
 }
 
 /// Appends a column of that kind.

@@ -1,5 +1,6 @@
 #include "deliverability/BounceCollection.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "deliverability/OutlookStore.h"
 #include "deliverability/bounces/MailAddresses.h"
@@ -20,17 +21,25 @@
 #include <algorithm>
 #include <future>
 #include <map>
+#include <set>
 #include <unordered_set>
 #include <utility>
 
 namespace {
 
+/// What the links of messages write there (qsUSBMailtoSubject, qsUnsubscribeLine), whatever the language was when they left.
+/// A mail program may have put "Re:" before it.
+bool AsksToUnsubscribe(const std::string &subject) {
+  constexpr std::string_view known[] = {
+      "unsubscribe", "se désinscrire", "désinscription", "abmelden", "abmeldung", "darse de baja", "baja"};
+  const std::string asked = LowerText(TrimView(std::string_view(subject).substr(subject.rfind(':') + 1)));
+  return std::ranges::find(known, asked) != std::end(known);
+}
+
 /// Whom a mail asks not to write to any more: its writer, and the address that the message's own unsubscribe mail names.
 std::vector<std::string> WhoUnsubscribes(const TReturnedMailResult &mail) {
-  const std::string subject = Trim(DecodeText(mail.Subject, WindowsCodePage));
   std::vector<std::string> people;
-  if (!IsEmail(mail.Writer) || (!EqualNoCase(subject, "unsubscribe") && subject != Loc("qsUSBMailtoSubject")))
-    return people;
+  if (!IsEmail(mail.Writer) || !AsksToUnsubscribe(DecodeText(mail.Subject, WindowsCodePage))) return people;
   people.push_back(mail.Writer);
   const std::string text = DecodeText(mail.Text, WindowsCodePage), sentence = Loc("qsUSBMailtoBody");
   const std::string begin = sentence.substr(0, sentence.find("{email}"));
@@ -82,17 +91,35 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
   return people;
 }
 
+/// The ids of messages that were sent from here: anybody can write others into a mail.
+std::set<std::string> SentMessages(const std::string &blacklistsFolder) {
+  std::set<std::string> ids;
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(blacklistsFolder + BesideLists::SentMessages).value_or(""), "\r\n"))
+    ids.insert(line.substr(0, line.find('\t')));
+  return ids;
+}
+
+/// A bounce or a complaint that anybody may have written.
+struct TUnproven {
+  int Mail = 0; // its number
+  TMailFinding Finding;
+  bool IsComplaint = false;
+};
+
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
 class TExamination {
 public:
-  explicit TExamination(const TMailStore &store) : store_(store) {}
+  TExamination(const TMailStore &store, const std::string &blacklistsFolder)
+      : store_(store), sent_(SentMessages(blacklistsFolder)) {}
   std::vector<TMailedPerson> Bounces;
-  std::vector<std::pair<int, TMailedPerson>> Unproven; // bounces that anybody may have written, by number
+  std::vector<TUnproven> Unproven;
   TMailFindings Complaints;
   std::vector<std::string> Unsubscribed;
   std::vector<int> Done; // numbers of mails that nobody needs any more
   std::string Subject;   // of the last one
   int Count = 0;
+  int Fetched = 0; // the number of the last one
 
   void Add(int number, std::string mail) {
     fetched_.emplace_back(number, std::move(mail));
@@ -123,18 +150,19 @@ private:
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
-      const bool isReport = isBounce || isComplaint, isProven = isBounce && mail.QuotesOwn;
-      if (isProven) Bounces.push_back(FindingOf(mail).Person);
-      else if (isBounce) Unproven.emplace_back(number, FindingOf(mail).Person);
-      if (isComplaint) Complaints.push_back(FindingOf(mail));
+      const bool isReport = isBounce || isComplaint;
+      const bool isProven = isReport && (mail.QuotesOwn || sent_.contains(mail.Message.Campaign));
+      if (isReport && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
+      else if (isBounce) Bounces.push_back(FindingOf(mail).Person);
+      else if (isComplaint) Complaints.push_back(FindingOf(mail));
       const std::vector<std::string> leaving = isReport ? std::vector<std::string>() : WhoUnsubscribes(mail);
       Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
-      if (isProven || isComplaint || (mail.AutoReply && !mail.ByPhraseAlone) || !leaving.empty())
-        Done.push_back(number);
+      if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || !leaving.empty()) Done.push_back(number);
     }
   }
 
   const TMailStore &store_;
+  const std::set<std::string> sent_;
   TMails fetched_;
   std::future<TFindings> reading_;
 };
@@ -143,6 +171,7 @@ void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
   const int count = store.Open(progress);
   for (int number = 1; number <= count; ++number) {
     if (std::string mail = store.Read(number); !mail.empty()) mails.Add(number, std::move(mail));
+    mails.Fetched = number;
     progress.Say(mails.Subject);
     if (!progress.Step(number, count)) throw EAbort();
   }
@@ -155,35 +184,38 @@ void TakeListed(TExamination &mails, const std::string &folder) {
   LoadList(list, folder + ListName::Bounces);
   std::unordered_set<std::string> listed;
   for (const TRow row : list.Rows()) listed.insert(LowerText(TrimView(row.GetField(ListColumn::Email))));
-  std::erase_if(mails.Unproven, [&](const auto &found) {
-    const auto &[number, person] = found;
-    if (!listed.contains(LowerText(person.Address))) return false;
+  std::erase_if(mails.Unproven, [&](const TUnproven &found) {
+    const TMailedPerson &person = found.Finding.Person;
+    if (found.IsComplaint || !listed.contains(LowerText(person.Address))) return false;
     mails.Bounces.push_back(person);
-    mails.Done.push_back(number);
+    mails.Done.push_back(found.Mail);
     return true;
   });
 }
 
-std::vector<TMailedPerson> AskAboutUnproven(TJob &job, const TExamination &mails) {
+TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areComplaints) {
   constexpr size_t shown = 10;
-  std::vector<TMailedPerson> people;
+  TMailFindings people;
   std::string names;
-  for (const auto &[number, person] : mails.Unproven) {
-    if (people.size() < shown) names += (people.empty() ? "" : ", ") + person.Address;
-    people.push_back(person);
+  for (const auto &[mail, finding, isComplaint] : mails.Unproven) {
+    if (isComplaint != areComplaints) continue;
+    const std::string &address = finding.Person.Address;
+    if (people.size() < shown) names += (people.empty() ? "" : ", ") + (address.empty() ? finding.Key : address);
+    people.push_back(finding);
   }
+  if (people.empty()) return {};
   if (people.size() > shown) names += ", ...";
-  const TAct act = AskAct(job, {.text = LocFormat("qsBounceUnproven", names),
+  const TAct act = AskAct(job, {.text = LocFormat(areComplaints ? "qsComplaintUnproven" : "qsBounceUnproven", names),
                                 .acts = {"qsBounceAddUnproven"},
                                 .leave = "qsBounceLeaveUnproven",
                                 .enterLeaves = true});
-  return act ? people : std::vector<TMailedPerson>();
+  return act ? people : TMailFindings();
 }
 
 /// `collected` gets what was found, for the callers of several stores.
 void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, std::string_view source,
                   bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results) {
-  TExamination mails(store);
+  TExamination mails(store, request.BlacklistsFolder);
   try {
     Examine(job, store, mails);
   } catch (const EAbort &) {
@@ -203,20 +235,28 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
     results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
+  std::vector<int> unproven;
+  for (const TUnproven &found : mails.Unproven) unproven.push_back(found.Mail);
+  const std::vector<int> leaving = deleteMails ? mails.Done : std::vector<int>();
+  store.Remember(mails.Fetched, unproven, leaving);
   if (!results.Error.empty()) return;
-  store.Delete(deleteMails ? mails.Done : std::vector<int>());
+  store.Delete(leaving);
   if (mails.Unproven.empty()) return;
   // No server waits for the answer. Their mails stay, and go when they are read again.
-  const std::vector<TMailedPerson> people =
-      request.Silent ? std::vector<TMailedPerson>() : AskAboutUnproven(job, mails);
-  if (people.empty()) return void(results.Unproven += static_cast<int>(mails.Unproven.size()));
-  AddMailedBounces(folder, people, source);
+  if (request.Silent) return void(results.Unproven += static_cast<int>(mails.Unproven.size()));
+  const TMailFindings bounced = AskAboutUnproven(job, mails, false), complaints = AskAboutUnproven(job, mails, true);
+  results.Unproven += static_cast<int>(mails.Unproven.size() - bounced.size() - complaints.size());
+  std::vector<TMailedPerson> people;
+  for (const TMailFinding &found : bounced) people.push_back(found.Person);
+  if (!people.empty()) AddMailedBounces(folder, people, source);
+  if (!complaints.empty()) results.Complaints += AddMailedAbuses(folder, NamePeople(complaints, request), source);
   results.Found += static_cast<int>(people.size());
   collected.insert(collected.end(), people.begin(), people.end());
 }
 
 void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMailedPerson> &collected,
                      TBouncesResults &results) {
+  constexpr int mostAtStart = 500; // seconds, even from far away
   for (const TBounceMailbox &account : request.Accounts) {
     const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
     if (request.Silent && !(results.Error = request.Silent->Why(server)).empty()) return;
@@ -229,8 +269,15 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMai
     };
     TPopStore mailbox(setup, job.Stop());
     mailbox.IsRecipient = request.IsRecipient;
-    if (request.Silent) mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
+    TReadMails before(request.ApplicationData, account);
+    if (request.Silent) {
+      mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
+      mailbox.ReadOnlyNew(before, mostAtStart);
+    }
     CollectMails(job, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);
+    results.Unproven += mailbox.Waiting();
+    results.Unread += mailbox.Unread();
+    if (!request.Silent) before.ForgetWaiting();
     if (!results.Error.empty()) return;
   }
 }

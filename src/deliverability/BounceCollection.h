@@ -22,6 +22,7 @@ struct TBouncesResults {
   int Unsubscribed = 0;   // people who asked by mail
   int Complaints = 0;     // new ones that mails told of
   int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask
+  int Unread = 0;         // older mails for which a start of the program had no time
   std::string Error = {}; // empty when all went well
 };
 
@@ -52,8 +53,9 @@ struct TBouncesRequest {
   TIsRecipient IsRecipient = {}; // asked on workers
   int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
-  std::string Secret = {};                     // of the online service
-  std::shared_ptr<TSilentServers> Silent = {}; // for who starts many collections, and asks nothing
+  std::string Secret = {}; // of the online service
+  /// For the start of the program, which many collections may hold up: it asks nothing, and reads of a mailbox only what is new.
+  std::shared_ptr<TSilentServers> Silent = {};
 };
 
 [[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,

@@ -7,21 +7,53 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <map>
+#include <ranges>
+#include <set>
 
 int TPopStore::Open(TProgress &progress) {
   progress.Say(Loc("qsBouncePOPInit"));
   mailbox_.OnConnected = [&progress] { progress.Say(Loc("qsBouncePOPAuthenticate")); };
   const int count = Hear([&] { return mailbox_.Connect(); });
   progress.Say(Loc("qsBouncePOPEnumMessages"));
-  return count;
+  if (!before_) return count;
+  ChooseNew(count);
+  return static_cast<int>(chosen_.size());
+}
+
+void TPopStore::ChooseNew(int count) {
+  if (count == 0) return;
+  const std::vector<TPopMailbox::TMessage> messages = Hear([&] { return mailbox_.Names(); });
+  if (messages.empty()) { // whatever it says of their number
+    for (int number = count; number > std::max(0, count - most_); --number) chosen_.push_back({number, ""});
+    unread_ = count - static_cast<int>(chosen_.size());
+    return;
+  }
+  std::map<std::string, bool> stayed;
+  for (const TPopMailbox::TMessage &message : messages | std::views::reverse) {
+    if (const auto found = before_->Mails.find(message.Name); found != before_->Mails.end()) stayed.insert(*found);
+    else if (static_cast<int>(chosen_.size()) < most_) chosen_.push_back(message);
+    else ++unread_;
+  }
+  waiting_ = static_cast<int>(std::ranges::count(stayed | std::views::values, true));
+  before_->Mails = std::move(stayed);
 }
 
 std::string TPopStore::Read(int number) {
-  return Hear([&] { return mailbox_.Retrieve(number, MaxMailSize); });
+  return Hear([&] { return mailbox_.Retrieve(before_ ? Chosen(number).Number : number, MaxMailSize); });
+}
+
+void TPopStore::Remember(int read, const std::vector<int> &unproven, const std::vector<int> &leaving) {
+  if (!before_) return;
+  const std::set<int> waiting(unproven.begin(), unproven.end()), gone(leaving.begin(), leaving.end());
+  for (int number = 1; number <= read; ++number)
+    if (const std::string &name = Chosen(number).Name; !name.empty() && !gone.contains(number))
+      before_->Mails[name] = waiting.contains(number);
+  before_->Save();
 }
 
 void TPopStore::Delete(const std::vector<int> &numbers) {
-  for (const int number : numbers) mailbox_.Delete(number);
+  for (const int number : numbers) mailbox_.Delete(before_ ? Chosen(number).Number : number);
   mailbox_.Quit();
 }
 

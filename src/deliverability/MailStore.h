@@ -1,5 +1,6 @@
 // Where returned mail lies: a mailbox, a folder of message files. Mails are numbered from 1.
 #pragma once
+#include "deliverability/ReadMails.h"
 #include "deliverability/bounces/BounceReader.h"
 #include "online/PopMailbox.h"
 #include "shared/Ask.h"
@@ -23,6 +24,9 @@ public:
   virtual std::string Read(int number) = 0;
   /// What a mail that was read tells. Called on another thread while the next ones are read.
   virtual TReturnedMailResult Judge(std::string_view mail) const { return ReadReturnedMail(mail, IsRecipient); }
+  /// All that counts in the first `read` mails is safe. Of these, `unproven` wait for a person and `leaving` are about to be
+  /// deleted.
+  virtual void Remember(int /*read*/, const std::vector<int> & /*unproven*/, const std::vector<int> & /*leaving*/) {}
   /// To be called once, when all that counts in these mails is safe.
   virtual void Delete(const std::vector<int> &numbers) = 0;
 };
@@ -32,8 +36,18 @@ public:
   TPopStore(const TPopSetup &setup, std::stop_token stop) : mailbox_(setup, std::move(stop)) {}
   /// The server couldn't be reached or said nothing.
   std::function<void(const std::string &why)> OnSilence;
+  /// For who comes again and again: leaves out what was read before, begins with the newest mail, and ends after so many.
+  void ReadOnlyNew(TReadMails &before, int most) {
+    before_ = &before;
+    most_ = most;
+  }
+  /// Mails that were read before and wait for a person, and those that there was no time for.
+  int Waiting() const { return waiting_; }
+  int Unread() const { return unread_; }
+
   int Open(TProgress &progress) override;
   std::string Read(int number) override;
+  void Remember(int read, const std::vector<int> &unproven, const std::vector<int> &leaving) override;
   void Delete(const std::vector<int> &numbers) override;
 
 private:
@@ -45,7 +59,13 @@ private:
       throw;
     }
   }
+  void ChooseNew(int count);
+  const TPopMailbox::TMessage &Chosen(int number) const { return chosen_.at(static_cast<size_t>(number - 1)); }
+
   TPopMailbox mailbox_;
+  TReadMails *before_ = nullptr;
+  int most_ = 0, waiting_ = 0, unread_ = 0;
+  std::vector<TPopMailbox::TMessage> chosen_; // with ReadOnlyNew
 };
 
 /// The "*.eml" files of a folder, without those of its sub-folders.

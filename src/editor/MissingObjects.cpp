@@ -5,6 +5,7 @@
 #include "campaign/ForeignFiles.h"
 #include "message/MergeFields.h"
 #include "message/PhysicalUrl.h"
+#include "online/LocalServers.h"
 #include "session/Session.h"
 #include <algorithm>
 
@@ -54,7 +55,7 @@ void TMissingObjects::Next() {
   const std::string folder = session_.Campaign.Folder;
   for (const auto &fetcher : fetchers_) {
     fetcher->Room = room_;
-    fetcher->Page = session_.Campaign.Content.SourceUrl();
+    if (const std::string &page = session_.Campaign.Content.SourceUrl(); IsTakenPage(page)) fetcher->Page = page;
     if (!waiting_.empty() &&
         fetcher->InitGet(waiting_.front(), [this, folder](const TGetUrl &object) { Keep(folder, object); }))
       waiting_.pop_front();

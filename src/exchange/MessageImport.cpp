@@ -11,6 +11,7 @@
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "message/ReferenceFiles.h"
+#include "online/LocalServers.h"
 #include "online/PageObjects.h"
 #include "sending/CampaignChecks.h"
 #include "session/Session.h"
@@ -77,13 +78,14 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     TPageObjects objects(session_, internet_);
     objects.SkipCache = true;
     objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
+    objects.IsUnasked = objects.Page.empty();
     bool isMissing = false;
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
-      // The page names its style sheets, and the person the page alone.
-      objects.IsUnasked = objects.Page.empty() || (url != objects.Page && url != objects.Page + "/");
       std::vector<TGetUrl> page{{url}};
       objects.MultipleGetUrl(page);
       isMissing = page[0].Content.empty();
+      // The person has named the page alone. All that follows is the page's wish, its own address too.
+      objects.IsUnasked |= !isMissing;
       return isMissing ? std::nullopt : std::optional(std::move(page[0].Content));
     };
     TMessageContent page = session_.Campaign.Content;
@@ -125,6 +127,7 @@ TAct TMessageImport::AskAboutText(const char *question) {
 void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
   BeginAnotherMessage(session_.Campaign, results);
+  NoteTakenPage(page.SourceUrl());
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))

@@ -2,7 +2,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/OpenFolder.h"
@@ -21,6 +20,7 @@
 #include "shared/OptionsIni.h"
 #include "shared/Services.h"
 #include "shared/WorkFolder.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/CampaignList.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
@@ -86,7 +86,8 @@ TLaunchActions::TLaunchActions(TWorkspace &workspace, TLaunchLog &log, TInfos in
   steps_ = {
       {"foreign messages", LaunchPart::None, "", true, false,
        [this] {
-         Work([campaigns = w_.Folders.Campaigns](TJob &) { ForgetMessagesOfOthers(campaigns); },
+         Work([campaigns = w_.Folders.Campaigns,
+               data = w_.Folders.ApplicationData()](TJob &) { ForgetMessagesOfOthers(campaigns, data); },
               [this](bool) { End(); });
        }},
       {"people", LaunchPart::None, "", true, false, [this] { BuildEmailsHash(); }},
@@ -135,13 +136,21 @@ void TLaunchActions::Start() {
 }
 
 void TLaunchActions::NextJob() {
-  if (next_ >= steps_.size()) {
+  if (next_ >= steps_.size() || isLeft_) {
     next_ = steps_.size() + 1;
-    log_.Title(log_.Failures() ? "qsLaunchEndedWithFailures" : "qsFinished");
+    log_.Title(isLeft_ ? "qsLaunchLeft" : log_.Failures() ? "qsLaunchEndedWithFailures" : "qsFinished");
     emit Ended();
     return;
   }
   RunStep(steps_[next_++]);
+}
+
+void TLaunchActions::Leave() {
+  if (HasEnded()) return;
+  isLeft_ = true;
+  job_.Cancel();
+  downloads_.Leave();
+  if (std::exchange(waiting_, nullptr)) End();
 }
 
 void TLaunchActions::RunStep(const TLaunchStep &step) {
@@ -156,7 +165,7 @@ void TLaunchActions::RunStep(const TLaunchStep &step) {
   Try(step.Run);
 }
 
-/// A window that nobody can close hangs on the end of each step.
+/// The next step hangs on the end of this one.
 void TLaunchActions::Try(const std::function<void()> &run) {
   try {
     run();
@@ -174,7 +183,7 @@ void TLaunchActions::Finish(bool isWell) {
 
 /// Of the present step.
 void TLaunchActions::End() {
-  if (steps_[next_ - 1].EndsPart)
+  if (steps_[next_ - 1].EndsPart && !isLeft_)
     emit Changed(part_, log_.Failures() > failures_ ? LaunchState::Failed : LaunchState::Done);
   QTimer::singleShot(0, this, &TLaunchActions::NextJob);
 }
@@ -284,7 +293,7 @@ void TLaunchActions::AskWhoUnsubscribed(std::function<void()> next) {
         RememberMessages(folders, request.Places.Blacklists);
         ::AskWhoUnsubscribed(request, job.Stop());
       },
-      [this, next = std::move(next)](bool) { Try(next); });
+      [this, next = std::move(next)](bool) { isLeft_ ? End() : Try(next); });
 }
 
 // Tidying up
@@ -324,14 +333,13 @@ void TLaunchActions::ArchiveCampaigns() {
             continue;
           }
           try {
-            RememberGone(folder, places);
             const ArchiveAction action = SafeAction(rules, name);
-            ArchiveCampaign({.Folder = folder,
-                             .Archive = ArchiveFor(rules.Archives, name, action),
-                             .Replace = action == ArchiveAction::Replace,
-                             .Method = method,
-                             .OwnData = data},
-                            &job);
+            PutIntoArchive({.Folder = folder,
+                            .Archive = ArchiveFor(rules.Archives, name, action),
+                            .Replace = action == ArchiveAction::Replace,
+                            .Method = method,
+                            .OwnData = data},
+                           places, job);
             job.Tell([this, folder] {
               log_.News(Loc("qsLaunchAutoArchiveDone"));
               w_.RecentCampaigns.MruCampaignsDelete(folder);

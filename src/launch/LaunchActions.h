@@ -49,6 +49,8 @@ public:
   /// The account service has answered, or won't: some steps wait for that. Without a call they wait as long as an answer
   /// may take.
   void AccountAnswered(const TTrackingAnswer &answer);
+  /// The person goes on without waiting: what runs ends at its next step, and the next start does the rest.
+  void Leave();
 
   const std::vector<TLaunchStep> &Steps() const { return steps_; }
 
@@ -86,6 +88,7 @@ private:
   LaunchPart part_ = LaunchPart::None;
   int failures_ = 0; // before the present part
   size_t next_ = 0;  // one more than there are steps at the end
+  bool isLeft_ = false;
   TJobHandle job_;
   bool isAccountKnown_ = false;
   std::function<void()> waiting_;

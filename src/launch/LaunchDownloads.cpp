@@ -83,12 +83,22 @@ void TLaunchDownloads::End() {
   if (const TEnd end = std::exchange(end_, nullptr)) end();
 }
 
+void TLaunchDownloads::Leave() {
+  isLeft_ = true;
+  campaigns_.clear();
+  mailboxes_.clear();
+  job_.Cancel();
+}
+
 std::string TLaunchDownloads::TakeCampaign() {
   campaign_ = campaigns_.front();
   campaigns_.pop_front();
   log_.Doing(0, 0, campaign_);
   return w_.Folders.Campaigns + campaign_ + "/";
 }
+
+/// Who goes on without waiting has broken it off: that is no failure.
+void TLaunchDownloads::TellFailure(const std::string &text) { isLeft_ ? log_.Detail(text) : log_.Failure(text); }
 
 void TLaunchDownloads::Tell(Outcome outcome, const std::string &text) {
   if (outcome != Outcome::News) return together_[{outcome, text}].push_back(campaign_);
@@ -100,7 +110,7 @@ void TLaunchDownloads::TellTogether() {
   for (const auto &[what, names] : std::exchange(together_, {})) {
     const int count = static_cast<int>(names.size());
     log_.Line(count == 1 ? names[0] : LocFormat("qsLaunchCampaigns", count));
-    what.first == Outcome::Failure ? log_.Failure(what.second) : log_.Detail(what.second);
+    what.first == Outcome::Failure ? TellFailure(what.second) : log_.Detail(what.second);
   }
 }
 
@@ -223,10 +233,11 @@ void TLaunchDownloads::NextPOPBounce() {
   job_ = DownloadBounces(jobs_, std::move(request),
                          {.OnEnd =
                               [this](const TBouncesResults &results) {
-                                if (!results.Error.empty()) log_.Failure(results.Error);
+                                if (!results.Error.empty()) TellFailure(results.Error);
                                 if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
                                 if (results.Unproven > 0)
                                   log_.Detail(LocFormat("qsLaunchBouncesUnproven", results.Unproven));
+                                if (results.Unread > 0) log_.Detail(LocFormat("qsLaunchBouncesUnread", results.Unread));
                                 NextPOPBounce();
                               },
                           .OnProgress = Progress()});
@@ -245,12 +256,13 @@ void TLaunchDownloads::UpdateAbuses(TEnd end) {
 
 void TLaunchDownloads::DownloadAbuses() {
   const auto report = [this](const TAbusesResults &results) {
-    if (!results.Error.empty()) log_.Failure(results.Error);
+    if (!results.Error.empty()) TellFailure(results.Error);
     else
       log_.Detail(
           CountText("qsAbusesReportNoneLaunch", "qsAbusesReportOneLaunch", "qsAbusesReportLaunch", results.Found));
     End();
   };
+  if (isLeft_) return End();
   if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = why});
   if (w_.Account.RoutID.empty()) return report({});
   TAbusesRequest request;

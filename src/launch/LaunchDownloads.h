@@ -33,6 +33,8 @@ public:
   void UpdateBouncedCampaigns(TEnd end);
   void UpdateAbuses(TEnd end);
   void UpdatePOPBounces(TEnd end);
+  /// What runs ends as soon as it can, and nothing follows it.
+  void Leave();
 
 private:
   std::vector<std::string> Chosen(const char *section) const;
@@ -51,6 +53,7 @@ private:
   /// What came of it. Campaigns of which there is the same to say share one line, but for news.
   enum class Outcome { Quiet, News, Failure };
   void Tell(Outcome outcome, const std::string &text);
+  void TellFailure(const std::string &text);
   void TellTogether();
   void End();
 
@@ -65,4 +68,5 @@ private:
   std::deque<std::string> mailboxNames_;
   TEnd end_;
   TJobHandle job_;
+  bool isLeft_ = false;
 };

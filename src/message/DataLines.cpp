@@ -106,7 +106,8 @@ void TDataLines::Getline(const TRecipient &recipient, std::string &line) const {
   line = TrimView(recipient.Field(context_.EmailColumn));
   for (const TColumn &column : columns_) {
     line += separator_;
-    if (column.column >= 0) AppendValue(line, recipient.Field(column.column));
+    if (!routing_ && column.column == context_.Md5Column) AppendValue(line, context_.KeyWithProof(recipient));
+    else if (column.column >= 0) AppendValue(line, recipient.Field(column.column));
     else AppendValue(line, column.made.Render(&recipient));
   }
   if (!references_.empty()) (line += separator_) += RefParts(context_, references_, recipient);

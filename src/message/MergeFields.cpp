@@ -13,11 +13,23 @@
 
 namespace {
 
-constexpr std::array<std::string_view, 16> VariableNames = {
-    "date",          "day",        "month",          "year",    "dayname",
-    "monthname",     "message-id", "webcopydatanum", "calclng", "list-unsubscribe",
-    "campaignname",  "time",       "routingid",      "timehms", "dateymd",
-    "recipientcount"};
+constexpr std::array<std::string_view, 17> VariableNames = {"date",
+                                                            "day",
+                                                            "month",
+                                                            "year",
+                                                            "dayname",
+                                                            "monthname",
+                                                            "message-id",
+                                                            "webcopydatanum",
+                                                            "webcopykey",
+                                                            "calclng",
+                                                            "list-unsubscribe",
+                                                            "campaignname",
+                                                            "time",
+                                                            "routingid",
+                                                            "timehms",
+                                                            "dateymd",
+                                                            "recipientcount"};
 
 /// What only Outlook reads: the page between "<!--[if mso]>" and "<![endif]-->".
 std::string_view PageInComment(std::string_view comment) {

@@ -15,6 +15,7 @@ enum class SystemVariable {
   MonthName,
   MessageId,
   WebCopyDataNum,
+  WebCopyKey,
   CalcLng,
   ListUnsubscribe,
   CampaignName,

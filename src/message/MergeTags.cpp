@@ -8,7 +8,7 @@ TMergeTags::TMergeTags(char open, const std::vector<std::string> &names) : open_
 TMergeTags TMergeTags::Of(const TMessageSnapshot &campaign, int codePage) {
   if (campaign.Mode == SendMode::Direct) return {};
   const bool routing = campaign.Mode == SendMode::Routing;
-  std::vector<std::string> names = {"email", "md5", "webcopydatanum"};
+  std::vector<std::string> names = {"email", "md5", "webcopydatanum", "webcopykey"};
   for (const auto &column : campaign.Columns) {
     names.push_back(routing ? EncodeToken(column.Caption, codePage) : column.Caption);
     if (!routing) names.push_back(EncodeText(column.Caption, codePage)); // in a body that is encoded already

@@ -33,6 +33,7 @@ struct TTrackingInfos {
   UnsubscribeKind UsbKind = UnsubscribeKind::Own;
   int UsbTheme = 0;
   std::string UsbAdmin;
+  std::string PersonKey; // proves in links whom they name, see shared/TrackedAddress.h
 };
 
 /// What the message is built for. Links are only tracked in messages that are sent.
@@ -58,6 +59,7 @@ struct TMessageSnapshot {
   std::vector<std::string> Objects;         // every object that the HTML refers to
   std::optional<TSignatureText> Signature;
   std::optional<TSignatureText> WebCopy; // the texts that lead to the copy on the web
+  std::string WebCopyKey;                // by which it names people, so that nobody finds the copies of others
 
   // What depends on the recipient
   std::vector<TMessageColumn> Columns;

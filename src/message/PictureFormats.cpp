@@ -1,5 +1,8 @@
 #include "message/PictureFormats.h"
+#include "message/HtmlCharacters.h"
+#include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include <algorithm>
 
 std::string PictureExtension(std::string_view bytes) {
   using namespace std::string_view_literals;
@@ -11,10 +14,46 @@ std::string PictureExtension(std::string_view bytes) {
   return "";
 }
 
+namespace {
+
+/// The name of the first element, behind declaration, type and comments.
+std::string_view RootElement(std::string_view text) {
+  constexpr std::string_view mark = "\xEF\xBB\xBF";
+  if (text.starts_with(mark)) text.remove_prefix(mark.size());
+  for (;;) {
+    text = TrimView(text);
+    std::string_view end = ">";
+    if (text.starts_with("<!--")) end = "-->";
+    else if (text.starts_with("<?")) end = "?>";
+    else if (text.starts_with("<!") && text.find('[') < text.find('>')) end = "]>"; // with entities of its own
+    else if (!text.starts_with("<!")) break;
+    const size_t at = text.find(end);
+    if (at == text.npos) return {};
+    text.remove_prefix(at + end.size());
+  }
+  if (!text.starts_with('<')) return {};
+  const std::string_view name = text.substr(1, text.find_first_of(" \t\r\n/>", 1) - 1);
+  return name.substr(name.find(':') + 1); // npos + 1 is 0
+}
+
+bool IsDrawing(std::string_view bytes) { return EqualNoCase(RootElement(bytes), "svg"); }
+
+} // namespace
+
 bool IsPictureContent(std::string_view bytes) {
   using namespace std::string_view_literals;
-  constexpr size_t startOfDrawing = 4096; // before it stand a type, comments and entities
-  return !PictureExtension(bytes).empty() || bytes.starts_with("\0\0\1\0"sv) ||
-         (TrimView(bytes.substr(bytes.starts_with("\xEF\xBB\xBF") ? 3 : 0)).starts_with('<') &&
-          PosFromNoCase("<svg", bytes.substr(0, startOfDrawing)) != std::string_view::npos);
+  return !PictureExtension(bytes).empty() || bytes.starts_with("\0\0\1\0"sv) || IsDrawing(bytes);
+}
+
+bool IsDrawingWithProgram(std::string_view bytes) {
+  if (!IsDrawing(bytes)) return false;
+  const std::string text = LowerText(DecodeEntities(bytes));
+  for (const char *sign : {"script", "<!entity", "foreignobject", "<iframe", "<embed", "<object", "<handler"})
+    if (text.find(sign) != text.npos) return true;
+  for (size_t at = text.find("on"); at != text.npos; at = text.find("on", at + 1)) { // onload = ...
+    const size_t end = std::min(text.find_first_not_of("abcdefghijklmnopqrstuvwxyz", at), text.size());
+    const bool begins = at > 0 && std::string_view(" \t\r\n\f/\"'").find(text[at - 1]) != std::string_view::npos;
+    if (begins && TrimView(std::string_view(text).substr(end)).starts_with('=')) return true;
+  }
+  return false;
 }

@@ -7,3 +7,5 @@
 std::string PictureExtension(std::string_view bytes);
 /// These, icons and drawings.
 bool IsPictureContent(std::string_view bytes);
+/// A drawing with a program in it, which runs for whoever opens the file itself.
+bool IsDrawingWithProgram(std::string_view bytes);

@@ -51,9 +51,10 @@ private:
 
   std::string Variable(std::string_view name, bool inLink) {
     const SystemVariable variable = SystemVariableNamed(name);
-    if (variable == SystemVariable::WebCopyDataNum) {
-      context_.Usage.MadeValues["webcopydatanum"] = {"$webcopydatanum"};
-      return Tag("webcopydatanum");
+    if (variable == SystemVariable::WebCopyDataNum || variable == SystemVariable::WebCopyKey) {
+      const std::string tag = LowerText(name);
+      context_.Usage.MadeValues[tag] = {"$" + tag};
+      return Tag(tag);
     }
     if (variable == SystemVariable::CalcLng) {
       (inLink ? context_.Usage.LinkFields : context_.Usage.UsedFields).insert("$calclng");

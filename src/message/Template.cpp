@@ -16,6 +16,7 @@
 #include "shared/Loc.h"
 #include "shared/Machine.h"
 #include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
 #include <algorithm>
 #include <ctime>
@@ -131,6 +132,15 @@ std::string TTemplateContext::Md5Of(const TRecipient &recipient) const {
   return stored.empty() ? lowercaseStringToMd5(recipient.Field(EmailColumn)) : std::string(stored);
 }
 
+std::string TTemplateContext::KeyWithProof(const TRecipient &recipient) const {
+  const std::string md5 = Md5Of(recipient);
+  return md5 + ProofOfPerson(Campaign.Tracking.PersonKey, md5);
+}
+
+std::string TTemplateContext::WebCopyKeyOf(const TRecipient &recipient) const {
+  return Campaign.WebCopyKey.empty() ? Md5Of(recipient) : KeyedDigest(Campaign.WebCopyKey, Md5Of(recipient));
+}
+
 std::string TTemplateContext::InLink(std::string_view value, FieldPlace place, TextForm form) const {
   const bool isAddress = IsAddress(value), isRaw = value.starts_with("%!"); // a person's sign to encode nothing
   if (isRaw) value.remove_prefix(2);
@@ -151,6 +161,7 @@ std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecip
   switch (variable) {
   case SystemVariable::MessageId: return GetFullMessageID(HostName, static_cast<uint16_t>(Campaign.MessageIdLength));
   case SystemVariable::WebCopyDataNum: return std::to_string(((recipient ? recipient->RowIndex : 0) - 1) / 250);
+  case SystemVariable::WebCopyKey: return recipient ? Md5InLink(WebCopyKeyOf(*recipient)) : "";
   case SystemVariable::CalcLng:
     return std::string(CalcAutoLng(Campaign.Language, Campaign.LanguageRules.get(),
                                    recipient ? recipient->Field(LanguageColumn) : std::string_view(),
@@ -318,7 +329,7 @@ bool TTemplate::IsPersonal() const {
     switch (part->Kind) {
     case TPart::Literal: return false;
     case TPart::Variable:
-      return variable == SystemVariable::WebCopyDataNum ||
+      return variable == SystemVariable::WebCopyDataNum || variable == SystemVariable::WebCopyKey ||
              (variable == SystemVariable::CalcLng && context_->Campaign.Language.Mode == DetectLanguage);
     default: return true;
     }
@@ -368,7 +379,7 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
         sink.Value(part.IsMd5 ? context_->Md5InLink(context_->Md5Of(*recipient))
                               : context_->InLink(value, part.Place, form_));
     } else if (part.Kind == TPart::LinkMd5) {
-      sink.Value(context_->Md5InLink(context_->Md5Of(*recipient)));
+      sink.Value(context_->Md5InLink(context_->KeyWithProof(*recipient)));
     } else if (part.Kind == TPart::LinkEmail) {
       sink.Value(BehindSeparator(Encoded(recipient->Field(context_->EmailColumn), ChangesLink), context_->Campaign));
     } else {

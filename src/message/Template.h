@@ -64,6 +64,10 @@ public:
   std::string ContentText(const TContenu &content, TextForm form) const;
   /// The key of a recipient: his MD5 field, or made from his address.
   std::string Md5Of(const TRecipient &recipient) const;
+  /// By which tracked links name him.
+  std::string KeyWithProof(const TRecipient &recipient) const;
+  /// By which the copy on the web finds him.
+  std::string WebCopyKeyOf(const TRecipient &recipient) const;
   /// A value as part of an address, or as all of it: then one that is an address itself stays whole.
   std::string InLink(std::string_view value, FieldPlace place, TextForm form) const;
   /// The same for the key of a recipient.

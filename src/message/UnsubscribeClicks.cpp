@@ -1,6 +1,16 @@
 #include "message/UnsubscribeClicks.h"
 #include <algorithm>
 #include <cstdlib>
+#include <tuple>
+
+std::vector<TClick> DifferentClicks(std::vector<TClick> clicks) {
+  std::ranges::sort(clicks, {}, [](const TClick &click) { return std::tuple(click.Minute, click.Link, !click.IsNew); });
+  const auto same = std::ranges::unique(clicks, [](const TClick &a, const TClick &b) {
+    return a.Minute == b.Minute && a.Link == b.Link; // the new one stays
+  });
+  clicks.erase(same.begin(), same.end());
+  return clicks;
+}
 
 bool TUnsubscribeClicks::Unsubscribes(int32_t link) const {
   return std::ranges::find(unsubscribing_, link) != unsubscribing_.end();
@@ -26,12 +36,17 @@ bool TUnsubscribeClicks::IsOfServer(const TClick &click, std::span<const TClick>
   });
 }
 
-Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> clicks) const {
+Unsubscription TUnsubscribeClicks::Judge(std::span<const TClick> all) const {
+  const std::vector<TClick> clicks = DifferentClicks({all.begin(), all.end()});
+  const auto near = [&](int32_t minute) {
+    const auto begin = std::ranges::lower_bound(clicks, minute - AtOnce, {}, &TClick::Minute);
+    return std::span(begin, std::ranges::upper_bound(clicks, minute + AtOnce, {}, &TClick::Minute));
+  };
   Unsubscription said = Unsubscription::None;
   for (const TClick &click : clicks) {
     if (!click.IsNew || !Unsubscribes(click.Link)) continue;
     if (!MayBeServer()) return Unsubscription::Certain;
-    if (CameWithAllLinks(click, clicks)) said = std::max(said, Unsubscription::Doubtful);
+    if (CameWithAllLinks(click, near(click.Minute))) said = std::max(said, Unsubscription::Doubtful);
     else if (click.Minute < now_ - AtOnce) return Unsubscription::Certain;
     else said = Unsubscription::Early;
   }

@@ -14,6 +14,10 @@ struct TClick {
   bool IsNew = true; // earlier ones were judged before
 };
 
+/// Ordered by their minutes, and one of each link and minute: whoever clicks a hundred thousand times says nothing more, and
+/// must not hold up those who judge.
+std::vector<TClick> DifferentClicks(std::vector<TClick> clicks);
+
 class TUnsubscribeClicks {
 public:
   /// Programs click all links within so many minutes.

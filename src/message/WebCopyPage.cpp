@@ -95,7 +95,8 @@ std::string TWebCopyPage::GridHeader() const {
 }
 
 void TWebCopyPage::AppendLine(const TRecipient &recipient, std::string &grid) const {
-  std::vector<std::string> values{context_.Md5Of(recipient), Bytes(TrimView(recipient.Field(context_.EmailColumn)))};
+  std::vector<std::string> values{context_.WebCopyKeyOf(recipient),
+                                  Bytes(TrimView(recipient.Field(context_.EmailColumn)))};
   for (const TTemplate &value : values_) values.push_back(Bytes(value.Render(&recipient)));
   values.push_back(RefParts(context_, references_, recipient));
   grid += code_.GetLineSep();

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <netinet/in.h>
+#include <set>
 
 namespace {
 
@@ -33,7 +34,8 @@ TServer ServerOf(std::string_view url) {
   return server;
 }
 
-std::mutex testsMutex;
+std::mutex testsMutex, takenMutex;
+std::set<std::string> takenPages;
 std::vector<std::string> allowedInTests;
 
 bool IsIn(const std::vector<std::string> &pairs, const std::string &pair) {
@@ -131,4 +133,14 @@ bool TLocalServers::IsClosed(const sockaddr &address) const {
 
 bool TLocalServers::IsClosed(std::string_view url) const {
   return IsOnThisMachine(url) || (!Network && HasNumber(ServerOf(url).host, IsPrivate));
+}
+
+void NoteTakenPage(const std::string &url) {
+  const std::lock_guard lock(takenMutex);
+  takenPages.insert(url);
+}
+
+bool IsTakenPage(const std::string &url) {
+  const std::lock_guard lock(takenMutex);
+  return takenPages.contains(url);
 }

@@ -33,5 +33,9 @@ bool IsOnThisMachine(const sockaddr &address);
 bool IsOnThisMachine(std::string_view url);
 /// Another machine of the own network, or this one.
 bool LeadsToOwnNetwork(std::string_view url);
+/// The person has taken a page from there. What it shows may come from the same network until the program ends: later, a
+/// campaign's file alone says where its page was, and whoever wrote the file chose that.
+void NoteTakenPage(const std::string &url);
+bool IsTakenPage(const std::string &url);
 /// The same for addresses by which no other machine reaches this one.
 bool IsLoopback(std::string_view url);

@@ -5,6 +5,7 @@
 #include "online/IECache.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
 #include <chrono>
@@ -29,7 +30,6 @@ public:
     const auto start = std::chrono::steady_clock::now();
     const auto goOn = [&] { return std::chrono::steady_clock::now() - start < std::chrono::milliseconds(2 * timeout); };
     TRequestHttpParams params;
-    params.SetAddress(ParseURL(object.Url));
     params.Attempts = 1;
     params.Timeout = timeout;
     params.Proxy = proxy;
@@ -41,7 +41,7 @@ public:
       done = nowDone, total = nowTotal;
     };
     params.KeepWaiting = [&] { return progress.Step(done, total) && goOn(); };
-    const int status = RequestHttp(params);
+    const int status = Request(params, object.Url);
     object.Status = status < 1000 ? status : -1;
     if (!goOn()) object.ErrorText = "Timeout";
     else if (status >= 1000) object.ErrorText = "[" + std::to_string(params.ErrorNumber) + "] " + params.ErrorText;
@@ -50,6 +50,21 @@ public:
   }
 
 private:
+  /// A server outside sends nobody into the own network, also not who has asked for its page.
+  static int Request(TRequestHttpParams &params, std::string url) {
+    const bool isOwn = LeadsToOwnNetwork(url);
+    for (int left = 10;; --left) {
+      params.SetAddress(ParseURL(url));
+      params.FollowRedirects = left == 0; // to find that there are too many
+      const int status = RequestHttp(params);
+      if (left == 0 || status / 100 != 3 || params.Location.empty()) return status;
+      const std::string next = UrlAbsolute(params.Location, url);
+      // A name that looks like one outside may be given by the own network; it stays where it is.
+      params.LocalServers->Network &= isOwn || EqualNoCase(ParseURL(next).Host, ParseURL(url).Host);
+      url = next;
+    }
+  }
+
   bool TakeCopy(TGetUrl &object) const {
     if (skipCache) return false;
     const std::optional<TCacheEntry> copy = TIECache().GetEntryInfo(object.Url);
@@ -84,7 +99,7 @@ bool TPageObjects::InitGet(const std::string &url, std::function<void(const TGet
   TFetcher objects = MakeFetcher();
   const TMessageContent &message = session_.Campaign.Content;
   if (std::ranges::find(message.ObjList(), url) != message.ObjList().end()) // it names the object, and not the person
-    objects.localServers.Network = LeadsToOwnNetwork(message.SourceUrl());
+    objects.localServers.Network = IsTakenPage(message.SourceUrl()) && LeadsToOwnNetwork(message.SourceUrl());
   job_ = session_.Jobs.Start<TGetUrl>(
       [url, fetcher = std::move(objects)](TJob &job, TGetUrl &object) mutable {
         object.Url = url;

@@ -12,8 +12,8 @@ struct TPopMailbox::TSession {
   static constexpr std::string_view Refusal = "-ERR";
 
   TSession(const TPopSetup &setup, std::stop_token stopped)
-      : stop(std::move(stopped)), silence(setup.TimeOut), host(setup.Host), mayBeUnencrypted(setup.MayBeUnencrypted),
-        isChecked(setup.Port != 995 && !setup.Apop) {
+      : stop(std::move(stopped)), silence(setup.TimeOut), host(setup.Host), port(static_cast<unsigned>(setup.Port)),
+        mayBeUnencrypted(setup.MayBeUnencrypted), isChecked(setup.Port != 995 && !setup.Apop) {
     const bool secure = setup.Port == 995;
     transfer.SetUrl((secure ? "pop3s://" : "pop3://") + setup.Host + ":" + std::to_string(setup.Port) + "/");
     transfer.Set(CURLOPT_PROTOCOLS_STR, "pop3,pop3s");
@@ -74,7 +74,7 @@ struct TPopMailbox::TSession {
     if (stop.stop_requested() && result != CURLE_OK) throw EAbort();
     if (!reply.starts_with(Refusal) &&
         (result == CURLE_OPERATION_TIMEDOUT || result == CURLE_COULDNT_CONNECT || result == CURLE_COULDNT_RESOLVE_HOST))
-      throw EMailboxSilent(NetErrorText(result));
+      throw EMailboxSilent(SilenceText(result));
     if (result != CURLE_OK) throw ETovarelle(ErrorText(result));
     // In another session the numbers belong to other messages.
     if (!first && transfer.Info<long>(CURLINFO_NUM_CONNECTS) > 0) {
@@ -93,16 +93,28 @@ struct TPopMailbox::TSession {
   std::string ErrorText(CURLcode result) const {
     if (!reply.starts_with(Refusal)) return NetErrorText(result);
     const std::string words = Trim(std::string_view(reply).substr(Refusal.size()));
-    return words.empty() ? NetErrorText(result) : words;
+    if (words.empty()) return NetErrorText(result);
+    // Other marks tell of a mailbox that is in use, or of a server that has troubles of its own.
+    constexpr std::string_view wrongLogin = "[AUTH]";
+    if (!isLoggedIn && (!words.starts_with('[') || words.starts_with(wrongLogin)))
+      return LocFormat("qsPopLoginRefused", host, TrimRightChars(Trim(Replace(words, wrongLogin, "")), "."));
+    return words;
+  }
+
+  std::string SilenceText(CURLcode result) const {
+    if (connected) return NetErrorText(result);
+    return result == CURLE_COULDNT_RESOLVE_HOST ? LocFormat("qsPopUnknownServer", host)
+                                                : LocFormat("qsPopNoConnection", host, port);
   }
 
   std::stop_token stop;
   std::chrono::milliseconds silence;
   const std::string host;
+  const unsigned port;
   const std::function<bool()> mayBeUnencrypted;
   const bool isChecked; // the login needs the encryption that a server offers
   std::function<void()> onConnected;
-  bool connected = false;
+  bool connected = false, isLoggedIn = false;
   std::string reply; // the server's last line
   TOpenConnections connections;
   TTransfer transfer;
@@ -117,11 +129,41 @@ int TPopMailbox::Connect() {
   session_->onConnected = OnConnected;
   session_->LogIn(setup_);
   session_->Run("STAT");
+  session_->isLoggedIn = true;
   std::istringstream reply(session_->reply);
   std::string ok;
   int count = 0;
   reply >> ok >> count;
   return std::max(count, 0);
+}
+
+std::vector<TPopMailbox::TMessage> TPopMailbox::Names() {
+  constexpr size_t limit = 32 << 20, longest = 70; // as the protocol has it
+  struct TEndless {};
+  std::string list;
+  bool hasNames = true;
+  try {
+    session_->Run("UIDL", [&](std::string_view bytes) {
+      if (list.size() + bytes.size() > limit) throw TEndless();
+      list += bytes;
+    });
+  } catch (const TEndless &) {
+    hasNames = false;
+  } catch (const ETovarelle &) {
+    if (!session_->reply.starts_with(TSession::Refusal)) throw;
+    hasNames = false;
+  }
+  if (!hasNames) { // and the session has ended
+    session_->connected = false;
+    Connect();
+    return {};
+  }
+  std::istringstream lines(list);
+  std::vector<TMessage> messages;
+  for (TMessage message; lines >> message.Number >> message.Name;)
+    if (message.Number > 0 && message.Name.size() <= longest) messages.push_back(message);
+  std::ranges::sort(messages, {}, &TMessage::Number);
+  return messages;
 }
 
 std::string TPopMailbox::Retrieve(int number, size_t limit) {

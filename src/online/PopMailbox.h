@@ -9,6 +9,7 @@
 #include <memory>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 struct TPopSetup {
   std::string Host = {}, UserName = {}, Password = {};
@@ -35,6 +36,12 @@ public:
   std::function<void()> OnConnected;
   /// Logs in and returns the number of messages.
   int Connect();
+  struct TMessage {
+    int Number = 0;
+    std::string Name; // stays the same in all sessions
+  };
+  /// All of them by number; none when the server has no names for them, or no end of them.
+  std::vector<TMessage> Names();
   /// At most the first `limit` bytes. Messages are numbered from 1.
   std::string Retrieve(int number, size_t limit);
   void Delete(int number);

@@ -205,12 +205,14 @@ std::string TMessageLinks::PreviewAddress(size_t index) const {
   if (link.Unsubscribe && tracking.IsTracked() && tracking.Kind() != UnsubscribeKind::Own)
     address = UnsubscribePreviewUrl(session_, row);
   else address = TChosenRecipient(session_, row).SubstituteWithSelectedDest(link.Address, entry && entry->Unsubscribe);
-  const bool isShown = !EqualNoCase(address, UnsubscribePlaceholder) && MayShow(address);
+  const bool isShown = !EqualNoCase(address, UnsubscribePlaceholder) && MayShow(address, address);
   return isShown ? address : "";
 }
 
-bool TMessageLinks::MayShow(const std::string &address) const {
-  return IsWeb(address) && (!IsOnThisMachine(address) || TLocalServers::Of(session_.Account).MayReach(address));
+bool TMessageLinks::MayShow(const std::string &address, const std::string &asked) const {
+  if (!IsWeb(address)) return false;
+  if (TLocalServers::Of(session_.Account).MayReach(address)) return true;
+  return !IsOnThisMachine(address) && (!LeadsToOwnNetwork(address) || LeadsToOwnNetwork(asked));
 }
 
 // Checking

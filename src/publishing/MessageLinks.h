@@ -48,8 +48,9 @@ public:
   /// Where a click of the chosen recipient would lead; empty when that can't be shown.
   std::string PreviewAddress(size_t index) const;
 
-  /// Messages come from strangers, too: their links open no server of this machine.
-  bool MayShow(const std::string &address) const;
+  /// Messages come from strangers, too: their links open no server of this machine. Others of the own network, of which many
+  /// obey whoever asks for a page, are shown when the person has `asked` for one there.
+  bool MayShow(const std::string &address, const std::string &asked) const;
 
   /// Asks all links. False when that runs already, or there are none.
   bool InitCheck();

@@ -75,7 +75,9 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
       continue;
     }
     try {
-      objects.push_back({object.Address, {object.File, taken.Take(NameOnSite(name, ReadFile(object.File), wasSent))}});
+      const std::string content = ReadFile(object.File);
+      if (!MayLieOnSite(name, content)) result.Failed.emplace_back(name, Loc("qsObjectIsNoPicture"));
+      else objects.push_back({object.Address, {object.File, taken.Take(NameOnSite(name, content, wasSent))}});
     } catch (const EFileError &error) {
       result.Failed.emplace_back(name, error.what());
     }

@@ -9,15 +9,20 @@
 namespace {
 
 constexpr std::string_view PictureNames[] = {"png", "jpg", "jpeg", "gif", "bmp", "webp"};
-/// What servers hand out as it is.
-constexpr std::string_view PlainNames[] = {"css", "js",  "htm",  "html", "txt",  "svg",   "ico", "mp3",
-                                           "wav", "mid", "midi", "ttf",  "woff", "woff2", "otf", "swf"};
+/// What servers hand out as it is, and browsers only show.
+constexpr std::string_view PlainNames[] = {"css",  "svg", "ico", "mp3",  "wav",  "mid",
+                                           "midi", "ttf", "otf", "woff", "woff2"};
 
 template <class TNames> bool IsOneOf(std::string_view extension, const TNames &names) {
   return std::find(std::begin(names), std::end(names), extension) != std::end(names);
 }
 
 } // namespace
+
+bool MayLieOnSite(std::string_view name, std::string_view content) {
+  return !PictureExtension(content).empty() ||
+         (IsOneOf(ExtensionOf(GetFileName(TrimCtrlChars(name))), PlainNames) && !IsDrawingWithProgram(content));
+}
 
 std::string SafeRemoteName(std::string_view name, std::string_view content) {
   std::string safe = GetFileName(TrimCtrlChars(name)), extension = ExtensionOf(safe);

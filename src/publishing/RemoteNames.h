@@ -4,6 +4,8 @@
 #include <string>
 #include <string_view>
 
+/// Pictures, style sheets, sounds and fonts: a stranger's page or a drawing with a program would run for the site's visitors.
+bool MayLieOnSite(std::string_view name, std::string_view content);
 /// The name under which an object may lie there. Objects come from strangers' pages too: what they call "a.php" must not
 /// become a program of that site.
 std::string SafeRemoteName(std::string_view name, std::string_view content);

@@ -42,8 +42,12 @@ TEmbeddedAddresses TakeObjects(const TMessageSnapshot &message, const TWebCopyCo
   TRemoteNames taken;
   taken.Take(code.GetPageName());
   for (const TMsgBuilder::TObject &object : TMsgBuilder(message).Objects()) {
-    const std::string name = WebString(UrlToFilename(object.Address));
-    const std::string remote = taken.Take(SafeRemoteName(name, ReadFile(object.File)));
+    const std::string name = WebString(UrlToFilename(object.Address)), content = ReadFile(object.File);
+    if (!MayLieOnSite(name, content)) {
+      names.emplace(object.Address, "");
+      continue;
+    }
+    const std::string remote = taken.Take(SafeRemoteName(name, content));
     names.emplace(object.Address, EncodeRemoteName(remote));
     files.push_back({object.File, remote});
   }

@@ -1,6 +1,7 @@
 #include "recipients/Placeholders.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/LetterPeople.h"
 #include "campaign/OldJournal.h"
 #include "campaign/Record.h"
 #include "data/Folding.h"
@@ -30,6 +31,18 @@ void ReadRulesAnew(TCampaignDocument &campaign, const TEquivNames &names) {
     captions.push_back(modified);
   }
   LoadRuleFromFile(campaign.References, campaign.Folder + CampaignFile::Rules, captions);
+}
+
+/// Archives come without the record, and older campaigns have none.
+std::vector<TLetterPerson> PeopleBeforeRecord(const TCampaignDocument &campaign) {
+  std::vector<TLetterPerson> people = ReadLetterPeople(campaign.Folder);
+  const TDateTime sent = FirstSending(campaign.Preferences);
+  if (!people.empty() || !sent || (campaign.Preferences.Tracking.ReachedBefore && campaign.Record->LetterCount()))
+    return people;
+  const auto minute = static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000);
+  for (const std::string &key : campaign.Reached.UnknownTo(*campaign.Record))
+    std::ranges::copy(key, people.emplace_back(TLetterPerson{.Minute = minute}).Key.begin());
+  return people;
 }
 
 std::string Between(size_t index) { return "¤" + std::to_string(index) + "¤"; }
@@ -88,11 +101,7 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
     campaign.Reached.AddText(TakeOldJournal(campaign.Folder, list, *campaign.Record));
     campaign.Reached.Restore(list);
     campaign.Reached.MeetRecord(*campaign.Record, list);
-    // Archives come without the record, and older campaigns have none.
-    if (const TDateTime sent = FirstSending(campaign.Preferences);
-        sent && (!campaign.Preferences.Tracking.ReachedBefore || !campaign.Record->LetterCount()))
-      campaign.Record->AddEarlier(campaign.Reached.UnknownTo(*campaign.Record),
-                                  static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000));
+    campaign.Record->AddEarlier(PeopleBeforeRecord(campaign));
   }
   InitEnumsGreetingColumn(list);
   ReadRulesAnew(campaign, names);

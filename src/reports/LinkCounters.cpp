@@ -30,6 +30,15 @@ void TLinkCounters::Clear() {
   for (TTrackedLink &link : links_) link.Hits = 0;
 }
 
+void TLinkCounters::MarkUnsubscribing(const TFormerMessage &message) {
+  for (TTrackedLink &link : links_) {
+    const auto isAmong = [&](const std::vector<int32_t> &links) {
+      return std::ranges::find(links, link.LinkId) != links.end();
+    };
+    link.Unsubscribe = isAmong(message.Unsubscribing) || (link.Unsubscribe && !isAmong(message.OtherLinks));
+  }
+}
+
 void TLinkCounters::Save(TIni &ini) const {
   ini.WriteInteger("General", "TrackedLinksSep", 0xA4);
   ini.WriteInteger("General", Count, static_cast<int64_t>(links_.size()));

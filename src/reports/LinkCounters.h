@@ -1,6 +1,7 @@
 // The hit counts of the tracked links in "Html/Included.ini" (see message/TrackedLinks.h), changed without the rest of
 // the message: addresses keep their bytes, whatever their charset.
 #pragma once
+#include "campaign/FormerMessages.h"
 #include "message/TrackedLinks.h"
 #include "shared/Ini.h"
 #include <cstdint>
@@ -12,6 +13,8 @@ public:
   explicit TLinkCounters(const TIni &ini);
   void Add(int32_t link, int32_t hits);
   void Clear();
+  /// Those of the message that was sent unsubscribe, and no others of its links.
+  void MarkUnsubscribing(const TFormerMessage &message);
   const std::vector<TTrackedLink> &Items() const { return links_; }
   void Save(TIni &ini) const;
 

@@ -27,17 +27,19 @@ TUnsubscribeJudge UnsubscribeJudgeOf(const TSession &session);
 /// Takes those clicks out of all hits of one unconfirmed person, and the openings that were concluded from them. `THits` is a
 /// vector of hits.
 template <class THits> void DropProgramHits(THits &hits, const TUnsubscribeClicks &judge) {
-  constexpr int32_t before = 2; // minutes: see ResultsMerge.h
+  constexpr int32_t before = 2; // minutes: there earlier versions put the opening that a click had proved
   std::vector<TClick> clicks;
   for (const auto &hit : hits)
     if (hit.Link >= 0) clicks.push_back({hit.Minute, hit.Link});
+  clicks = DifferentClicks(std::move(clicks));
   if (judge.Judge(clicks) != Unsubscription::Doubtful) return;
   const auto isProgram = [&](const TClick &click) { return judge.IsOfServer(click, clicks); };
   std::erase_if(hits, [&](const auto &hit) {
     if (hit.Link >= 0) return isProgram({hit.Minute, hit.Link});
-    return hit.Virtual && std::ranges::any_of(clicks, [&](const TClick &click) {
-             return click.Minute == hit.Minute + before && isProgram(click);
-           });
+    const bool isAtClick = std::ranges::find(clicks, hit.Minute, &TClick::Minute) != clicks.end();
+    const int32_t clicked = hit.Minute + (isAtClick ? 0 : before);
+    return hit.Virtual && std::ranges::any_of(
+                              clicks, [&](const TClick &click) { return click.Minute == clicked && isProgram(click); });
   });
 }
 

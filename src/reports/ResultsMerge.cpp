@@ -25,7 +25,7 @@
 
 namespace {
 
-constexpr int32_t OpeningCounts = 120, OpeningBefore = 2; // minutes before a click
+constexpr int32_t OpeningCounts = 120; // minutes before a click
 
 /// What the sweep over all people changes.
 class TResultsMerge {
@@ -104,7 +104,6 @@ private:
     if (!hit.IsClick()) return ++Counters.Opens, false;
     if (!WasOpenedBefore(hit.Minute)) {
       THit opening = hit;
-      opening.Minute -= OpeningBefore;
       opening.Link = TTrackedLinks::OpeningId;
       opening.Virtual = true;
       Take(opening);
@@ -170,10 +169,10 @@ void LoadRecipients(TCampaignDocument &campaign, const std::string &folder) {
 
 /// When the first messages left; INT32_MAX while none has.
 int32_t FirstMinute(const TIni &settings) {
-  constexpr int32_t Concluded = 60; // an opening may be put before the click that proves it
+  constexpr int32_t Difference = 60; // between the clocks of sender and service, at most
   const TDateTime sent =
       FirstSending(settings.ReadString("Others", "StartSendCmp"), settings.ReadString("Others", "StartSendZone"));
-  return sent ? static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000) - Concluded : INT32_MAX;
+  return sent ? static_cast<int32_t>(LocalToUTC(sent).Milliseconds() / 60'000) - Difference : INT32_MAX;
 }
 
 /// People who have received the message, whether or not they still stand in the list: the record knows them, and for archives
@@ -311,6 +310,11 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
 
 bool IsMergeDue(const std::string &campaignFolder) {
   return FileExists(campaignFolder + ResultsFile::Delivered) || FileExists(campaignFolder + ResultsFile::Unsubscribed);
+}
+
+void ForgetPendingResults(const std::string &campaignFolder) {
+  for (const char *pending : {ResultsFile::Delivered, ResultsFile::Unsubscribed})
+    if (FileExists(campaignFolder + pending)) DeleteFile(campaignFolder + pending);
 }
 
 TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {

@@ -1,7 +1,8 @@
 // Takes the hits that the online service has delivered into the results of their campaign. All of it is one unit, so
 // that no hit is lost and none counts twice, wherever the program is killed:
 //
-//   Tracking/Results.txt      gains the hits, and an opening for each click without one in the two hours before it
+//   Tracking/Results.txt      gains the hits, and an opening for each click without one in the two hours before it; that
+//                             lies in the same minute, since programs click as soon as the mail has left
 //   Recipients.txt            marks who opened and who clicked what; its rows keep their order
 //   Html/Included.ini         counts the hits of each link
 //   Tracking/DNL/             keeps what was delivered, for RebuildResults
@@ -45,6 +46,8 @@ struct TMergePlaces {
 
 /// An interrupted or refused merge has left something to do: MergeNewResults when the campaign is opened.
 bool IsMergeDue(const std::string &campaignFolder);
+/// Somebody else had the campaign, and may have written them.
+void ForgetPendingResults(const std::string &campaignFolder);
 
 /// Does nothing when nothing is due. Throws ETovarelle when a file can't be read or written, and EAbort when it was stopped: then
 /// all of it is still to do.

@@ -207,6 +207,12 @@ void RememberMessages(std::span<const std::string> campaignFolders, const std::s
   });
 }
 
+std::optional<TFormerMessage> FindSentMessage(const std::string &id, const std::string &blacklistsFolder) {
+  for (const TSentMessage &sent : Load(blacklistsFolder))
+    if (sent.Message.Id == id) return sent.Message;
+  return {};
+}
+
 void RememberGone(const std::string &campaignFolder, const TMergePlaces &places) {
   HearUnsubscribed(campaignFolder, places);
   RememberMessages({&campaignFolder, 1}, places.Blacklists);

@@ -10,12 +10,14 @@
 // restored from a backup is told it again.
 #pragma once
 #include "reports/ResultsDownload.h"
+#include <optional>
 #include <span>
 #include <stop_token>
 #include <string>
 
 /// The messages of these campaigns, as their files have them. Throws EFileError.
 void RememberMessages(std::span<const std::string> campaignFolders, const std::string &blacklistsFolder);
+std::optional<TFormerMessage> FindSentMessage(const std::string &id, const std::string &blacklistsFolder);
 /// To be called before the folder goes; its results are left as they are. Who has unsubscribed already gets into the
 /// blacklists now. Throws ETovarelle; then the campaign should stay.
 void RememberGone(const std::string &campaignFolder, const TMergePlaces &places);

@@ -45,7 +45,8 @@ RoutingVerdict THttpRoutingPlatform::Ask(const std::string &path, const std::str
       {"Upload Confirmed", RoutingVerdict::Confirmed}, {"Session Pending", RoutingVerdict::Confirmed},
       {"Session Not Pending", RoutingVerdict::Begun},  {"Session Over", RoutingVerdict::Over},
       {"Session Held", RoutingVerdict::Held},          {"Session Asking", RoutingVerdict::Asking},
-      {"Upload Refused", RoutingVerdict::Refused},     {"Upload not found", RoutingVerdict::NotFound}};
+      {"Upload Refused", RoutingVerdict::Refused},     {"Upload not found", RoutingVerdict::NotFound},
+      {"Session In Doubt", RoutingVerdict::InDoubt}};
   for (const auto &[text, verdict] : verdicts)
     if (EqualNoCase(answer, id + " : " + text)) return verdict;
   return RoutingVerdict::NoAnswer;

@@ -12,6 +12,7 @@
 
 namespace {
 constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out", *gone = ".gone", *endedFile = "ended";
+constexpr const char *stopped = "\tstopped", *delivered = "\tdelivered"; // behind their ids there
 constexpr size_t mostEnded = 1000;
 constexpr int64_t longestClosed = int64_t{366} * 86'400; // seconds: by then nobody opens the campaign any more
 } // namespace
@@ -65,7 +66,7 @@ void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
 }
 
 void TOpenSessions::Close(const std::string &id, Ended how) const {
-  const std::string line = id + (how == Ended::Stopped ? "\tstopped" : "\tdelivered");
+  const std::string line = id + (how == Ended::Stopped ? stopped : delivered);
   if (std::vector<std::string> lines = Closed(); std::ranges::find(lines, line) == lines.end()) {
     ForcePath(folder_);
     const TFolderLock lock(folder_);
@@ -81,6 +82,13 @@ void TOpenSessions::Close(const std::string &id, Ended how) const {
 
 std::vector<std::string> TOpenSessions::Closed() const {
   return ParseTokens(ReadFileIfExists(folder_ + endedFile).value_or(""), "\r\n");
+}
+
+std::optional<TOpenSessions::Ended> TOpenSessions::EndOf(const std::string &id) const {
+  const std::vector<std::string> lines = Closed();
+  const auto has = [&](const char *end) { return std::ranges::find(lines, id + end) != lines.end(); };
+  if (has(stopped)) return Ended::Stopped;
+  return has(delivered) ? std::optional(Ended::Delivered) : std::nullopt;
 }
 
 void TOpenSessions::Delete(const std::string &id) const {

@@ -10,6 +10,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -36,6 +37,8 @@ public:
   void Close(const std::string &id, Ended how) const;
   /// Lines with id and end.
   std::vector<std::string> Closed() const;
+  /// None: nobody here knows.
+  std::optional<Ended> EndOf(const std::string &id) const;
   /// Nobody knows what became of it.
   void Delete(const std::string &id) const;
 

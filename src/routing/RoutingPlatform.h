@@ -31,7 +31,8 @@ enum class RoutingVerdict : uint8_t {
   Begun,     // it is leaving
   Over,      // it has left
   Held,      // it waits, and so do all others: the platform was restored, and a program must tell it who has said no
-  Asking     // its owner must say whether it leaves
+  Asking,    // its owner must say whether it leaves
+  InDoubt    // it is over, and the platform doesn't know whether everybody has got it
 };
 
 /// What the clock of a platform shows: UTC, or the time where it stands.

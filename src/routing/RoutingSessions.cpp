@@ -12,6 +12,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <array>
 #include <unordered_set>
 
 namespace {
@@ -82,8 +83,9 @@ void TRoutingSessions::LoadCampaign() {
       DeleteSessionWork(session_.Campaign.Folder);
     });
   emit Changed();
-  // Whoever opens a campaign that waits at the platform must hear when it doesn't leave, whatever page he looks at.
-  HasScheduled() ? Ask() : Refresh();
+  // Whoever opens a campaign that the platform had must hear whom it didn't reach, whatever page he looks at.
+  const bool isOwed = session_.Campaign.IsOpen() && TSessionPeople::AreAny(session_.Campaign.Folder);
+  isOwed || HasScheduled() ? Ask() : Refresh();
 }
 
 const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
@@ -170,10 +172,16 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
   if (answer.Status == 200) {
     const TIni sections(answer.Answer);
     const std::string server = RoutingServerUrl(answer.Url);
-    for (const std::string &id : Ids())
-      if (const TDateTime since = DecodeDateISO8601(sections.ReadString(id, "unknownsince"), true); since)
-        unknown_[id] = UTCToLocal(since);
+    const auto time = [&](const std::string &id, const char *key) {
+      return DecodeDateISO8601(sections.ReadString(id, key), true);
+    };
+    for (const std::string &id : Ids()) {
+      if (records_.IsFinishedID(id)) continue; // another server was quicker
+      // Its clock isn't this one's: somebody who has the message would be free again.
+      if (const TDateTime since = time(id, "unknownsince"), now = time(id, "now"); since)
+        unknown_[id] = now ? IncSecond(TDateTime::Now(), -SecondsBetween(since, now)) : UTCToLocal(since);
       else if (sections.HasSection(id)) Try([&] { Take(id, server, sections); });
+    }
   } else {
     serverFailed_ = true;
   }
@@ -200,7 +208,24 @@ void TRoutingSessions::EndRound() {
 }
 
 void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
-  if (!IsRoutingId(id) || session_.Flags.GetAppFlag(AppFlag::Sending)) return;
+  if (!IsRoutingId(id) || session_.Flags.GetAppFlag(AppFlag::Sending) || IsListInUse()) return;
+  const TOpenSessions open(session_.Folders.Blacklists);
+  if (const auto end = open.EndOf(id)) { // this program knows more than the platform
+    const bool isStopped = *end == TOpenSessions::Ended::Stopped;
+    const size_t people = TSessionPeople(session_.Campaign.Folder, id).Read().size();
+    const TRoutingSession session{.Id = id,
+                                  .State = isStopped ? RoutingState::Stopped : RoutingState::Sending,
+                                  .Recipients = static_cast<int>(people),
+                                  .Percent = isStopped ? 0 : 100,
+                                  .Reason = isStopped ? std::optional(cancelledByUser) : std::nullopt};
+    answered_.insert(id);
+    Put(session);
+    const bool wasDirty = session_.Campaign.IsDirty();
+    if (!Follow(session)) return;
+    Finish(session, {});
+    return SaveTold(wasDirty);
+  }
+  open.Delete(id);
   const TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id);
   const TDateTime planned = delayed ? delayed->SendDate : TDateTime();
   const bool hasNotLeft = planned && planned > since;
@@ -221,8 +246,7 @@ void TRoutingSessions::Lose(const std::string &id, TDateTime since) {
   records_.AddFinished(record);
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
   TakeFinished(record);
-  // Nobody is asked to save what only the platform has told.
-  if (SaveSending(session_.Campaign, session_.Ask) && !wasDirty) session_.Campaign.SetDirty(false);
+  SaveTold(wasDirty);
   if (addresses.empty()) return;
   QTimer::singleShot(0, this, [=, this] { emit Lost(planned, hasNotLeft ? std::vector<std::string>() : addresses); });
 }
@@ -277,23 +301,36 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
     if (!session.AuthId.empty() && session.AuthId != std::exchange(delayed->AuthId, session.AuthId)) SaveDelayed();
   }
   Put(session);
+  const bool wasDirty = session_.Campaign.IsDirty();
   // Whoever is to be freed must be so before nobody asks for the session any more.
-  if (Follow(session) && EqualNoCase(answer.ReadString(id, "finished"), "true")) {
-    if (const std::vector<std::string> people = StringToList(answer.ReadString(id, "indoubt"), ' '); !people.empty())
-      WriteHistory(id, LocFormat("qsDoubtfulResult", static_cast<int>(people.size())), people);
-    if (session.IsInterrupted())
-      WriteHistory(id, LocFormat("qsSessionInterrupted", InterfaceDateTime(TDateTime::Now())));
-    const TFinishedRoutingID missing;
-    records_.AddFinished({.Id = id,
-                          .Date = session.Date,
-                          .AuthId = session.AuthId,
-                          .State = *state,
-                          .Recipients = session.Recipients.value_or(0),
-                          .Npai = session.Npai.value_or(0),
-                          .Percent = session.Percent.value_or(0),
-                          .Reason = session.Reason.value_or(missing.Reason)});
-    records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
+  if (!Follow(session) || !EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
+  Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
+  SaveTold(wasDirty);
+}
+
+/// Nobody asks for it any more. `doubtful`: people who may not have got it; those of an interrupted one all may.
+void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::string> doubtful) {
+  const std::string &id = session.Id;
+  if (!doubtful.empty()) WriteHistory(id, LocFormat("qsDoubtfulResult", static_cast<int>(doubtful.size())), doubtful);
+  if (session.IsInterrupted()) WriteHistory(id, LocFormat("qsSessionInterrupted", InterfaceDateTime(TDateTime::Now())));
+  const TFinishedRoutingID missing;
+  records_.AddFinished({.Id = id,
+                        .Date = session.Date,
+                        .AuthId = session.AuthId,
+                        .State = static_cast<int>(session.State),
+                        .Recipients = session.Recipients.value_or(0),
+                        .Npai = session.Npai.value_or(0),
+                        .Percent = session.Percent.value_or(0),
+                        .Reason = session.Reason.value_or(missing.Reason)});
+  records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
+  if (IsRoutingId(id)) {
+    const TSessionPeople people(session_.Campaign.Folder, id);
+    if (session.IsInterrupted()) doubtful = people.Read();
+    people.Delete();
+    if (!doubtful.empty()) TOpenSessions(session_.Folders.Blacklists).Delete(id); // they are asked about now
   }
+  if (doubtful.empty() || Contains(ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";"), id)) return;
+  QTimer::singleShot(0, this, [=, this] { emit Lost({}, doubtful); });
 }
 
 // What follows from an answer
@@ -302,31 +339,40 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
 bool TRoutingSessions::Follow(const TRoutingSession &session) {
   if (!IsRoutingId(session.Id)) return true;
   // A send that is at work looks after its session itself, and its list stays as it is.
-  if (session_.Flags.GetAppFlag(AppFlag::Sending)) return false;
+  if (session_.Flags.GetAppFlag(AppFlag::Sending) || IsListInUse()) return false;
   const TSessionPeople people(session_.Campaign.Folder, session.Id);
   if (people.AreInDoubt()) Confirm(people);
   if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return true;
   if (people.Exist()) {
     if (!FreeLeftOut(session.Id)) return false;
     // Who may have got it isn't free for another send.
-    const bool isStopped = session.State == RoutingState::Stopped;
-    if (isStopped) TOpenSessions(session_.Folders.Blacklists).Close(session.Id, TOpenSessions::Ended::Stopped);
-    if (isStopped && !session.IsInterrupted()) {
+    if (session.State == RoutingState::Stopped && !session.IsInterrupted()) {
+      TOpenSessions(session_.Folders.Blacklists).Close(session.Id, TOpenSessions::Ended::Stopped);
       const std::vector<std::string> addresses = people.Read();
       if (!Free(addresses)) return false;
       Stopped(session, addresses);
+      people.Delete();
     }
-    people.Delete();
   }
   if (records_.DeleteDelayedRoutingID(session.Id)) SaveDelayed();
   return true;
 }
 
-/// Not while the list is read, filled or saved: answers also come while a dialog waits for that. False when it is left for
-/// the next answer.
+/// It is read, filled or saved: answers also come while a dialog waits for that.
+bool TRoutingSessions::IsListInUse() const {
+  return std::ranges::any_of(std::array{AppFlag::Importing, AppFlag::Loading, AppFlag::Saving},
+                             [this](AppFlag flag) { return session_.Flags.GetAppFlag(flag); });
+}
+
+/// Nobody is asked to save what only the platform has told.
+void TRoutingSessions::SaveTold(bool wasDirty) {
+  if (session_.Campaign.IsDirty() && SaveSending(session_.Campaign, session_.Ask) && !wasDirty)
+    session_.Campaign.SetDirty(false);
+}
+
+/// False when it is left for the next answer.
 bool TRoutingSessions::Free(const std::vector<std::string> &people) {
-  for (const AppFlag flag : {AppFlag::Importing, AppFlag::Loading, AppFlag::Saving})
-    if (session_.Flags.GetAppFlag(flag)) return false;
+  if (IsListInUse()) return false;
   const TFlagged saving(session_.Flags, AppFlag::Saving);
   if (!recipients_.FreePeople(people)) return false;
   if (session_.Campaign.ReachedCount() == 0) session_.Campaign.ChangePreferences(ForgetFirstSending);
@@ -455,7 +501,10 @@ TJobHandle TRoutingSessions::FindPlatform(std::function<void(std::shared_ptr<TRo
 }
 
 void TRoutingSessions::Withdrawn(const std::string &id) {
-  Try([&] { Follow({.Id = id, .State = RoutingState::Stopped, .Reason = cancelledByUser}); });
+  Try([&] {
+    const bool wasDirty = session_.Campaign.IsDirty();
+    if (Follow({.Id = id, .State = RoutingState::Stopped, .Reason = cancelledByUser})) SaveTold(wasDirty);
+  });
   emit Changed();
 }
 
@@ -464,7 +513,9 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id) {
   Try([&] {
     const TOpenSessions sessions(session_.Folders.Blacklists);
     const TSessionPeople people(session_.Campaign.Folder, id);
-    const std::vector<std::string> leftOut = sessions.LeftOut(id), counted = people.Read();
+    const std::vector<std::string> leftOut = sessions.LeftOut(id);
+    if (leftOut.empty()) return void(isDone = true);
+    const std::vector<std::string> counted = people.Read();
     const std::unordered_set<std::string> stillCounted(counted.begin(), counted.end());
     std::vector<std::string> addresses;
     std::ranges::copy_if(leftOut, std::back_inserter(addresses),
@@ -475,11 +526,10 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id) {
       people.Remove(addresses);
       CountSent(-static_cast<int>(addresses.size()));
       WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
-      // Nobody is asked to save what only the platform has told.
-      if (SaveSending(session_.Campaign, session_.Ask) && !wasDirty) session_.Campaign.SetDirty(false);
+      SaveTold(wasDirty);
       emit Changed();
     }
-    if (!leftOut.empty()) sessions.DeleteLeftOut(id, leftOut);
+    sessions.DeleteLeftOut(id, leftOut);
     isDone = true;
   });
   return isDone;
@@ -507,7 +557,5 @@ void TRoutingSessions::TakeVerdicts(const TVerdicts &verdicts) {
       people.Delete();
       DeleteFromRoutIDs(id);
     });
-  // Nobody is asked to save what only the platform has told.
-  if (!wasDirty && session_.Campaign.IsDirty() && SaveSending(session_.Campaign, session_.Ask))
-    session_.Campaign.SetDirty(false);
+  SaveTold(wasDirty);
 }

@@ -100,7 +100,8 @@ public:
 
 signals:
   /// The platform was restored from a backup, or is another one, and doesn't know this session. Planned for a later time than
-  /// that, it won't leave: its people are free again. Else nobody knows who has got it: `people` still count as reached.
+  /// that, it won't leave: its people are free again. Else, or when a session has ended so, nobody knows whether `people` have
+  /// got it: they still count as reached.
   void Lost(TDateTime planned, const std::vector<std::string> &people);
   /// Anything of Items or IsModerated.
   void Changed();
@@ -117,9 +118,12 @@ private:
   void Answered(const TNumbersAnswer &answer);
   void Take(const std::string &id, const std::string &server, const TIni &answer);
   void TakeFinished(const TFinishedRoutingID &record);
+  void Finish(const TRoutingSession &session, std::vector<std::string> doubtful);
   void Put(TRoutingSession session);
   bool Follow(const TRoutingSession &session);
+  bool IsListInUse() const;
   bool Free(const std::vector<std::string> &people);
+  void SaveTold(bool wasDirty);
   void Confirm(const TSessionPeople &people);
   void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);

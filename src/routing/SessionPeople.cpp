@@ -15,11 +15,22 @@
 
 namespace {
 
-constexpr std::string_view sessionsFolder = CampaignFolder::Sessions, inDoubtEnding = ".new";
+constexpr std::string_view sessionsFolder = CampaignFolder::Sessions, inDoubtEnding = ".new", confirmedEnding = ".dat";
 
 std::string PathOf(const std::string &campaignFolder, const std::string &id, std::string_view ending) {
   if (!IsRoutingId(id)) throw ETovarelle("\"" + id + "\" is no routing id");
   return campaignFolder + std::string(sessionsFolder) + id + std::string(ending);
+}
+
+std::vector<std::string> IdsOf(const std::string &campaignFolder, std::string_view ending) {
+  std::vector<std::string> ids;
+  std::error_code ignored;
+  for (const auto &entry : std::filesystem::directory_iterator(campaignFolder + std::string(sessionsFolder), ignored)) {
+    const std::string name = entry.path().filename().string();
+    const std::string id = name.substr(0, name.size() - std::min(name.size(), ending.size()));
+    if (name.ends_with(ending) && IsRoutingId(id)) ids.push_back(id);
+  }
+  return ids;
 }
 
 } // namespace
@@ -31,7 +42,7 @@ bool IsRoutingId(std::string_view id) {
 }
 
 TSessionPeople::TSessionPeople(const std::string &campaignFolder, const std::string &id)
-    : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, ".dat")) {}
+    : inDoubt_(PathOf(campaignFolder, id, inDoubtEnding)), confirmed_(PathOf(campaignFolder, id, confirmedEnding)) {}
 
 void TSessionPeople::Write(std::span<const std::string> addresses) const {
   MakeLastFolder(FolderOf(inDoubt_));
@@ -66,14 +77,11 @@ void TSessionPeople::Remove(std::span<const std::string> addresses) const {
 }
 
 std::vector<std::string> TSessionPeople::InDoubt(const std::string &campaignFolder) {
-  std::vector<std::string> ids;
-  std::error_code ignored;
-  for (const auto &entry : std::filesystem::directory_iterator(campaignFolder + std::string(sessionsFolder), ignored)) {
-    const std::string name = entry.path().filename().string();
-    const std::string id = name.substr(0, name.size() - std::min(name.size(), inDoubtEnding.size()));
-    if (name.ends_with(inDoubtEnding) && IsRoutingId(id)) ids.push_back(id);
-  }
-  return ids;
+  return IdsOf(campaignFolder, inDoubtEnding);
+}
+
+bool TSessionPeople::AreAny(const std::string &campaignFolder) {
+  return !InDoubt(campaignFolder).empty() || !IdsOf(campaignFolder, confirmedEnding).empty();
 }
 
 std::string SessionWorkFolder(const std::string &campaignFolder) {

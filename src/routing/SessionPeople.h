@@ -2,7 +2,7 @@
 // folder, an address a line ending with CR LF:
 //
 //   Sessions/<id>.new   written before anything leaves. The platform hasn't confirmed the session, and may have it.
-//   Sessions/<id>.dat   it has; kept until the session begins to leave
+//   Sessions/<id>.dat   it has; kept until it has told how the session ended
 //
 // Whoever stands in either counts as reached (TSendRecord). A program that died in between finds the
 // first kind when it comes back, and asks the platform (TRoutingSessions::ResolveUploads).
@@ -32,6 +32,8 @@ public:
 
   /// Ids of sessions that the platform never confirmed.
   static std::vector<std::string> InDoubt(const std::string &campaignFolder);
+  /// Whether the platform has still to tell how a session ended.
+  static bool AreAny(const std::string &campaignFolder);
 
 private:
   const std::string inDoubt_, confirmed_;

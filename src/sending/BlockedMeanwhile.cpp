@@ -154,12 +154,14 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
     if (verdict == RoutingVerdict::Held) look.IsHeld = true;
     if (verdict == RoutingVerdict::Asking) look.Asking.push_back(people.Session);
+    if (verdict == RoutingVerdict::InDoubt) look.InDoubt.push_back(people.Session);
     try {
       if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
         sessions.AddLeftOut(people.Session, people.Addresses), sessions.SetGone(people.Session, {});
       if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
       if (verdict == RoutingVerdict::Over) sessions.Close(people.Session, TOpenSessions::Ended::Delivered);
-    } catch (const ETovarelle &) { // it is asked about again
+      if (verdict == RoutingVerdict::InDoubt) sessions.Delete(people.Session); // its campaign asks about them
+    } catch (const ETovarelle &) {                                             // it is asked about again
       look.IsComplete = false;
     }
   }
@@ -186,7 +188,7 @@ void TBlockedMeanwhile::Told(const TLook &told) {
   // Its new mark isn't known here. A send asks for the account itself, and must find its own answer there.
   if (told.IsHeld && !told.Forgetful && !session_.Flags.GetAppFlag(AppFlag::Sending))
     account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
-  if (!told.Unknown.empty() || !told.Asking.empty()) Name(told);
+  if (!told.Unknown.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
 }
 
 /// Whoever planned a campaign and went away must hear that it doesn't leave.
@@ -199,10 +201,12 @@ void TBlockedMeanwhile::Name(const TLook &told) {
     for (const std::string &name : campaigns) text += "|\t" + name;
     return text;
   };
-  const std::string lost = names(told.Unknown), asking = names(told.Asking);
-  if (!lost.empty() || !asking.empty()) routing_.Ask();
+  const std::string lost = names(told.Unknown), asking = names(told.Asking), inDoubt = names(told.InDoubt);
+  if (!lost.empty() || !asking.empty() || !inDoubt.empty()) routing_.Ask();
   if (!lost.empty()) session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
   if (!asking.empty()) session_.Ask.Tell(LocFormat("qsAskingCampaigns", asking), Picture::Stopped);
+  if (!inDoubt.empty() && inDoubt != "|\t" + session_.Campaign.Name()) // the open one asks by itself
+    session_.Ask.Tell(LocFormat("qsDoubtfulCampaigns", inDoubt), Picture::Stopped);
 }
 
 void TBlockedMeanwhile::TellAtOnce() {

@@ -42,6 +42,7 @@ private:
     bool IsHeld = false;                   // the platform waits to be told
     std::vector<std::string> Unknown = {}; // sessions that the platform has lost
     std::vector<std::string> Asking = {};  // whose owner must say whether they leave
+    std::vector<std::string> InDoubt = {}; // that are over, and not everybody is known to be reached
   };
   void Look();
   TLook NextLook();

@@ -146,6 +146,9 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
   if (isTracked) add(CheckLinksLength(message));
   if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
     add(TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties, false, "EditSMTP"});
+  const std::string sender = Trim(preferences.Smtp.Sender); // without one, that of the header is taken
+  if (!preferences.Routing.Use && session.Options.checkHeaderEmailOnSend && !sender.empty() && !IsEmail(sender))
+    add(TSendRefusal{Loc("qsCheckServerSender"), SendPlace::SendProperties, false, "EditSender"});
   if (HasReferenceInTrackedLink(message)) add(TSendRefusal{Loc("qsRefLinksErroneous"), SendPlace::Links});
   add(CheckHeader(message, session.Options.checkHeaderEmailOnSend));
   return faults;

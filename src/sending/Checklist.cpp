@@ -1,6 +1,7 @@
 #include "sending/Checklist.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -127,14 +128,66 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
-/// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person.
-std::vector<std::string> HostsThatAreTold(const TMessageContent &content) {
+/// Without the addresses of links, which tell something only about who follows them.
+std::string WithoutLinks(std::string_view tag) {
+  constexpr std::string_view name = "href";
+  std::string rest;
+  for (size_t at = PosFromNoCase(name, tag); at != tag.npos; at = PosFromNoCase(name, tag)) {
+    rest += tag.substr(0, at);
+    tag.remove_prefix(at + name.size());
+    const size_t value = tag.find_first_not_of("= \t\r\n");
+    if (value == tag.npos) break;
+    const bool isQuoted = tag[value] == '"' || tag[value] == '\'';
+    const size_t end = isQuoted ? tag.find(tag[value], value + 1) : tag.find_first_of(" \t\r\n>", value);
+    tag.remove_prefix(std::min(end, tag.size()));
+  }
+  return rest += tag;
+}
+
+/// Style sheets may write "u\72l" for "url".
+std::string WithoutEscapes(std::string_view style) {
+  std::string text;
+  for (size_t i = 0; i < style.size(); ++i) {
+    const size_t end =
+        std::min(style.find_first_not_of("0123456789abcdefABCDEF", i + 1), std::min(i + 7, style.size()));
+    if (style[i] != '\\' || end == i + 1) {
+      text += style[i];
+      continue;
+    }
+    text += static_cast<char>(std::stoi(std::string(style.substr(i + 1, end - i - 1)), nullptr, 16));
+    i = end < style.size() && style[end] == ' ' ? end : end - 1;
+  }
+  return text;
+}
+
+/// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person. Mail programs load an address
+/// from more places than anybody can list: all count but those of links, and of texts that people read.
+std::vector<std::string> HostsThatAreTold(const std::string &html) {
   std::vector<std::string> hosts;
-  for (const std::string &address : content.ObjList())
-    if (IsExternal(address) && !FieldsOf(address).empty())
-      if (const std::string host = ParseURL(address).Host; std::ranges::find(hosts, host) == hosts.end())
-        hosts.push_back(host);
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+    if (item.Kind == HtmlItemKind::Text || item.Kind == HtmlItemKind::ClosingTag) return;
+    const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
+    const std::string text =
+        WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source)));
+    for (size_t at = text.find("//"); at != text.npos; at = text.find("//", at + 2)) {
+      const std::string address = text.substr(at, text.find_first_of("\"' \t\r\n<>)", at) - at);
+      if (FieldsOf(address).empty()) continue;
+      const std::string host = ParseURL("http:" + address).Host;
+      if (!host.empty() && std::ranges::find(hosts, host) == hosts.end()) hosts.push_back(host);
+    }
+  });
   return hosts;
+}
+
+/// All that recipients may get, with the campaign's variables, which may hold any part of it.
+std::string WholeHtml(const TCampaign &campaign) {
+  std::string html = campaign.Content.GetSource();
+  for (const TReference &reference : campaign.References.Items)
+    for (const TContenu &content : reference.Contents) html += content.Text;
+  for (const std::string &variable : campaign.Preferences.GlobalVars)
+    if (const size_t equals = variable.find('='); equals != variable.npos)
+      html = ReplaceNoCase(html, "{*" + variable.substr(0, equals) + "}", variable.substr(equals + 1));
+  return html;
 }
 
 /// The unsubscribe link is followed too, but tells nothing of what people like.
@@ -171,12 +224,13 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
+      unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
-      unsent_(recipients.UnlockedDestCount()),
+      unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
-      isStrangeServer_(HasStrangeServer(session)),
-      told_(html ? Joined(HostsThatAreTold(session.Campaign.Content)) : "") {}
+      isStrangeServer_(HasStrangeServer(session)), strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
+      told_(html ? Joined(HostsThatAreTold(WholeHtml(session.Campaign))) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
@@ -215,6 +269,7 @@ int TChecklist::Recipients(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionDestinatairesEmpty")) return people_ == 0;
   if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
+  if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Count;
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
   return false;
@@ -248,12 +303,14 @@ int TChecklist::Header(std::string_view section) const {
   if (is("SectionHeaderSenderMail")) return !header_.FromMail.empty() && !IsEmailOrField(header_.FromMail);
   if (is("SectionHeaderRecipient")) return usesTo_ && header_.ToName.empty() && header_.ToMail.empty();
   if (is("SectionHeaderReplyTo")) return !IsEmailOrField(header_.ReplyToMail);
+  if (is("SectionHeaderAnswers")) return !strangeAnswers_.empty();
   if (is("SectionHeaderSubject")) return header_.Subject.empty();
   if (is("SectionHeaderSample")) return !sampleHeader_.empty();
   // The date is that of the sending.
   if (is("SectionHeaderOK"))
     return !Header("SectionHeaderSender") && !Header("SectionHeaderSenderMail") && !Header("SectionHeaderRecipient") &&
-           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderSubject") && !Header("SectionHeaderSample");
+           !Header("SectionHeaderReplyTo") && !Header("SectionHeaderAnswers") && !Header("SectionHeaderSubject") &&
+           !Header("SectionHeaderSample");
   return false;
 }
 
@@ -288,16 +345,17 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   // Nobody is left: those who were taken out are the reason.
   const std::string_view colour = people_ == 0 && faults_.All() > 0 ? Bad : Careful;
   put("%FLT%", Marked(colour, NumberText(faults_.Filtered)));
-  put("%INV%", Marked(colour, NumberText(faults_.Invalid)));
   put("%DOB%", Marked(colour, NumberText(faults_.Duplicates)));
   put("%NPAI%", Marked(colour, NumberText(faults_.Bounces)));
   put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%SERVER%", HtmlToText(Trim(smtp_.Server)));
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
+  put("%UNADDRESSED%", HtmlToText(unaddressed_.Text()));
   put("%PROBLEM%", HtmlToText(built_.Problem));
   put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
+  put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%TOLD%", HtmlToText(told_));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));

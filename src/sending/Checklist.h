@@ -2,6 +2,7 @@
 // by the names of its sections and marks ("%DESTCOUNT%").
 #pragma once
 #include "sending/SendDialogs.h"
+#include "sending/Unaddressed.h"
 #include "session/Session.h"
 #include <string>
 #include <string_view>
@@ -44,8 +45,10 @@ private:
   const TRowFaults faults_;
   const int checks_, pauseCount_;
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_;
+  const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_, tests_;
   const bool isStrangeServer_;
+  const std::string strangeAnswers_;
   const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
 };
 

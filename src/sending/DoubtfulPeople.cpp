@@ -12,11 +12,7 @@
 namespace {
 
 bool MayRepeat(TAsk &ask, const char *text, const char *leave, std::span<const std::string> people) {
-  constexpr size_t shown = 10; // the question stays in sight
-  std::string names;
-  for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + address;
-  if (people.size() > shown) names += "|\t...";
-  const TActQuestion question{.text = LocFormat(text, static_cast<int>(people.size()), names),
+  const TActQuestion question{.text = LocFormat(text, static_cast<int>(people.size()), NamesOf(people)),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsKeepReachedNo"},
                               .leave = leave,
@@ -34,6 +30,13 @@ void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
 }
 
 } // namespace
+
+std::string NamesOf(std::span<const std::string> people) {
+  constexpr size_t shown = 10; // the question stays in sight
+  std::string names;
+  for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + address;
+  return people.size() > shown ? names + "|\t..." : names;
+}
 
 bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
   return MayRepeat(ask, "qsDoubtfulPeople", "qsKeepReachedYes", people);

@@ -11,6 +11,9 @@ class TCampaign;
 class TCampaignDocument;
 class TRecipients;
 
+/// For a question, a line each; the first ten.
+std::string NamesOf(std::span<const std::string> people);
+
 /// True when they shall get the message with the next send, perhaps for the second time.
 bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people);
 

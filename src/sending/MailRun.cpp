@@ -142,7 +142,7 @@ std::string TMailRun::Work() {
 void TMailRun::Begin() {
   if (!plan_.IsTest) {
     place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
-    record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
+    record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
   }
@@ -163,13 +163,13 @@ void TMailRun::SendAll() {
     SeeWhetherAllArePutOff();
     RestIfDue();
   }
+  if (record_ && !stopped_ && !HasMore(*walk_)) record_->ReachEndOfList();
   SendLater();
 }
 
 std::vector<std::string> TMailRun::Scout() {
   std::vector<std::string> keys;
   for (TNextDest next; keys.size() < AnnouncedGroup && scouted_ < plan_.Maximum && scout_->GetNextDest(next);) {
-    if (next.Address.empty()) continue;
     keys.push_back(KeyOfAddress(next.Address, people_));
     ++scouted_;
   }
@@ -219,18 +219,14 @@ bool TMailRun::IsListedNow(const std::string &address) const {
   return lists_ && !MayBeWrittenTo(address, lists_->Now().get(), plan_.Tests);
 }
 
-/// The next person with an address. False when nobody is left, or enough were taken.
+/// The next person. False when nobody is left, or enough were taken.
 bool TMailRun::Take(TBatch &batch) {
   for (TNextDest next; Progress().Counts.Remaining > 0 && walk_->GetNextDest(next);) {
-    const bool hasAddress = !next.Address.empty();
     Change([&](TMailProgress &progress) {
-      TSendCounts &counts = progress.Counts;
-      ++counts.Processed;
-      if (hasAddress) --counts.Remaining;
-      else ++counts.WithoutAddress;
+      ++progress.Counts.Processed;
+      --progress.Counts.Remaining;
       progress.Address = next.Address;
     });
-    if (!hasAddress) continue;
     if (record_ && taken_++ == announced_) AnnounceNext();
     if (IsListedNow(next.Address)) {
       Change([](TMailProgress &progress) { ++progress.Counts.Listed; });

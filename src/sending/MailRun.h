@@ -42,6 +42,7 @@ struct TMailPlan {
   std::string CampaignFolder;
   TRecordPlaces Record;
   TMessageSnapshot Message;
+  std::string MessageDigest; // see DigestOfMessage
   TDataList Recipients;
   TTestAddresses Tests;
   std::shared_ptr<const TRowlists> Lists;

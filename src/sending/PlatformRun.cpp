@@ -37,7 +37,8 @@ std::string TPlatformRun::Work() {
     const std::string parent = SessionWorkFolder(plan_.CampaignFolder);
     ForcePath(parent);
     work_ = std::make_unique<TWorkFolder>(parent);
-    if (!plan_.IsTest) record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId);
+    if (!plan_.IsTest)
+      record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
     const std::string file = Prepare();
     if (addresses_.empty()) status = Loc("qsSendCanceledNoDest");
     else if (!stopped_) status = HandOver(file);
@@ -54,6 +55,7 @@ std::string TPlatformRun::Work() {
     status = error.what();
   }
   if (areWrittenDown_) reached_ = addresses_;
+  if (areWrittenDown_ && isWholeList_) record_->ReachEndOfList();
   record_.reset();
   ShowPercent(-1);
   try {
@@ -85,10 +87,6 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   std::string line;
   constexpr size_t Told = 100; // addresses between two looks at the page
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
-    if (next.Address.empty()) {
-      if (next.Row) withoutAddress_.push_back(next.Row.Id());
-      continue;
-    }
     lines.Getline(next.Recipient, line);
     target.Write(line += "\r\n");
     addresses_.push_back(next.Address);
@@ -96,20 +94,22 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
     Change([&](TMailProgress &progress) { progress.Address = next.Address; });
   }
   target.Commit();
+  isWholeList_ = !stopped_ && !HasMore(walk);
   const int count = static_cast<int>(addresses_.size());
   Change([&](TMailProgress &progress) {
     progress.Counts.Processed = count;
     progress.Counts.Remaining = std::max(plan_.Maximum - count, 0);
-    progress.Counts.WithoutAddress = static_cast<int>(withoutAddress_.size());
     if (!addresses_.empty()) progress.Address = addresses_.back();
   });
 }
 
-void TPlatformRun::WriteDown() {
+void TPlatformRun::WriteDown(TDateTime leavesAt) {
   if (plan_.IsTest || areWrittenDown_) return;
   std::vector<std::string> keys;
   for (const std::string &address : addresses_) keys.push_back(KeyOfAddress(address, plan_.Recipients));
-  record_->Write(keys, MessageFate::Arrived); // what became of them is asked later
+  std::optional<int32_t> minute;
+  if (leavesAt) minute = static_cast<int32_t>(LocalToUTC(leavesAt).Milliseconds() / 60'000);
+  record_->Write(keys, MessageFate::Arrived, minute); // what became of them is asked later
   areWrittenDown_ = true;
 }
 

@@ -15,18 +15,14 @@
 class TSendRecord;
 
 class TPlatformRun : public TSendRun {
-public:
-  /// Rows without an address: nobody needs to look at them again.
-  const std::vector<TRowId> &WithoutAddress() const { return withoutAddress_; }
-
 protected:
   TPlatformRun(TMailPlan plan, SendMode engine);
   ~TPlatformRun() override;
 
   /// Hands over the message in `file`. Returns "OK", what went wrong, or nothing when the person stopped it in time.
   virtual std::string HandOver(const std::string &file) = 0;
-  /// From now on these people count as reached. Throws EFileError. Nothing for a test.
-  void WriteDown();
+  /// From now on these people count as reached, though it may leave later. Throws EFileError. Nothing for a test.
+  void WriteDown(TDateTime leavesAt = {});
   /// They weren't. False when that can't be written: then they stay so.
   bool TakeBack();
   std::string WorkFile(const char *name) const { return *work_ / name; }
@@ -44,6 +40,5 @@ private:
   std::unique_ptr<TSendRecord> record_; // none for a test; nobody else sends while we have it
   std::unique_ptr<TWorkFolder> work_;   // while it runs
   std::vector<std::string> addresses_;
-  std::vector<TRowId> withoutAddress_;
-  bool areWrittenDown_ = false;
+  bool areWrittenDown_ = false, isWholeList_ = false;
 };

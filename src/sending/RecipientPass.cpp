@@ -4,6 +4,7 @@
 #include "message/MergeFields.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
+#include "sending/Unaddressed.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -72,8 +73,13 @@ private:
       const TRow row = list_.Get(i);
       const std::string_view typed = row.GetField(email_);
       std::string address = CorrectEmail(typed);
-      if (MustGo(row, address)) {
+      const bool isUsable = IsUsableAddress(address, request_.Tests);
+      if (isUsable ? MustGo(row, address) : IsBlank(row)) {
         result_.ToDelete.push_back(row.Id());
+        continue;
+      }
+      if (!isUsable) { // the person stays in the list until somebody corrects the address
+        result_.Faults.Invalid += !IsSent(row, sent_);
         continue;
       }
       row.GetFields(fields);
@@ -102,7 +108,6 @@ private:
   bool MustGo(const TRow &row, std::string_view address) {
     if (request_.Tests.IsTestEmail(address)) return false;
     TRowFaults &faults = result_.Faults;
-    if (!IsEmail(address)) return ++faults.Invalid;
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
     if (lists && !isSent && lists->IsInBlackList(address)) return ++faults.Filtered;

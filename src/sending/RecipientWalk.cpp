@@ -60,6 +60,10 @@ bool TRecipientWalk::NextTest(TNextDest &next) {
   return true;
 }
 
+bool IsUsableAddress(std::string_view address, const TTestAddresses &tests) {
+  return IsEmail(address) || tests.IsTestEmail(address) || IsEmail(CorrectEmail(address));
+}
+
 bool MayBeWrittenTo(std::string_view address, const TRowlists *lists, const TTestAddresses &tests) {
   if (!lists || tests.IsTestEmail(address)) return true;
   return !lists->IsInBlackList(address) && !lists->IsInBounceList(address) && !lists->IsInAbusesList(address);
@@ -76,12 +80,10 @@ bool TRecipientWalk::NextRow(TNextDest &next) {
     const TRow row = list_.Get(index_);
     if (IsSent(row, sent_)) continue;
     const std::string_view address = TrimView(row.GetField(email_));
-    if (address.empty() && isSecondRound_) continue;
-    if (!address.empty()) {
-      key_ = LowerText(address);
-      if (!isSecondRound_ && last_ && last_->contains(key_)) continue;
-      if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get(), tests_)) continue;
-    }
+    if (!IsUsableAddress(address, tests_)) continue;
+    key_ = LowerText(address);
+    if (!isSecondRound_ && last_ && last_->contains(key_)) continue;
+    if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get(), tests_)) continue;
     row.GetFields(fields_);
     next.Address = address;
     next.Row = row;
@@ -90,14 +92,17 @@ bool TRecipientWalk::NextRow(TNextDest &next) {
   }
 }
 
+bool HasMore(TRecipientWalk &walk) {
+  TNextDest next;
+  return walk.GetNextDest(next);
+}
+
 int CountDest(TRecipientWalk &walk, int maximum, TQualification *qualities, TProgress *progress, int rows) {
   constexpr int step = 1 << 12;
   TNextDest next;
-  int count = 0, taken = 0;
+  int count = 0;
   while ((maximum <= 0 || count < maximum) && walk.GetNextDest(next)) {
-    if (progress && ++taken % step == 0 && !progress->Step(taken, rows)) throw EAbort();
-    if (next.Address.empty()) continue;
-    ++count;
+    if (++count % step == 0 && progress && !progress->Step(count, rows)) throw EAbort();
     if (qualities) qualities->Add(next.Address);
   }
   return count;

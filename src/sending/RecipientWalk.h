@@ -3,7 +3,7 @@
 //
 //   - a row that was reached is passed over, and so is one whose address stands in a row that was given already
 //   - so are addresses on blacklists, bounces and complaints, unless they are test addresses
-//   - a row without an address is given, with an empty one, since a send tells how many there are
+//   - and so is a row that nothing can be sent to before somebody corrects its address (TUnaddressed)
 //   - who was tried in vain before comes after those who weren't tried yet (TakeLast)
 //
 // A test goes to the test addresses instead, each with the fields of its row or, without one, with empty fields.
@@ -31,6 +31,9 @@ public:
 private:
   std::vector<std::string> items_, lower_;
 };
+
+/// "nadia@web" isn't one, but "nadia@web,example" is: the checks mend it.
+bool IsUsableAddress(std::string_view address, const TTestAddresses &tests);
 
 /// Nobody is written to who is on one of the lists, unless it is a test address. Without lists everybody may be.
 bool MayBeWrittenTo(std::string_view address, const TRowlists *lists, const TTestAddresses &tests);
@@ -71,6 +74,9 @@ private:
   std::vector<std::string_view> fields_;
   std::string key_, address_;
 };
+
+/// Somebody is left. Moves the walk.
+bool HasMore(TRecipientWalk &walk);
 
 /// How many a send reaches: no more than `maximum`, when that isn't 0. The counts of their qualities are optional.
 class TProgress;

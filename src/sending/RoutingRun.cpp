@@ -60,7 +60,7 @@ void TRoutingRun::CountAsReached() {
     TOpenSessions(routing_.BlacklistsFolder)
         .Add({routing_.RoutingId, LocalToUTC(start).Milliseconds() / 1000, routing_.Blacklists}, mayRefuse);
     people.Write(Addresses());
-    WriteDown();
+    WriteDown(routing_.Scheduled);
   } catch (...) {
     Release();
     throw;

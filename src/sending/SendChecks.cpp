@@ -1,5 +1,6 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
+#include "campaign/FolderState.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -9,6 +10,7 @@
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
 #include "sending/ServiceRules.h"
+#include "sending/Unaddressed.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/AskUnlessNoMore.h"
 #include "session/SharedFiles.h"
@@ -17,6 +19,7 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/OwnNetwork.h"
+#include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
 
@@ -63,8 +66,11 @@ void TSendChecks::End(bool isReady) {
   onEnd(isReady ? std::optional(std::move(order)) : std::nullopt);
 }
 
-bool TSendChecks::Refuse(const std::string &text, SendPlace place) {
-  TellRefusal(session_.Ask, *dialogs_, {text, place});
+/// Without the campaign's disk or share everything is missing, and whatever was found first isn't what people can mend.
+bool TSendChecks::Refuse(const TSendRefusal &refusal) {
+  const TCampaign &campaign = session_.Campaign;
+  const bool isAway = StateOfFolder(campaign) == FolderState::Away;
+  TellRefusal(session_.Ask, *dialogs_, isAway ? TSendRefusal{LocFormat("qsFolderAwayWait", campaign.Name())} : refusal);
   return false;
 }
 
@@ -159,8 +165,7 @@ void TSendChecks::CheckAll() {
 /// The checks have taken people out of the list for a send that doesn't begin.
 void TSendChecks::OfferToPutBack() {
   TCampaign &campaign = session_.Campaign;
-  const int deleted = beforeCleaning_->GetCount() - campaign.Recipients.GetCount();
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", deleted),
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered + faults_.Duplicates),
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsSendPutBackNo"},
                                          .leave = "qsSendPutBackYes",
@@ -180,10 +185,7 @@ bool TSendChecks::Check() {
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);
-  if (const auto refusal = CheckCampaign(session_, order_.Message)) {
-    TellRefusal(session_.Ask, *dialogs_, *refusal);
-    return false;
-  }
+  if (const auto refusal = CheckCampaign(session_, order_.Message)) return Refuse(*refusal);
   session_.Flags.SetAppFlag(AppFlag::TestSend, IsTest());
   session_.Flags.SetAppFlag(AppFlag::ScheduledSend, static_cast<bool>(order_.Numbers.ScheduledSendDate));
   order_.Tests = TTestAddresses(campaign.Preferences.TestEmails);
@@ -337,7 +339,7 @@ bool TSendChecks::CheckRows() {
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
   const bool cleans = !IsTest() && result.HeaderFaults.empty();
-  if (cleans && !result.ToDelete.empty()) beforeCleaning_ = campaign.Recipients;
+  if (cleans && faults_.Filtered + faults_.Duplicates > 0) beforeCleaning_ = campaign.Recipients;
   ApplyRecipientPass(campaign, result, cleans);
   return JudgeRows(result);
 }
@@ -417,11 +419,14 @@ bool TSendChecks::CountPeople() {
   if (order_.Numbers.TotalDest == 0) {
     // Perhaps everybody still counts as reached because the platform hasn't said what became of an upload.
     const bool isInDoubt = !IsTest() && !TSessionPeople::InDoubt(campaign.Folder).empty();
+    if (const TUnaddressed left(campaign.Recipients, order_.Tests); !IsTest() && !isInDoubt && left.Count > 0)
+      return Refuse(Loc("qsSendCanceledNoDest") + "||" + left.Text() + "||" + Loc("qsCorrectAddresses"),
+                    SendPlace::Recipients);
     return Refuse(Loc(isInDoubt ? "qsRoutingInDoubt" : "qsSendCanceledNoDest"), SendPlace::TestOrSend);
   }
   if (!isTextVersionCorrect_ && order_.Numbers.TotalDest > MostWithoutTextVersion)
     return Refuse(LocFormat("qsSendCanceledTextVersionError", order_.Numbers.TotalDest), SendPlace::Text);
-  order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Bounces - faults_.Abuses;
+  order_.Numbers.TotalCampaign = campaign.Recipients.GetCount() - faults_.Invalid - faults_.Bounces - faults_.Abuses;
   order_.Numbers.Generics = qualities.Generics();
   order_.Numbers.Traps = qualities.SpamTraps();
   if (NeedsRules()) order_.Numbers.QualityReport = qualities.TopTen() + LinkDomains(campaign.Content.Links);
@@ -447,6 +452,7 @@ bool TSendChecks::SaveCampaign() {
   if (order_.Message.WebCopy) {
     order_.WebCopyFolder = NewWebCopyFolder(session_.Campaign.Preferences.CampaignId);
     order_.Message.WebCopy = WebCopyLine(session_, order_.WebCopyFolder);
+    order_.Message.WebCopyKey = NewSecretName();
   }
   return true;
 }

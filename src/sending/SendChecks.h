@@ -59,7 +59,8 @@ private:
   bool MayPublishWebCopy();
   bool SaveCampaign();
   /// Tells why the send doesn't begin. Always false.
-  bool Refuse(const std::string &text, SendPlace place);
+  bool Refuse(const TSendRefusal &refusal);
+  bool Refuse(const std::string &text, SendPlace place) { return Refuse({.Text = text, .Place = place}); }
   bool IsTest() const { return order_.IsTest(); }
   bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
   bool NeedsRules() const { return session_.Campaign.Content.TrackingActive || IsRouted(); }

@@ -1,6 +1,7 @@
 #include "sending/SendRegistration.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/RecordFile.h"
 #include "engine/blocks/Md5.h"
 #include "message/CampaignVariables.h"
 #include "online/AccountTexts.h"
@@ -114,9 +115,11 @@ void TSendRegistration::SwitchTrackingOff() {
   TCampaign &campaign = session_.Campaign;
   campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
   UnsubscribeByMail(campaign, AddressOfSender(campaign));
-  const int people = order_->Message.RecipientCount;
-  order_->Message = session_.Snapshot(BuildPurpose::Send);
-  order_->Message.RecipientCount = people;
+  TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
+  message.RecipientCount = order_->Message.RecipientCount;
+  message.WebCopy = std::move(order_->Message.WebCopy); // it names the folder of this send
+  message.WebCopyKey = std::move(order_->Message.WebCopyKey);
+  order_->Message = std::move(message);
 }
 
 /// False when the chain has ended.
@@ -280,7 +283,7 @@ std::string TSendRegistration::SessionParams() const {
   std::string params = "ver=" + VersionDigits() + "&gens=" + std::to_string(numbers.Generics) +
                        "&traps=" + std::to_string(numbers.Traps) + "&unics=" + std::to_string(numbers.Uniques) +
                        "&test=" + (numbers.IsTest ? "1" : "0") + "&WKSgens=" + std::to_string(numbers.UniqueGenerics) +
-                       "&USB=" + (isTracked ? UnsubscribeCode(kind) : "0");
+                       "&proves=1&USB=" + (isTracked ? UnsubscribeCode(kind) : "0");
   if (numbers.ScheduledSendDate)
     params += "&ScheduledSend=" + HTTPEncode(FormatDateTime("dd/MM/yyyy hh:nn", numbers.ScheduledSendDate));
   return params;
@@ -306,6 +309,11 @@ void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
       settings.Tracking.IdDate = InterfaceDateTime(TDateTime::Now());
     });
   if (account.CampaignID.empty()) return End(false, Loc("qsExecError001"));
+  try {
+    NoteLetter(session_.Campaign.RecordPlaces(), account.CampaignID);
+  } catch (const EFileError &error) {
+    return End(false, error.what());
+  }
   if (!SendTrackingLinks()) End(true);
 }
 

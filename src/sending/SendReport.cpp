@@ -4,6 +4,7 @@
 #include "data/SentState.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
+#include "sending/Unaddressed.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -55,7 +56,8 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
     WriteUnreached(*run);
     if (counts.Listed > 0) HistoryWrite(LocFormat("qsListedResult", counts.Listed));
-    if (counts.WithoutAddress > 0) HistoryWrite(LocFormat("qsNoMailResult", counts.WithoutAddress));
+    if (const TUnaddressed left(order.People, order.Tests); !order.IsTest() && left.Count > 0)
+      HistoryWrite(LocFormat("qsNoMailResult", left.Count), left.Names);
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }

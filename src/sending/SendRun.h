@@ -17,7 +17,7 @@ struct TSendCounts {
   int Maximum = 0;
   int Processed = 0; // rows taken
   int Remaining = 0;
-  int Delivered = 0, Errors = 0, WithoutAddress = 0;
+  int Delivered = 0, Errors = 0;
   int Later = 0;  // put off by the server and not reached yet
   int Listed = 0; // on a list of people not to write to since the send was prepared
 };

@@ -199,6 +199,7 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
+  if (!order_.IsTest()) NoteAnswerAddresses(session_);
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
@@ -369,6 +370,7 @@ TMailPlan TSendSession::Plan() const {
   plan.CampaignFolder = campaign.Folder;
   plan.Record = campaign.RecordPlaces();
   plan.Message = order_.Message;
+  plan.MessageDigest = DigestOfMessage(session_);
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;
@@ -568,16 +570,24 @@ void TSendSession::ForgetPlan() {
 void TSendSession::EndRun(const std::string &status, bool tells) {
   clock_.stop();
   SetStage(SendStage::Ending);
-  if (!endsWithProgram_) ForgetPlan(); // else the next start asks whether the others shall still get it
+  std::string failure, otherPlace;
+  const auto note = [&failure](const auto &work) { // on a full disk, say: the send ends all the same
+    try {
+      work();
+    } catch (const ETovarelle &error) {
+      failure = error.what();
+    }
+  };
+  if (!endsWithProgram_) note([&] { ForgetPlan(); }); // else the next start asks whether the others shall still get it
   if (run_) ShowRun();
-  EndPlatformRun();
+  note([&] { EndPlatformRun(); });
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
-  if (!order_.IsTest()) recipients_.EmailsDbMerge(reached);
-  EndFirstSending();
-  report_.WriteSummary(order_, run_.get(), status);
+  if (!order_.IsTest()) note([&] { recipients_.EmailsDbMerge(reached); });
+  note([&] { EndFirstSending(); });
+  note([&] { report_.WriteSummary(order_, run_.get(), status); });
   emit HistoryChanged();
-  const std::string otherPlace = rooms_.StoreSending(!reached.empty());
-  report_.Post(order_, run_.get(), status);
+  note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
+  note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
   const std::vector<std::string> doubtful = run_ && !order_.IsTest() ? run_->Unconfirmed() : std::vector<std::string>();
   run_.reset();
@@ -586,18 +596,11 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   if (!otherPlace.empty()) Refuse(otherPlace);
   else if (tells && status != "OK" && !endsWithProgram_)
     TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_));
+  else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }
 
 void TSendSession::EndPlatformRun() {
-  const auto platform = std::dynamic_pointer_cast<TPlatformRun>(run_);
-  if (platform && !order_.IsTest()) {
-    TDataList &list = session_.Campaign.Recipients;
-    list.BeginUpdate();
-    for (const TRowId id : platform->WithoutAddress())
-      TRow(list, id).SetField(list.GetFieldByContent(ContentKind::Sent), SentStateText(SentState::Sent));
-    list.EndUpdate();
-  }
   if (routingId_.empty()) return;
   const auto routing = std::dynamic_pointer_cast<TRoutingRun>(run_);
   const UploadState result = routing ? routing->Result() : UploadState::Ready;

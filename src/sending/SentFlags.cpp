@@ -2,6 +2,8 @@
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "sending/PlannedSend.h"
+#include "session/Session.h"
 #include "shared/Loc.h"
 #include <filesystem>
 
@@ -12,7 +14,14 @@ std::string QuestionBeforeClear(const TCampaign &campaign) {
   return LocFormat("qsConfirmRAZSecurity", people);
 }
 
-void EmailsDbClear(TCampaign &campaign) {
+std::vector<std::string> WhoHasThisMessage(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  if (!campaign.Record) return {};
+  std::vector<std::string> people = campaign.Record->WhoGot(DigestOfMessage(session));
+  return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
+}
+
+void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
   // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
   std::error_code ignored;
   if (campaign.IsOpen()) std::filesystem::remove_all(campaign.Folder + CampaignFolder::Sessions, ignored);
@@ -21,11 +30,11 @@ void EmailsDbClear(TCampaign &campaign) {
     if (!isFollowed) ForgetFirstSending(settings); // the results are counted from there
     settings.Tracking.ReachedBefore = 0;
   });
-  campaign.Reached.RazSent(campaign.Recipients, false);
+  campaign.Reached.RazSent(campaign.Recipients, false, except);
   campaign.SetDirty(true);
 }
 
-void TrackingAndEmailsDBClear(TCampaign &campaign) {
+void TrackingAndEmailsDBClear(TCampaign &campaign, std::span<const std::string> except) {
   campaign.BeginLetter();
-  EmailsDbClear(campaign);
+  EmailsDbClear(campaign, except);
 }

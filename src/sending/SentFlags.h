@@ -1,15 +1,19 @@
 // Sending a campaign anew: who was reached, and what came of it, is forgotten. Take in the record of sends before
 // (TRecipients::EmailsDbMerge), else it brings the flags back.
 #pragma once
-
+#include <span>
 #include <string>
+#include <vector>
 
 class TCampaign;
+class TSession;
 
 /// Says how many people another send would write to a second time.
 std::string QuestionBeforeClear(const TCampaign &campaign);
-/// Nobody counts as reached, and the campaign as never sent.
-void EmailsDbClear(TCampaign &campaign);
+/// Who has got this very message, while others have only got earlier ones: keys. Throws EFileError.
+std::vector<std::string> WhoHasThisMessage(const TSession &session);
+/// Nobody counts as reached but these keys, and the campaign as never sent.
+void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except = {});
 /// The same, and the results go. Throws ETovarelle when their files have to stay (see TCampaign::DeleteResults); then nothing
 /// has changed.
-void TrackingAndEmailsDBClear(TCampaign &campaign);
+void TrackingAndEmailsDBClear(TCampaign &campaign, std::span<const std::string> except = {});

@@ -1,9 +1,7 @@
 #include "sending/TriedPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
-#include "data/SentState.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 
@@ -31,13 +29,4 @@ void TTriedPeople::Save() const {
     text.empty() ? DeleteFile(path_) : WriteFile(path_, text);
   } catch (const EFileError &) {
   }
-}
-
-bool WasEverybodyTried(const TCampaignDocument &campaign) {
-  const int sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
-  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
-  const auto tried = TTriedPeople(campaign.Folder).Before();
-  for (const TRow row : campaign.Recipients.Rows())
-    if (!IsSent(row, sent) && !tried->contains(LowerText(TrimView(row.GetField(email))))) return false;
-  return true;
 }

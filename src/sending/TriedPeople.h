@@ -6,8 +6,6 @@
 #include <string_view>
 #include <unordered_set>
 
-class TCampaignDocument;
-
 class TTriedPeople {
 public:
   using TAddresses = std::unordered_set<std::string>;
@@ -24,6 +22,3 @@ private:
   std::shared_ptr<const TAddresses> before_;
   TAddresses now_;
 };
-
-/// Everybody of the list has got the message or was tried in vain: no send was cut off in the middle.
-bool WasEverybodyTried(const TCampaignDocument &campaign);

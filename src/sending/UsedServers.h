@@ -1,10 +1,16 @@
 // The mail servers that this person has sent through ("Options.Ini" [MailServers]). A campaign that came from somebody else
-// may name his, who would get the message and its people: the checklist asks about those that aren't among them.
+// may name his, who would get the message and its people: the checklist asks about those that aren't among them. The same
+// holds for the addresses in its header ("Options.Ini" [AnswerAddresses]) that aren't of the sender's own domain.
 #pragma once
 #include <string>
+#include <vector>
 
 class TSession;
 
 void NoteUsedServer(const TSession &session);
 /// The open campaign came with a server that this person doesn't know.
 bool HasStrangeServer(const TSession &session);
+
+void NoteAnswerAddresses(const TSession &session);
+/// To which answers, copies and read receipts would go.
+std::vector<std::string> StrangeAnswerAddresses(const TSession &session);

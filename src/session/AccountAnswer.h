@@ -18,5 +18,6 @@ struct TAccountAnswer {
   int RoutState = 5, RoutPriority = 1;         // 5 and 1: unknown
   std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
   std::string LockUrl, UnlockUrl;
-  std::string Life; // mark of the service's present life, see online/ServiceMemory.h
+  std::string PersonKey; // of the campaign, see shared/TrackedAddress.h
+  std::string Life;      // mark of the service's present life, see online/ServiceMemory.h
 };

@@ -27,7 +27,6 @@ enum class AppFlag : int {
 class TAppFlags : public QObject {
   Q_OBJECT
 public:
-  /// Tells Changed every time, so that a view can refresh itself by it.
   void SetAppFlag(AppFlag flag, bool on);
   bool GetAppFlag(AppFlag flag) const { return flags_ >> static_cast<int>(flag) & 1; }
   /// All flags as one number.

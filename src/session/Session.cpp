@@ -56,5 +56,6 @@ TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const 
   tracking.HitUrl = Account.HitUrl;
   tracking.UsbUrl = Account.UsbUrl;
   tracking.wwwRoot = Account.wwwRoot;
+  if (tracking.CampaignId == Account.CampaignID) tracking.PersonKey = Account.PersonKey;
   return tracking;
 }

@@ -63,7 +63,7 @@ void TWebCopyInfos::Publish(TXmlProperties &properties) {
 std::string TWebCopyInfos::GetFTP2WebLink(const TUploadFtpSite &site, std::string_view campaignId,
                                           std::string_view separator) const {
   return WebAddressOf(site) + WebCopyFolder(campaignId) + "/" + TWebCopyCode(PageType).GetPageName() +
-         "?n={$webcopydatanum}" + std::string(separator) + "md5={md5}";
+         "?n={$webcopydatanum}" + std::string(separator) + "md5={$webcopykey}";
 }
 
 TSignatureText TWebCopyInfos::GetContent(const TUploadFtpSite &site, std::string_view campaignId,

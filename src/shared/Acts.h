@@ -16,7 +16,7 @@ struct TActQuestion {
   std::string text = {};    // "|" is a line break
   std::string caption = {}; // the product's title when empty
   int picture = Picture::Question;
-  std::vector<std::string> acts = {}; // one or two. Enter answers the first
+  std::vector<std::string> acts = {}; // one to three. Enter answers the first
   std::string leave = "qsCancel";     // caption of the way out
   bool enterLeaves = false;           // no act is begun by Enter alone
   bool destroys = false;              // the last act loses something: Enter never begins it
@@ -28,28 +28,41 @@ struct TActQuestion {
 /// What was answered: one of the question's acts, or none.
 using TAct = std::optional<std::string>;
 
+/// A button of the box for each act in turn. The way out is "No" beside a single act, else "Cancel".
+struct TActButton {
+  int set, result;
+  const char *name;
+};
+inline constexpr TActButton ActButtons[] = {{Buttons::Yes, Modal::Yes, "YesBut"},
+                                            {Buttons::No, Modal::No, "NoBut"},
+                                            {Buttons::Abort, Modal::Abort, "AbortBut"}};
+
 inline TQuestion BoxOf(const TActQuestion &question) {
-  const bool hasTwo = question.acts.size() > 1, isOnlyLoss = question.destroys && !hasTwo;
-  return {.text = question.text,
-          .caption = question.caption,
-          .buttons = hasTwo ? Buttons::YesNoCancel : Buttons::YesNo,
-          .picture = question.picture,
-          .buttonCaptions = "YesBut=" + question.acts.front() +
-                            "\r\nNoBut=" + (hasTwo ? question.acts[1] + "\r\nCancelBut=" : "") + question.leave,
-          .defaultButton = !question.enterLeaves && !isOnlyLoss ? Modal::Yes
-                           : hasTwo                             ? Modal::Cancel
-                                                                : Modal::No,
-          .destroys = isOnlyLoss,
-          .html = question.html,
-          .noMoreText = question.noMoreText,
-          .noMore = question.noMore && *question.noMore};
+  const bool isOne = question.acts.size() == 1;
+  const TActButton leave = isOne ? ActButtons[1] : TActButton{Buttons::Cancel, Modal::Cancel, "CancelBut"};
+  TQuestion box{.text = question.text,
+                .caption = question.caption,
+                .buttons = leave.set,
+                .picture = question.picture,
+                .buttonCaptions = leave.name + ("=" + question.leave),
+                .defaultButton = question.enterLeaves || (question.destroys && isOne) ? leave.result : Modal::Yes,
+                .destroys = question.destroys && isOne,
+                .html = question.html,
+                .noMoreText = question.noMoreText,
+                .noMore = question.noMore && *question.noMore};
+  for (size_t i = 0; i < question.acts.size(); ++i) {
+    box.buttons |= ActButtons[i].set;
+    box.buttonCaptions += "\r\n" + (ActButtons[i].name + ("=" + question.acts[i]));
+  }
+  return box;
 }
 
 inline TAct ActOf(const TActQuestion &question, const TAnswer &answer) {
   if (question.noMore && !answer.closed) *question.noMore = answer.noMore;
   if (answer.closed) return std::nullopt;
-  if (answer.button == Modal::Yes) return question.acts.front();
-  return answer.button == Modal::No && question.acts.size() > 1 ? TAct(question.acts[1]) : std::nullopt;
+  for (size_t i = 0; i < question.acts.size(); ++i)
+    if (answer.button == ActButtons[i].result) return question.acts[i];
+  return std::nullopt;
 }
 
 /// `asker` is a TAsk or a job.

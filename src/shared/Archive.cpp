@@ -146,7 +146,8 @@ std::vector<TMember> WantedMembers(const TZip &zip, const std::string &archive, 
   return members;
 }
 
-/// The announced size of all members, refused when it is beyond the limit or fills the disk.
+/// The announced size of all members, refused when it is beyond the limit or fills the disk. Only what somebody has made to
+/// harm grows to hundreds of its size.
 int64_t CheckSize(const std::vector<TMember> &members, const std::string &archive, const std::string &folder,
                   const TExtraction &what) {
   uint64_t total = 0;
@@ -155,6 +156,9 @@ int64_t CheckSize(const std::vector<TMember> &members, const std::string &archiv
       throw EArchiveError(LocFormat("qsArchiveUnsafe", FileNameOf(archive)));
     total += member.info.size;
   }
+  constexpr uint64_t harmless = 256 << 20, mostGrowth = 200;
+  if (total > harmless && total / mostGrowth > static_cast<uint64_t>(FileSize(archive)))
+    throw EArchiveError(LocFormat("qsArchiveUnsafe", FileNameOf(archive)));
   struct statvfs disk;
   if (statvfs(folder.c_str(), &disk) == 0 && total > uint64_t{disk.f_bavail} * disk.f_frsize)
     throw EFileError(folder, ENOSPC);

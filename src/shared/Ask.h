@@ -25,6 +25,7 @@ struct Picture {
   enum : int { None = 0, Information = 1, Stopped = 2, Error = 4, Question = 7, Program = 9 };
 };
 
+/// A box. What has more than one answer is asked by its acts (shared/Acts.h), which make this of it.
 struct TQuestion {
   std::string text = {};    // "|" is a line break
   std::string caption = {}; // the product's title when empty
@@ -118,13 +119,4 @@ public:
   }
 
   void Tell(const std::string &text, int picture = Picture::Information) { Ask({.text = text, .picture = picture}); }
-  /// The buttons say what they do, as in TQuestion: "YesBut=qsReplace\r\nNoBut=qsCancel".
-  bool Confirm(const std::string &text, const std::string &buttonCaptions, bool destroys = false) {
-    return Ask({.text = text,
-                .buttons = Buttons::YesNo,
-                .picture = Picture::Question,
-                .buttonCaptions = buttonCaptions,
-                .destroys = destroys})
-               .button == Modal::Yes;
-  }
 };

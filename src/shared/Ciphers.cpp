@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cryptopp/blowfish.h>
+#include <cryptopp/hmac.h>
 #include <cryptopp/ripemd.h>
 #include <cryptopp/sha.h>
 
@@ -116,6 +117,17 @@ std::string TMailingListCipher::Decipher(std::string_view text) const {
 std::string BlowfishString(std::string_view text, std::string_view keyText, bool decipher) {
   const TMailingListCipher cipher(keyText);
   return decipher ? cipher.Decipher(text) : cipher.Encipher(text);
+}
+
+std::string KeyedDigest(std::string_view key, std::string_view text) {
+  const auto bytes = [](std::string_view of) { return reinterpret_cast<const CryptoPP::byte *>(of.data()); };
+  TMD5Digest digest; // as long as that
+  CryptoPP::HMAC<CryptoPP::SHA256> hmac(bytes(key), key.size());
+  hmac.CalculateTruncatedDigest(digest.data(), digest.size(), bytes(text), text.size());
+  std::string shown = MD5Base64(digest);
+  std::ranges::replace(shown, '+', '-');
+  std::ranges::replace(shown, '/', '_');
+  return shown;
 }
 
 std::string lowercaseStringToMd5(std::string_view text, int codePage) {

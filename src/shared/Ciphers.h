@@ -29,5 +29,8 @@ private:
 /// The same for a single text.
 std::string BlowfishString(std::string_view text, std::string_view keyText, bool decipher);
 
+/// Shows that a text comes from somebody who knows the key, and which text: HMAC, 22 letters, digits, "-" and "_".
+std::string KeyedDigest(std::string_view key, std::string_view text);
+
 /// The key of a recipient: StringToMD5 of the text in lower case, taken over its bytes in the charset.
 std::string lowercaseStringToMd5(std::string_view text, int codePage = Utf8CodePage);

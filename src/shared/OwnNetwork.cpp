@@ -11,7 +11,7 @@ bool IsPrivate(uint32_t address) {
   struct {
     uint32_t network;
     int bits;
-  } const networks[] = {{0x0a000000, 8}, {0xac100000, 12}, {0xc0a80000, 16}, {0xa9fe0000, 16}};
+  } const networks[] = {{0x0a000000, 8}, {0xac100000, 12}, {0xc0a80000, 16}, {0xa9fe0000, 16}, {0x64400000, 10}};
   return std::any_of(std::begin(networks), std::end(networks),
                      [&](const auto &each) { return (address ^ each.network) >> (32 - each.bits) == 0; });
 }
@@ -25,9 +25,14 @@ TNetwork NetworkOf(const sockaddr &address) {
   } else {
     const in6_addr &ip6 = reinterpret_cast<const sockaddr_in6 &>(address).sin6_addr;
     if (IN6_IS_ADDR_LOOPBACK(&ip6)) return TNetwork::ThisMachine;
-    if (IN6_IS_ADDR_LINKLOCAL(&ip6) || (ip6.s6_addr[0] & 0xfe) == 0xfc) return TNetwork::Private;
-    if (!IN6_IS_ADDR_V4MAPPED(&ip6)) return TNetwork::Public;
-    std::memcpy(&ip4, ip6.s6_addr + 12, sizeof ip4);
+    if (IN6_IS_ADDR_LINKLOCAL(&ip6) || IN6_IS_ADDR_SITELOCAL(&ip6) || (ip6.s6_addr[0] & 0xfe) == 0xfc)
+      return TNetwork::Private;
+    constexpr uint8_t translated[12] = {0, 0x64, 0xff, 0x9b}, tunnelled[2] = {0x20, 0x02};
+    const bool isTunnelled = std::memcmp(ip6.s6_addr, tunnelled, sizeof tunnelled) == 0;
+    if (!IN6_IS_ADDR_V4MAPPED(&ip6) && !IN6_IS_ADDR_V4COMPAT(&ip6) && !isTunnelled &&
+        std::memcmp(ip6.s6_addr, translated, sizeof translated) != 0)
+      return TNetwork::Public;
+    std::memcpy(&ip4, ip6.s6_addr + (isTunnelled ? 2 : 12), sizeof ip4);
     ip4 = ntohl(ip4);
   }
   if (ip4 >> 24 == 127) return TNetwork::ThisMachine;

@@ -14,11 +14,12 @@ using TAddresses = TNameMap<std::string>;
 std::mutex addressesMutex;
 TAddresses overridingAddresses;
 std::optional<TAddresses> installedAddresses; // none: not read yet
+std::string ownServiceFile;                   // empty: the person's own service doesn't count
 
 constexpr const char *companysFile = "/etc/tovarelle/Services.ini";
 
-TAddresses ReadInstalledAddresses(const std::string &ownFile) {
-  return ReadServiceAddresses({AssetsFolder() + "Services.ini", ownFile, companysFile});
+TAddresses ReadInstalledAddresses() {
+  return ReadServiceAddresses({AssetsFolder() + "Services.ini", ownServiceFile, companysFile});
 }
 
 bool ContainsUrlScheme(std::string_view url, std::string_view scheme) {
@@ -42,12 +43,13 @@ TNameMap<std::string> ReadServiceAddresses(const std::vector<std::string> &files
 
 void TakeOwnService(const std::string &applicationData) {
   const std::lock_guard lock(addressesMutex);
-  installedAddresses = ReadInstalledAddresses(ServiceSecretFolder(applicationData) + OwnServiceFile);
+  ownServiceFile = ServiceSecretFolder(applicationData) + OwnServiceFile;
+  installedAddresses = ReadInstalledAddresses();
 }
 
 std::optional<std::string> FindServiceAddress(std::string_view key) {
   const std::lock_guard lock(addressesMutex);
-  if (!installedAddresses) installedAddresses = ReadInstalledAddresses("");
+  if (!installedAddresses) installedAddresses = ReadInstalledAddresses();
   for (const TAddresses *addresses : {&overridingAddresses, &*installedAddresses})
     if (const auto found = addresses->find(key); found != addresses->end()) return found->second;
   return std::nullopt;
@@ -71,6 +73,10 @@ TUrlParts ParseURL(std::string_view url) {
 }
 
 TServiceInfos TServiceInfos::Load() {
+  {
+    const std::lock_guard lock(addressesMutex);
+    if (!ownServiceFile.empty()) installedAddresses = ReadInstalledAddresses();
+  }
   return {ParseURL(Loc("~qvservice")), ParseURL(Loc("~qvserviceUpdate")), ParseURL(Loc("~qvserviceNewSession"))};
 }
 

@@ -1,7 +1,7 @@
 // Addresses of the online services. They come with the program, in "Services.ini" among the assets, and are asked for by
 // a key that begins with "~": Loc("~qvservice"). What a company writes into "/etc/tovarelle/Services.ini" holds before them
-// and outlives each new version; without it the person's own service says where it listens. A developer can send the program to other servers with a file "Cheats.ini" in the
-// application-data folder.
+// and outlives each new version; without it the person's own service says where it listens. A developer can send the
+// program to other servers with a file "Cheats.ini" in the application-data folder.
 #pragma once
 #include "shared/NameMap.h"
 #include <optional>
@@ -33,6 +33,7 @@ TUrlParts ParseURL(std::string_view url);
 /// Where the program's own jobs connect to.
 struct TServiceInfos {
   TUrlParts Account, Statistics, NewSession;
+  /// Reads them again: the person's own service may have been started anew, elsewhere.
   static TServiceInfos Load();
 };
 

@@ -1,4 +1,5 @@
 #include "shared/TrackedAddress.h"
+#include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
@@ -7,6 +8,7 @@
 namespace {
 
 constexpr std::string_view pageName = "/usb.htm?";
+constexpr size_t keyLength = 22, proofLength = 12;
 
 /// A "+" belongs to e-mail addresses and digests.
 std::string DecodeField(std::string_view field) { return HTTPDecode(field, true); }
@@ -16,14 +18,17 @@ template <class TNumber> bool ReadNumber(std::string_view text, TNumber &number)
   return error == std::errc() && end == text.data() + text.size();
 }
 
-std::string ReadRecipient(std::string_view field) {
+void ReadRecipient(std::string_view field, TTrackedAddress &address) {
   std::string recipient = DecodeField(field);
   std::ranges::replace(recipient, ' ', '+');
-  const bool whole =
-      recipient.size() == 22 && std::ranges::all_of(recipient, [](unsigned char c) {
-        return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '+' || c == '/';
-      });
-  return whole ? recipient : "";
+  const bool whole = (recipient.size() == keyLength || recipient.size() == keyLength + proofLength) &&
+                     std::ranges::all_of(recipient, [](unsigned char c) {
+                       return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+                              std::string_view("+/-_").find(static_cast<char>(c)) != std::string_view::npos;
+                     });
+  if (!whole) return;
+  address.Recipient = recipient.substr(0, keyLength);
+  address.Proof = recipient.substr(keyLength);
 }
 
 std::vector<std::string> SplitFields(std::string_view query) {
@@ -39,14 +44,14 @@ std::optional<TTrackedAddress> FromFields(const std::vector<std::string> &fields
   address.Campaign = DecodeField(fields[1]);
   if (!address.AsksFirst) {
     if (fields.size() < 4) return address; // cut off
-    address.Recipient = ReadRecipient(fields[3]);
+    ReadRecipient(fields[3], address);
     address.Fields.assign(fields.begin() + 4, fields.end());
     return address;
   }
   ReadNumber(fields[3], address.Theme);
   address.Admin = DecodeField(fields[4]);
   address.Language = DecodeField(fields[5]);
-  address.Recipient = ReadRecipient(fields[6]);
+  ReadRecipient(fields[6], address);
   address.Email = DecodeField(fields[7]);
   return address;
 }
@@ -56,7 +61,7 @@ std::optional<TTrackedAddress> FromRelayHit(std::string_view text) {
   const std::vector<std::string> fields = StringToList(text, '\t');
   TTrackedAddress address;
   if (fields.size() < 5 || fields[0] != "3" || !ReadNumber(fields[3], address.Link)) return std::nullopt;
-  address.Recipient = ReadRecipient(fields[1]);
+  ReadRecipient(fields[1], address);
   address.Campaign = fields[2];
   address.Own = fields[4];
   return address;
@@ -80,6 +85,10 @@ std::optional<TTrackedAddress> FromRelayQuestion(std::string_view text) {
 }
 
 } // namespace
+
+std::string ProofOfPerson(std::string_view personKey, std::string_view recipient) {
+  return personKey.empty() ? "" : KeyedDigest(personKey, recipient).substr(0, proofLength);
+}
 
 std::optional<TTrackedAddress> ReadTrackedAddress(std::string_view query) {
   if (query.starts_with("3&") || query.starts_with("2&")) return FromFields(SplitFields(query));

@@ -4,6 +4,9 @@
 //   3 & campaign & link & recipient & fields of the link's own address ...   a click, or the opening: link -1
 //   2 & campaign & link & theme & admin & language & recipient & e-mail      asks before it unsubscribes
 //
+// A recipient is named by the digest of his address, which everybody can reckon who knows the address. So that nobody clicks or
+// unsubscribes for others, a proof follows it that only the message's sender and the service can make.
+//
 // The relay writes them as Base64, with TABs between campaign, link and the link's own address:
 //
 //   3 TAB recipient TAB campaign TAB link TAB address
@@ -20,6 +23,7 @@ struct TTrackedAddress {
   std::string Campaign;
   int32_t Link = 0;
   std::string Recipient;           // 22 characters of Base64; empty when the address was damaged
+  std::string Proof;               // empty in messages of before there were any
   std::vector<std::string> Fields; // as they stand in the request, percent-encoded
 
   std::string Own; // the address that the relay's form carries
@@ -28,6 +32,9 @@ struct TTrackedAddress {
   int Theme = 0;
   std::string Admin, Language, Email;
 };
+
+/// `personKey`: what sender and service know of the message; empty: its links prove nothing.
+std::string ProofOfPerson(std::string_view personKey, std::string_view recipient);
 
 /// `query` is what follows the "?". None when it isn't such an address.
 std::optional<TTrackedAddress> ReadTrackedAddress(std::string_view query);

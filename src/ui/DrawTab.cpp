@@ -7,6 +7,7 @@
 TDrawTab::TDrawTab(QWidget *parent) : QTabWidget(parent) {
   setDocumentMode(true);
   tabBar()->installEventFilter(this);
+  installEventFilter(this);
   connect(this, &QTabWidget::currentChanged, this, [this] { emit PageChanged(QString::fromStdString(ActivePage())); });
   // Tab controls know these keys themselves, but editors keep them from reaching one.
   for (const auto &[keys, step] : {std::pair(Qt::CTRL | Qt::Key_Tab, 1), {Qt::CTRL | Qt::SHIFT | Qt::Key_Tab, -1}})
@@ -22,8 +23,10 @@ void TDrawTab::Step(int step) {
   setCurrentIndex(next);
 }
 
-/// The Tab key would stay with a bar that is hidden.
+/// The Tab key would stay with a bar that is hidden. And a web page hands on the keys that it has no use for from inside a
+/// call of its own, where nobody may wait for a page: the shortcuts alone change tabs.
 bool TDrawTab::eventFilter(QObject *watched, QEvent *event) {
+  if (watched == this && event->type() == QEvent::KeyPress) return event->ignore(), true;
   if (watched == tabBar() && (event->type() == QEvent::HideToParent || event->type() == QEvent::ShowToParent))
     tabBar()->setFocusPolicy(event->type() == QEvent::HideToParent ? Qt::NoFocus : Qt::TabFocus);
   return QTabWidget::eventFilter(watched, event);

@@ -10,6 +10,7 @@
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QPushButton>
+#include <QScreen>
 #include <QStandardPaths>
 #include <QStyledItemDelegate>
 #include <QTimer>
@@ -74,6 +75,12 @@ protected:
   }
 };
 
+/// The desktop's own window has one size everywhere: on a low screen its buttons lie below the edge.
+void ChooseKind(QFileDialog &dialog) {
+  constexpr int heightOfDesktops = 850;
+  if (dialog.screen()->availableSize().height() < heightOfDesktops) dialog.setOption(QFileDialog::DontUseNativeDialog);
+}
+
 /// Where the desktop has no dialog of its own, Qt's is small and cuts its columns off.
 void FitFileList(QFileDialog &dialog) {
   enum TFileColumn { NameColumn, SizeColumn, KindColumn, DateColumn };
@@ -109,6 +116,7 @@ std::vector<std::string> RunFileDialog(QWidget *owner, TFileDialog &wanted, bool
   const std::string caption =
       !wanted.caption.empty() ? wanted.caption : Loc(wanted.save ? "qsSaveFileTitle" : "qsOpenFileTitle");
   QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(caption));
+  ChooseKind(dialog);
   const auto filters = NameFilters(wanted.filter);
   dialog.setAcceptMode(wanted.save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(wanted.save ? QFileDialog::AnyFile
@@ -171,6 +179,7 @@ std::optional<std::string> SelectFolder(QWidget *owner, const std::string &capti
   TNoDialogs::Check();
   const auto nearest = QString::fromStdString(NearestFolder(start));
   QFileDialog dialog(owner ? owner : TTradForm::WindowInUse(), QString::fromStdString(caption), nearest);
+  ChooseKind(dialog);
   dialog.setFileMode(QFileDialog::Directory);
   dialog.setOption(QFileDialog::ShowDirsOnly);
   FitFileList(dialog);

@@ -6,36 +6,14 @@
 #include "ui/MsgForm.h"
 #include "ui/PromptForm.h"
 
-int ModalMessage(const std::string &text, const std::string &caption, int buttons, const std::string &buttonCaptions,
-                 bool centred, int picture, int defaultButton, bool *closed) {
-  TMsgForm box({.text = text,
-                .caption = caption,
-                .buttons = buttons,
-                .picture = picture,
-                .buttonCaptions = buttonCaptions,
-                .defaultButton = defaultButton});
-  if (centred) box.CenterOnScreen();
-  const auto answer = box.Run();
-  if (closed) *closed = answer.closed;
-  return answer.button;
+void ModalMessage(const std::string &text, const std::string &caption, int picture) {
+  TMsgForm({.text = text, .caption = caption, .picture = picture}).Run();
 }
 
-void ErrorMessage(const std::string &text, int picture) {
-  ModalMessage(text, Loc("qsError"), Buttons::Ok, "", false, picture);
-}
+void ErrorMessage(const std::string &text, int picture) { ModalMessage(text, Loc("qsError"), picture); }
 
-int HtmlModalMessage(const std::string &html, const std::string &caption, int buttons, const TLinkCallback &onLink,
-                     const std::string &buttonCaptions, int defaultButton, bool *closed) {
-  TMsgForm box({.text = html,
-                .caption = caption,
-                .buttons = buttons,
-                .buttonCaptions = buttonCaptions,
-                .defaultButton = defaultButton,
-                .html = true});
-  if (onLink) QObject::connect(&box, &TBoxForm::LinkClicked, [&](const QString &link) { onLink(link.toStdString()); });
-  const auto answer = box.Run();
-  if (closed) *closed = answer.closed;
-  return answer.button;
+void HtmlModalMessage(const std::string &html, const std::string &caption) {
+  TMsgForm({.text = html, .caption = caption, .html = true}).Run();
 }
 
 int ModalEdit(const std::string &prompt, std::string &value, const std::string &caption, int picture, int flags) {

@@ -1,27 +1,17 @@
-// The message boxes and prompts of the program. They wait for the person, so they are called from windows
-// and posted work, never from inside a call of a web page; code without windows asks through a TAsk.
-//
-// Buttons, results and pictures are those of shared/Ask.h; button captions are its lines "YesBut=key".
+// The messages and prompts of the program. They wait for the person, so they are called from windows and posted work,
+// never from inside a call of a web page; code without windows tells and asks through a TAsk. Questions name their acts
+// (shared/Acts.h).
 #pragma once
 #include "shared/Ask.h"
 #include "ui/FontChoice.h"
 #include <QDateTime>
-#include <functional>
 #include <string>
 #include <vector>
 
-/// `closed`, here and below: the box was left with Escape or the window's cross, which also answers Cancel.
-/// Where Cancel gives something up or deletes it, a closed box must change nothing.
-int ModalMessage(const std::string &text, const std::string &caption, int buttons = Buttons::Ok,
-                 const std::string &buttonCaptions = "", bool centred = false, int picture = Picture::None,
-                 int defaultButton = Modal::None, bool *closed = nullptr);
+void ModalMessage(const std::string &text, const std::string &caption, int picture = Picture::None);
 void ErrorMessage(const std::string &text, int picture = Picture::Error);
-
-using TLinkCallback = std::function<void(const std::string &anchor)>;
 /// What comes from outside is escaped (EscapeHtml) before it enters the text.
-int HtmlModalMessage(const std::string &html, const std::string &caption, int buttons = Buttons::Ok,
-                     const TLinkCallback &onLink = {}, const std::string &buttonCaptions = "",
-                     int defaultButton = Modal::None, bool *closed = nullptr);
+void HtmlModalMessage(const std::string &html, const std::string &caption);
 
 /// 1 when confirmed, 2 when not; `value` changes only with 1.
 int ModalEdit(const std::string &prompt, std::string &value, const std::string &caption, int picture = Picture::None,

@@ -80,12 +80,6 @@ void TTradForm::FitOnScreen() {
   if (testAttribute(Qt::WA_Resized)) resize(size().boundedTo(room));
 }
 
-void TTradForm::CenterOnScreen() {
-  adjustSize();
-  const auto area = screen()->availableGeometry();
-  move(area.center() - rect().center());
-}
-
 void TTradForm::reject() { done(Modal::Cancel); }
 
 void TTradForm::done(int result) {

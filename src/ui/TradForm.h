@@ -27,7 +27,6 @@ public:
   /// Shows the dialog and waits for its answer: 1 OK, 2 Cancel or closed, or what the buttons of the dialog give.
   int ShowModal();
   /// Over the screen instead of the window that the dialog belongs to.
-  void CenterOnScreen();
   /// Escape or the window's cross, told apart from the Cancel button.
   bool WasClosed() const { return closed_; }
 

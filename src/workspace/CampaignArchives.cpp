@@ -5,11 +5,14 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "deliverability/lists/ListFiles.h"
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
+#include "reports/LinkCounters.h"
 #include "reports/SentMessages.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
@@ -24,6 +27,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <QScopeGuard>
 #include <algorithm>
@@ -77,6 +81,7 @@ void TellWhomItReached(const std::string &folder) {
   const TCampaignDocument document = LoadPrepared(folder);
   if (document.SentCount() != stored.SentCount())
     WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
+  if (document.Record) WriteLetterPeople(folder, *document.Record);
 }
 
 /// A second campaign with the same ids would share its results and bounces with the first.
@@ -91,22 +96,73 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
-/// What the archive says of messages and of this person's network stays only as far as it is its own to say (see
+/// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
+/// counts as reached.
+void KeepReachedOfItsList(const std::string &folder) {
+  const TCampaignDocument document = LoadPrepared(folder);
+  std::set<std::string, std::less<>> people;
+  const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : document.Recipients.Rows())
+    people.insert(KeyOfAddress(row.GetField(email), document.Recipients));
+  std::string reached;
+  for (const std::string &line : StringToList(document.Reached.Text(TDataList()), '\n'))
+    if (people.contains(line.substr(0, line.find_first_of("\t\r")))) reached += line + "\n";
+  for (const char *file : {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried, CampaignFile::Renewed})
+    if (FileExists(folder + file)) DeleteFile(folder + file);
+  if (!reached.empty()) WriteFile(folder + CampaignFile::Reached, reached);
+}
+
+/// Whoever had the campaign may have named others.
+void KeepOwnLinks(const std::string &folder, const std::string &message, const std::string &blacklists) {
+  const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists);
+  if (!sent) return;
+  TIni included = TIni::FromFile(folder + CampaignFile::Included);
+  TLinkCounters links(included);
+  links.MarkUnsubscribing(*sent);
+  links.Save(included);
+  included.SaveTo(folder + CampaignFile::Included);
+}
+
+/// Who has unsubscribed here gets nothing, whatever lists it names.
+void CountDefaultLists(TIni &settings) {
+  const auto names = settings.Values("Blacklists");
+  size_t next = names.size();
+  for (const char *list : {ListName::DefaultEmails, ListName::DefaultDomains})
+    if (next > 0 && std::ranges::none_of(names, [&](const auto &name) { return EqualNoCase(name.second, list); }))
+      settings.WriteString("Blacklists", "own" + std::to_string(next++), list);
+}
+
+/// What the archive says of messages, people and this person's network stays only as far as it is its own to say (see
 /// ForeignFiles.h).
-void KeepItsOwn(const std::string &folder, const std::string &target, bool isOwn, const TFolders &folders) {
+void KeepItsOwn(const std::string &folder, const std::string &target, const std::string &archive,
+                const TFolders &folders) {
+  const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
+  const bool liesHere = FolderOf(archive) == folders.Archives,
+             isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
+  if (isOwn) EnterMessages(folder, target, data);
   std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
-  const std::string file = folder + CampaignFile::Preferences;
+  const TIni before = TIni::FromFile(file);
+  const std::string message = before.ReadString("Tracking", "IDCMP");
+  if (!ofOthers.contains(message) && (isOwn || WasSentFromHere(folder, target, data))) {
+    ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, data));
+    ForgetFormerMessages(folder, ofOthers);
+    if (!liesHere) KeepOwnLinks(folder, message, folders.Blacklists);
+    if (!liesHere) ForgetPendingResults(folder);
+  } else {
+    ForgetForeignMessages(folder);
+    if (!liesHere) KeepReachedOfItsList(folder);
+  }
+  if (isOwn) return;
   TIni settings = TIni::FromFile(file);
-  if (!ofOthers.contains(settings.ReadString("Tracking", "IDCMP")) &&
-      (isOwn || WasSentFromHere(folder, target, folders.ApplicationData()))) {
-    if (!isOwn) ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, folders.ApplicationData()));
-    return ForgetFormerMessages(folder, ofOthers);
-  }
-  if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) { // its pictures could come from there
+  if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) // its pictures could come from there
     settings.EraseKey("Others", "SourceURL");
-    settings.SaveTo(file);
+  if (liesHere) {
+    settings.WriteString("Tracking", "USBAdmin", before.ReadString("Tracking", "USBAdmin"));
+  } else {
+    settings.EraseKey("Tracking", "USBAdmin");
+    CountDefaultLists(settings);
   }
-  ForgetForeignMessages(folder);
+  settings.SaveTo(file);
 }
 
 /// An older state of it, from which it once came back.
@@ -134,6 +190,14 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 } // namespace
 
 // Into the archive
+
+void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress) {
+  RefuseWhileUsed(what.Folder);
+  KeepOwnMessages(what.Folder, places.ApplicationData);
+  RememberGone(what.Folder, places);
+  TellWhomItReached(what.Folder);
+  ArchiveCampaign(what, &progress);
+}
 
 bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (!ConfirmArchiveInLot(names)) return false;
@@ -241,15 +305,12 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
           if (stopped) continue;
           TShareOfProgress share(progress, i, batch.size(), entry.CampaignName);
           try {
-            RefuseWhileUsed(campaigns + entry.CampaignName + "/");
-            RememberGone(campaigns + entry.CampaignName + "/", places);
-            TellWhomItReached(campaigns + entry.CampaignName + "/");
-            ArchiveCampaign({.Folder = campaigns + entry.CampaignName,
-                             .Archive = entry.ArchivePath,
-                             .Replace = entry.Replace,
-                             .Method = method,
-                             .OwnData = places.ApplicationData},
-                            &share);
+            PutIntoArchive({.Folder = campaigns + entry.CampaignName + "/",
+                            .Archive = entry.ArchivePath,
+                            .Replace = entry.Replace,
+                            .Method = method,
+                            .OwnData = places.ApplicationData},
+                           places, share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {
             stopped = true;
@@ -296,7 +357,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
-      KeepItsOwn(campaign.Folder(), target, FolderOf(archive) == w_.Folders.Archives, w_.Folders);
+      KeepItsOwn(campaign.Folder(), target, archive, w_.Folders);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
         KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent

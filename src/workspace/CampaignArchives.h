@@ -11,6 +11,11 @@
 #include <vector>
 
 class TWorkspace;
+struct TMergePlaces;
+
+/// Whatever has to be known of the campaign afterwards, here and where the archive is opened, is written down before its
+/// folder goes. Throws as ArchiveCampaign does.
+void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress);
 
 /// One campaign of several that are to be archived.
 struct TArchiveInfo {

@@ -11,6 +11,7 @@ struct TNewOrExisting {
   std::string Caption, Text, NewChoice, ExistingChoice;
   std::vector<std::string> Campaigns; // names
   bool CanCancel = true;
+  std::string Proposed = {}; // one of them, else the first
 };
 
 class TCampaignDialogs {

@@ -93,6 +93,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
   });
   connect(&workspace.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     isPenPutOff_ = false;
+    if (!isDirty) putOff_.reset(); // there is nothing left to decide
     if (!isDirty || isLooking_ || !timer_.isActive()) return;
     const auto look = [this] { // what is taken back at once, such as dates of results, is no change
       if (HasChanges() && w_.Campaign.Place() && !isLooking_ && !IsWorking()) LookAtPen();
@@ -154,8 +155,11 @@ void TCampaignWatch::LookByItself() {
   }
   TakeSharedEntries(w_);
   LookAtPen();
-  // Who was writing just now is done in a moment, or is asked about.
-  if (HasChanges() && writer_ && !isPenPutOff_ && (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave)) Look();
+  if (HasChanges() && writer_) {
+    if (isPenPutOff_) return LookAtRecord(); // until the other is done
+    // Who was writing just now is done in a moment, or is asked about.
+    if (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave) Look();
+  }
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return LookAtRecord();
   if (written_ && !written_->AreTouched(campaign.Folder)) Look();
   else written_ = TSeenFiles::In(campaign.Folder);
@@ -190,7 +194,7 @@ void TCampaignWatch::LookAtRecord() {
 }
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {
-  if (!writer) looksAtWriter_ = 0;
+  if (!writer) looksAtWriter_ = 0, isPenPutOff_ = false;
   if (std::exchange(writer_, std::move(writer)) != writer_) ShowNotice();
 }
 
@@ -208,7 +212,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
   if (purpose == Purpose::Write || HasChanges()) {
     const bool hadPen = pen_.WasTaken();
     ShowWriter(pen_.Take(campaign.Folder));
-    if (writer_) return hadPen && HasChanges() ? GiveWay(*writer_) : AskWhoWrites(*writer_, purpose);
+    if (writer_) return hadPen && HasChanges() ? GiveWay(*writer_) : AskWhoWrites(*writer_);
   }
   return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
 }
@@ -277,7 +281,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
       newer->List.emplace(open.Recipients, theirs.Recipients);
       if (progress && !progress->Step(0, 0)) throw EAbort();
     };
-    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, read, true);
+    w_.Campaigns.RunLong(Loc("qsReadingChanges"), campaign.Folder, std::cref(read), true); // without a second list
     return newer;
   } catch (const EAbort &) {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
@@ -290,20 +294,22 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
 }
 
 /// The first change here, while a colleague is changing it too.
-TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other, Purpose purpose) {
+TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other) {
   const TCampaign &campaign = w_.Campaign;
-  const TAnswer answer =
-      w_.Ask.Ask({.text = LocFormat("qsOtherWrites", other.Name, campaign.Name(), WhenInWords(other.Since)),
-                  .caption = Loc("qsDialogCaptionAttention"),
-                  .buttons = Buttons::YesNoCancel,
-                  .picture = Picture::Question,
-                  .buttonCaptions = "YesBut=qsOtherKeepBoth\r\nNoBut=qsTakePenOver\r\nCancelBut=qsLeaveItToThem",
-                  .defaultButton = Modal::Cancel}); // nobody gets a second campaign, and its mails, by pressing a key
+  TActQuestion question{.text = LocFormat("qsOtherWrites", other.Name, campaign.Name(), WhenInWords(other.Since)),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .acts = {"qsOtherKeepBoth", "qsTakePenOver"},
+                        .leave = "qsLater",
+                        .enterLeaves = true}; // nobody gets a second campaign, and its mails, by pressing a key
+  if (HasChanges()) {
+    question.text += "|" + Loc("qsOtherWritesLater");
+    question.acts.push_back("qsGiveUpChange");
+  }
+  const TAct act = AskAct(w_.Ask, question);
   isPenPutOff_ = true;
-  if (answer.closed) return Found::Undecided;
-  if (answer.button == Modal::Yes) return KeepAsAnother();
-  if (answer.button == Modal::Cancel)
-    return HasChanges() ? Discard() : purpose == Purpose::Write ? Found::Undecided : Found::Nothing;
+  if (!act) return Found::Undecided;
+  if (act == "qsOtherKeepBoth") return KeepAsAnother();
+  if (act == "qsGiveUpChange") return Discard();
   pen_.TakeOver(campaign.Folder);
   ShowWriter({});
   return campaign.Seen.AreTouched(campaign.Folder) ? LookForChanges() : Found::Nothing;
@@ -325,7 +331,7 @@ TCampaignWatch::Found TCampaignWatch::GiveWay(const TPen::THolder &other) {
 }
 
 TCampaignWatch::Found TCampaignWatch::KeepAsAnother() {
-  return w_.Campaigns.SaveOwnVersion(w_.Campaign.Folder) ? Found::Asked : Found::Undecided;
+  return w_.Campaigns.SaveOwnVersion() ? Found::Asked : Found::Undecided;
 }
 
 TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
@@ -340,9 +346,10 @@ TCampaignWatch::Found TCampaignWatch::FolderIsGone() {
                                       : std::vector<std::string>{"qsOtherKeepBoth", "qsOpenAnother"}});
   isGonePutOff_ = true;
   if (!act) return Found::Undecided;
-  if (act == "qsOpenThere") w_.Campaigns.FollowTo(moved);
-  else if (act == "qsOpenAnother") w_.Campaigns.LeaveGone();
-  else if (!w_.Campaigns.SaveOwnVersion(moved)) return Found::Undecided;
+  if (act == "qsOpenAnother") w_.Campaigns.LeaveGone();
+  else if (act == "qsOtherKeepBoth") return KeepAsAnother();
+  else if (const std::string now = PlaceNow(campaign, w_.Folders.Campaigns); !now.empty()) w_.Campaigns.FollowTo(now);
+  else return isGonePutOff_ = false, Found::Undecided; // gone, or renamed once more, while the question was open
   return Found::Asked;
 }
 

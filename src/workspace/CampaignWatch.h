@@ -71,7 +71,7 @@ private:
   void ShowNotice();
   Found LookForChanges();
   std::unique_ptr<TNewer> Read();
-  Found AskWhoWrites(const TPen::THolder &other, Purpose purpose);
+  Found AskWhoWrites(const TPen::THolder &other);
   Found GiveWay(const TPen::THolder &other);
   Found Discard();
   Found KeepAsAnother();

@@ -41,6 +41,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
@@ -72,6 +73,12 @@ template <class TWork> void NoteBeside(const TWorkspace &workspace, TWork work) 
   } catch (const std::exception &error) {
     DebugHandleException(error, workspace.Folders.ApplicationData());
   }
+}
+
+/// Written at once, since the program may die, but not before the pages show the campaign: one that ends the program would do
+/// so at each start.
+void OpensAtNextStart(TWorkspace &workspace, const std::string &folder) {
+  NoteBeside(workspace, [&] { workspace.Settings.Write("\\Filenames", "LastCampaign", folder); });
 }
 
 /// What a long list took goes back to the system, once the pages have let go of its rows.
@@ -164,6 +171,7 @@ bool TCampaigns::NewCampaignCommand(CopiedPeople people) {
       Loc("qsNewProjectName"), Loc("qsNewCMP_Msg1"), Loc("qsNewCMP_Empty1"), Loc("qsNewCMP_Initialized1"), {}};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) question.Campaigns.push_back(campaign.Name);
   if (question.Campaigns.empty()) return NewCampaign();
+  question.Proposed = w_.Campaign.Name();
   const auto chosen = w_.Dialogs.ActionNewOrExisting(question);
   if (!chosen) return false;
   return chosen->empty() ? NewCampaign()
@@ -212,6 +220,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
+          if (w_.Folders.IsInCampaignFolder(folder)) KeepOwnMessages(folder, w_.Folders.ApplicationData());
           document.Load(folder);
           if (MergeLeftResults(document, progress, mergeProblem)) {
             document = NewDocument();
@@ -260,6 +269,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   NoteOpened(preferences, folder);
   const bool wasLong = w_.Campaign.Recipients.TextBytes() > longListBytes;
   w_.Campaign.Open(std::move(document), !original.empty() && !staysAsItIs);
+  OpensAtNextStart(w_, w_.Program.LastCampaign);
   if (wasLong) GiveMemoryBack(w_);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
@@ -270,7 +280,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
 /// What the program remembers of the campaigns that were open.
 void TCampaigns::NoteOpened(const TCampaignPreferences &preferences, const std::string &folder) {
   w_.Program.LastCampaign = folder;
-  NoteBeside(w_, [&] { w_.Settings.Write("\\Filenames", "LastCampaign", folder); }); // the program may die
   w_.Program.SentCount = std::max(w_.Program.SentCount, preferences.SendCount);
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(preferences.CampaignId, folder); });
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsAdd(folder); });
@@ -337,6 +346,7 @@ bool TCampaigns::SaveCampaign() {
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   w_.Watch.Saved();
+  w_.Recipients.FreePeople({}); // others learn whom a person here has freed, or they would send to the rest alone
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
@@ -347,14 +357,26 @@ bool TCampaigns::SaveIntoFolder() {
   bool saved = false;
   RunLong(Loc("qsSavingCampaign"), campaign.Folder, [&, document = campaign.Copy()](TProgress *) {
     saved = document.Save(document.Folder, w_.Ask, &campaign.Seen);
+    if (saved && campaign.Place())
+      campaign.Place()->WhileAlone([&] { document.ClearUnusedFromHtmlCacheIncluded(document.Folder); });
   });
   return saved;
 }
 
+/// Where the pictures of the open campaign lie, those of unsaved changes too; empty when nobody knows.
+std::string TCampaigns::PlaceOfFiles() const {
+  const TCampaign &campaign = w_.Campaign;
+  if (!campaign.Place()) return "";
+  const std::string place = campaign.Place()->PathNow();
+  if (!place.empty()) return place;
+  return DirectoryExists(campaign.Folder) ? campaign.Folder : PlaceNow(campaign, w_.Folders.Campaigns);
+}
+
 /// The campaign as it is here, under another name; the stored one stays what it is.
-bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source, Reached reached) {
+bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
   const std::string folder = AskForFolder(request);
   if (folder.empty()) return false;
+  const std::string source = PlaceOfFiles(); // others may have renamed it while the person was asked
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   TCampaignDocument document = w_.Campaign.Copy();
   const auto copyFiles = [&] { DirectoryExists(source) ? CopyTree(source, folder) : MakeCampaignFolders(folder); };
@@ -364,8 +386,8 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, const std::string &source
   return true;
 }
 
-bool TCampaigns::SaveOwnVersion(const std::string &source) {
-  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, source, Reached::Keep);
+bool TCampaigns::SaveOwnVersion() {
+  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, Reached::Keep);
 }
 
 void TCampaigns::FollowTo(const std::string &folder) {
@@ -381,6 +403,7 @@ void TCampaigns::FollowTo(const std::string &folder) {
   }
   NoteOpened(document.Preferences, folder);
   campaign.Open(std::move(document), true);
+  OpensAtNextStart(w_, folder);
   campaign.SetStored(std::move(stored));
 }
 
@@ -407,8 +430,7 @@ bool TCampaigns::SaveCampaignAs() {
   return SaveCopy({.Numbered = true,
                    .TextKey = isSample ? "qsSampleStays" : "qsNewProjectNameWhat",
                    .OkKey = "qsSave",
-                   .CanceledKey = "qsSaveAsCanceled"},
-                  campaign.Folder);
+                   .CanceledKey = "qsSaveAsCanceled"});
 }
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
@@ -484,6 +506,7 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);
       made = document.Save(folder, w_.Ask);
+      document.ClearUnusedFromHtmlCacheIncluded(folder);
     });
   } catch (const ETovarelle &error) {
     problem = error.what();
@@ -527,6 +550,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   try {
+    KeepOwnMessages(folder, w_.Folders.ApplicationData());
     RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
     DelTree(folder);
   } catch (const ETovarelle &error) {
@@ -600,9 +624,12 @@ void TCampaigns::OpenAtStart(const std::vector<std::string> &parameters) {
     }
     if (ExtensionOf(folder) == "mlg" && TCampaignImport(w_).ImportTovarelleMLG(folder, true)) return;
   }
-  const std::string &last = w_.Program.LastCampaign;
-  if (!last.empty() && DirectoryAccessCorrect(last) && w_.Folders.IsInCampaignFolder(last)) LoadCampaign(last);
-  else LastCampaignNotPresent(false);
+  const std::string last = w_.Program.LastCampaign;
+  if (last.empty() || !DirectoryAccessCorrect(last) || !w_.Folders.IsInCampaignFolder(last))
+    return LastCampaignNotPresent(false);
+  OpensAtNextStart(w_, "");
+  LoadCampaign(last);
+  OpensAtNextStart(w_, w_.Program.LastCampaign);
 }
 
 void TCampaigns::HandOver(const std::vector<std::string> &lines) {

@@ -28,8 +28,8 @@ public:
   bool NewCampaignCommand(CopiedPeople people = CopiedPeople::All);
   bool SaveCampaign();
   /// What is open here becomes a campaign of its own, since the stored one is another by now, or gone. Who was reached
-  /// stays so: nobody gets it twice. `source` is where its pictures lie; empty when nobody knows.
-  bool SaveOwnVersion(const std::string &source);
+  /// stays so: nobody gets it twice.
+  bool SaveOwnVersion();
   /// The folder of the open campaign is there now. Changes that weren't saved stay.
   void FollowTo(const std::string &folder);
   /// The folder of the open campaign is gone, and nobody needs what is open here.
@@ -86,7 +86,8 @@ private:
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);
   enum class Reached { Forget, Keep };
-  bool SaveCopy(const TNameRequest &request, const std::string &source, Reached reached = Reached::Forget);
+  bool SaveCopy(const TNameRequest &request, Reached reached = Reached::Forget);
+  std::string PlaceOfFiles() const;
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
   bool MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,
                 const std::function<void()> &copyFiles, Reached reached = Reached::Forget);

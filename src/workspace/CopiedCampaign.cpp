@@ -1,12 +1,16 @@
 #include "workspace/CopiedCampaign.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/Record.h"
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
+#include "workspace/SentFromHere.h"
 #include <filesystem>
 #include <map>
 
@@ -15,6 +19,15 @@ namespace {
 bool HasIdsOf(const TCampaignFolder &campaign, const TCampaignPreferences &ids) {
   const auto isSame = [](const std::string &id, const std::string &other) { return !id.empty() && id == other; };
   return isSame(ids.Tracking.Id, campaign.TrackingId) || isSame(ids.CampaignId, campaign.CampaignId);
+}
+
+/// Two computers may have given one id to two campaigns of the same moment. Old ones have no record of their own.
+bool HasRecordOf(const TCampaign &campaign, const std::string &folder) {
+  try {
+    return !FileExists(folder + CampaignFile::Id) || RecordIdOf(folder) == campaign.Stored().Id;
+  } catch (const EFileError &) {
+    return false;
+  }
 }
 
 std::vector<std::string> MessagesOf(const TCampaignFolder &campaign) {
@@ -85,7 +98,8 @@ std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const
   return ids;
 }
 
-void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
+void ForgetMessagesOfOthers(const std::string &campaignsFolder, const std::string &ownData) {
+  EnterPresentMessages(campaignsFolder, ownData);
   const std::vector<TCampaignFolder> campaigns = CampaignFolders(campaignsFolder);
   const TOwners owners = OwnersOfMessages(campaignsFolder, campaigns);
   for (const TCampaignFolder &campaign : campaigns) {
@@ -93,15 +107,21 @@ void ForgetMessagesOfOthers(const std::string &campaignsFolder) {
     std::set<std::string> ofOthers;
     for (const std::string &id : MessagesOf(campaign))
       if (owners.at(id) != folder) ofOthers.insert(id);
-    if (ofOthers.empty() || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
+    const bool isNew = !WasHereBefore(folder, campaignsFolder);
+    if ((ofOthers.empty() && !isNew) || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
     const TFolderLock lock(folder);
+    if (isNew) KeepOwnMessages(folder, ownData);
     ofOthers.contains(campaign.TrackingId) ? ForgetForeignMessages(folder) : ForgetFormerMessages(folder, ofOthers);
   }
 }
 
 std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFolder) {
-  const std::string moved = campaign.Place()->MovedTo();
-  return moved.empty() ? CampaignWithIds(campaign.Preferences, campaignsFolder, campaign.Folder) : moved;
+  if (const std::string moved = campaign.Place()->MovedTo(); !moved.empty()) return moved;
+  for (const TCampaignFolder &other : CampaignFolders(campaignsFolder))
+    if (const std::string folder = campaignsFolder + other.Name + "/";
+        folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) && HasRecordOf(campaign, folder))
+      return folder;
+  return "";
 }
 
 void SeparateFromOriginal(TCampaignDocument &document) {

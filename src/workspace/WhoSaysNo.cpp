@@ -54,7 +54,7 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   const bool isAway = !silent->Why(ServerOf(TServiceInfos::Load().Account)).empty();
   // What the platform delivers can't begin without it. Others may leave, later also without tracking.
   if (isAway && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(ServiceSilent());
-  const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", noAnswer),
+  const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", isAway ? ServiceSilent() : noAnswer),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},
                               .enterLeaves = true};

@@ -15,6 +15,7 @@
 #include "reports/ResultsOfTests.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -152,9 +153,13 @@ void TWorkspace::Try(const std::function<void()> &work) {
 
 bool TWorkspace::CheckFolder(std::string &folder, const char *label) {
   while (!DirectoryAccessCorrect(folder)) {
-    if (IsDiskAway(folder) &&
-        Ask.Confirm(LocFormat("qsFolderDiskAway", Loc(label), folder), "YesBut=qsRetry\r\nNoBut=qsChooseFolder"))
-      continue;
+    if (IsDiskAway(folder)) {
+      const TAct act = AskAct(Ask, {.text = LocFormat("qsFolderDiskAway", Loc(label), folder),
+                                    .acts = {"qsRetry", "qsChooseFolder"},
+                                    .leave = "qsQuit"});
+      if (!act) return false; // the folders are as they were at the next start
+      if (act == "qsRetry") continue;
+    }
     const std::string chosen =
         Dialogs.SelectFolder(LocFormat("qsSelectFolderTitle", Loc(label)), Loc("qsFolderNotFoundPleaseSelect"), folder);
     if (chosen.empty()) {

@@ -228,6 +228,7 @@ TEST_F(CampaignDocument, OnlyUnusedFilesAreCleared) {
   document.References.AddReference("r");
   document.References.AddContentReference("r", "c", "<img src=content.png>", false);
   ASSERT_TRUE(document.Save(folder, ask));
+  document.ClearUnusedFromHtmlCacheIncluded(folder);
   std::vector<std::string> left;
   for (const auto &[name, content] : FilesBelow(folder + "Html")) left.push_back(name);
   EXPECT_THAT(left,

@@ -88,13 +88,14 @@ TEST(PageImport, WhoMadeThePageDoesNotChooseWhatLeaves) {
   for (const char *name : refused) html += "<img src='" + std::string(name) + "'>";
   WriteFile(disk / "page/page.html", html + "<img src='" + FileUrl(disk / "photo.png") + "'>");
   TScriptedAsk ask;
+  ask.Answer(Modal::No); // its own may come
   TMessageContent content;
   content.CampaignFolder = campaign.Path();
   ASSERT_TRUE(GetHtmlMessage(content, FileUrl(disk / "page/page.html"), {}, ask));
   EXPECT_EQ(FilesBelow(campaign.Path()), (TFiles{{"Html/Included/own.png", "GIF89a"}}));
   EXPECT_EQ(std::string(content.GetSource()).find("secret"), std::string::npos);
-  ASSERT_EQ(ask.Asked.size(), 1u);
-  EXPECT_NE(ask.Asked[0].find("photo.png"), std::string::npos) << "people are told";
+  ASSERT_EQ(ask.Asked.size(), 2u);
+  EXPECT_NE(ask.Asked[1].find("photo.png"), std::string::npos) << "people are told";
 }
 
 TEST(PageImport, OfAGatheringFolderNothingComesWithoutAQuestion) {
@@ -103,20 +104,36 @@ TEST(PageImport, OfAGatheringFolderNothingComesWithoutAQuestion) {
   const std::string home = std::getenv("HOME");
   TTemporaryFolder disk;
   setenv("HOME", disk.Path().c_str(), 1);
-  for (const char *folder : {"Downloads/news_files", "Downloads/Spring"}) ForcePath(disk / folder);
-  for (const char *page : {"news.html", "Spring/news.html"})
-    WriteFile(disk / "Downloads/" + page,
-              "<meta charset=utf-8><img src=passport.png width=1><img src=news_files/a.png>");
-  for (const char *picture : {"passport.png", "news_files/a.png", "Spring/passport.png"})
-    WriteFile(disk / "Downloads/" + picture, "GIF89a");
   const struct {
-    const char *Page;
-    std::optional<int> Answer;
+    const char *Page, *Shown; // in Downloads
+    std::vector<const char *> Beside;
+    std::optional<int> Answer; // none: nothing is asked
     std::vector<std::string> Files;
-  } cases[] = {{"news.html", Modal::Yes, {"a.png"}}, // "Without them", which Enter answers too
-               {"news.html", Modal::No, {"a.png", "passport.png"}},
-               {"Spring/news.html", std::nullopt, {"passport.png"}}};
-  for (const auto &[page, answer, files] : cases) {
+  } cases[] = {
+      {"news.html", "<img src=passport.png><img src=news_files/a.png>", {}, Modal::Yes, {"a.png"}}, // as Enter answers
+      {"news.html", "<img src=passport.png><img src=news_files/a.png>", {}, Modal::No, {"a.png", "passport.png"}},
+      {"Fam.html", "<img src=Family/a.png>", {}, Modal::Yes, {}},
+      {"Spring/news.html",
+       "<img src=a.png><p style='background:url(img/b.png)'>",
+       {"old.html"},
+       {},
+       {"a.png", "b.png"}},
+      {"Messenger/news.html", "<img src=a.png>", {"IMG_1.jpg"}, Modal::Yes, {}},
+      {"Scans/news.html", "<img src=a.png><img src=pay.png width=1>", {}, Modal::Yes, {"a.png"}},
+      {"Scans2/news.html",
+       "<img src=a.png><img src=pay.png style='color:red; Display: none'>",
+       {},
+       Modal::Yes,
+       {"a.png"}},
+  };
+  for (const auto &[page, shown, beside, answer, files] : cases) {
+    const std::string folder = FolderOf(disk / "Downloads/" + page);
+    for (const char *each : {"news_files", "Family", "img"}) ForcePath(folder + each);
+    for (const char *picture : {"passport.png", "news_files/a.png", "Family/a.png", "a.png", "img/b.png", "pay.png"})
+      if (std::string_view(shown).find(picture) != std::string::npos)
+        WriteFile(folder + picture, "GIF89a" + std::string(2000, 'x'));
+    for (const char *other : beside) WriteFile(folder + other, "x");
+    WriteFile(disk / "Downloads/" + page, "<meta charset=utf-8>" + std::string(shown));
     TTemporaryFolder campaign;
     TScriptedAsk ask;
     if (answer) ask.Answer(*answer);
@@ -179,6 +196,8 @@ TEST(PageImport, WhatIsNoStyleSheetStaysOutside) {
                                       {"Name;Pay\nAnna: 3000\n", false},
                                       {"{\"user\":\"admin\",\"keys\":{\"a\":1}}", false},
                                       {"[{\"a\":1}]", false},
+                                      {"export default { password: 'hunter2' }", false},
+                                      {"var c = {server: 'db', user: 'root'};", false},
                                       {"\n<html><style>p{color:red}</style>", false},
                                       {"", false}})
     EXPECT_EQ(IsStyleSheetContent(text), isSheet) << text;

@@ -265,15 +265,71 @@ TEST_F(Record, EachLetterHasItsOwnPeople) {
   record.TakeBackAll();
   record.TakeBack(Keys("c")); // the platform didn't send it
   EXPECT_EQ(people(), "ab");
+  record.TakeBack(Keys("a"), TRecord::Why::MayGetItAgain);
+  EXPECT_EQ(people(), "ab");
   record.Follow({"summer"});
   EXPECT_EQ(people(), "");
   send("summer", "be");
   send("summer", "b");
+  constexpr int32_t planned = 99'000'000;
+  {
+    TSendRecord platform(places, "summer");
+    platform.Write(Keys("f"), MessageFate::Arrived, planned);
+    platform.Write(Keys("g"), MessageFate::Arrived);
+  }
   record.Read();
-  EXPECT_EQ(people(), "be");
+  EXPECT_EQ(people(), "befg");
+  EXPECT_EQ(record.LetterSince(Key('f')), planned);
+  EXPECT_LT(*record.LetterSince(Key('g')), planned);
   EXPECT_NEAR(*record.LetterSince(Key('b')), std::time(nullptr) / 60, 1);
   EXPECT_EQ(record.LetterSince(Key('a')), std::nullopt);
   record.Follow({"spring"});
   EXPECT_EQ(people(), "ab");
-  EXPECT_EQ(Reached(), "be");
+  EXPECT_EQ(Reached(), "befg");
+}
+
+/// Whether the rest of a list still waits for its message, and who has got which.
+TEST_F(Record, ASendThatIsCutOffDiffersFromOneThatHasEnded) {
+  const auto send = [&](std::string_view people, const char *message, bool reachesEnd,
+                        MessageFate fate = MessageFate::Arrived) {
+    TSendRecord file(places, "-", message);
+    file.Write(Keys(people), fate);
+    if (reachesEnd) file.ReachEndOfList();
+  };
+  const auto hasEnded = [&] {
+    TRecord record(places);
+    record.Read();
+    return record.HasSendEnded();
+  };
+  const auto whoGot = [&](const char *message) {
+    TRecord record(places);
+    record.Read();
+    std::string people = People(record.WhoGot(message));
+    std::ranges::sort(people);
+    return people;
+  };
+  EXPECT_FALSE(hasEnded());
+  send("ab", "May", false);
+  EXPECT_FALSE(hasEnded());
+  send("cd", "May", true);
+  EXPECT_TRUE(hasEnded());
+  send("e", "May", false, MessageFate::Refused);
+  EXPECT_TRUE(hasEnded()) << "nobody has got anything since";
+  send("e", "June", true);
+  EXPECT_EQ(whoGot("May"), "abcd");
+  EXPECT_EQ(whoGot("June"), "e");
+  TRecord record(places);
+  record.Read();
+  record.TakeBackAll();
+  record.Add(Keys("e"));
+  EXPECT_TRUE(record.HasSendEnded()) << "what no send has told";
+  EXPECT_EQ(whoGot("May"), "");
+  {
+    TSendRecord half(places, "-", "June");
+    half.Write(Keys("a"), MessageFate::Arrived);
+  }
+  EXPECT_FALSE(hasEnded());
+  record.Read();
+  EXPECT_FALSE(record.HasSendEnded());
+  EXPECT_EQ(whoGot("June"), "ae");
 }

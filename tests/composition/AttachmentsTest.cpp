@@ -41,20 +41,20 @@ TEST_F(AttachmentsOfACampaign, FilesOfOneNameStayApart) {
   EXPECT_TRUE(attached[0].Place.empty());
 }
 
-TEST_F(AttachmentsOfACampaign, AFileGoesWithTheNextSaveAndItsLastEntry) {
+TEST_F(AttachmentsOfACampaign, AFileGoesWithItsLastEntryOnceThatIsSaved) {
   Attach(document.Content, {disk / "one/a.pdf", disk / "two/a.pdf", disk / "one/a.pdf"});
   ASSERT_EQ(document.Content.Attachments.size(), 3u);
   Detach(document.Content, 0);
-  ASSERT_TRUE(document.Save(document.Folder, ask));
+  document.ClearUnusedFromHtmlCacheIncluded(document.Folder);
   EXPECT_EQ(Files(), (std::vector<std::string>{"one/", "two/"})); // the third entry names it, too
   Detach(document.Content, 1);
-  EXPECT_EQ(Files().size(), 2u); // the saved campaign needs it
-  ASSERT_TRUE(document.Save(document.Folder, ask));
+  EXPECT_EQ(Files().size(), 2u); // the stored campaign needs it
+  document.ClearUnusedFromHtmlCacheIncluded(document.Folder);
   EXPECT_EQ(Files(), std::vector<std::string>{"two/"});
 
   // An entry whose name was spoilt on its way from another machine.
   document.Content.Change([](TMessageRecords &message) { message.Attachments[0] += "?"; });
-  ASSERT_TRUE(document.Save(document.Folder, ask));
+  document.ClearUnusedFromHtmlCacheIncluded(document.Folder);
   EXPECT_EQ(Files(), std::vector<std::string>{"two/"});
 }
 

@@ -232,6 +232,57 @@ TEST_F(ContactImportTest, WhoTypesTheAddressOfSomebodyNotShownIsAskedToo) {
   EXPECT_THAT(store.Rows("SELECT IDCo, Email, Nom FROM CONTACT", 3), ElementsAre("1|lea@x.example|Martin"));
 }
 
+TEST_F(ContactImportTest, TwoPeopleChangeOneContact) {
+  using enum ContactField;
+  store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'A'), (2, -1, 'B');"
+                               "INSERT INTO CONTACT(IDCo, Email, Nom, Ville, Telephone, IDGr) "
+                               "VALUES(1, 'anna@x.example', 'Berg', 'Lyon', '1', 1)");
+  store.Groups.CreateGroupTree();
+  TContactList contacts(store.Crm, store.Groups);
+  ASSERT_TRUE(contacts.Load());
+  const TRow row = contacts.RowOf(1);
+  const auto stored = [&] { return store.Rows("SELECT Ville, Telephone FROM CONTACT", 2)[0]; };
+  const auto colleague = [&](const char *city, const char *phone) {
+    store.Crm.Database().Execute("UPDATE CONTACT SET Ville = '" + std::string(city) + "', Telephone = '" + phone + "'");
+  };
+
+  colleague("Lyon", "2");
+  EXPECT_EQ(contacts.Set(row, City, "Paris"), "");
+  EXPECT_EQ(stored(), "Paris|2") << "different fields: both hold";
+  EXPECT_EQ(TContactList::CellOf(row, Phone), "2");
+  colleague("Nice", "2");
+  EXPECT_EQ(contacts.Set(row, City, "Nice"), "") << "the same twice";
+
+  struct TCase {
+    int answer;
+    const char *problem, *stored;
+  };
+  const TCase cases[] = {
+      {Modal::Yes, "", "Brest|2"}, {Modal::No, "", "Dijon|2"}, {Modal::Cancel, TContactList::OthersText, "Dijon|2"}};
+  for (const auto &[answer, problem, expected] : cases) {
+    store.Ask.Asked.clear();
+    colleague("Metz", "2");
+    contacts.Read(row);
+    colleague("Dijon", "2");
+    ASSERT_EQ(contacts.Set(row, City, "Brest"), TContactList::OthersText);
+    EXPECT_EQ(stored(), "Dijon|2") << "before anybody has decided";
+    store.Ask.Answer(answer);
+    EXPECT_EQ(contacts.SetOrLeave(row, City, "Brest"), problem);
+    EXPECT_EQ(stored(), expected);
+    ASSERT_EQ(store.Ask.Asked.size(), 1u);
+    EXPECT_THAT(store.Ask.Asked[0], testing::HasSubstr("Dijon"));
+  }
+
+  const TMembership shown = store.Groups.MembershipOf(1);
+  store.Groups.UpdateGroups(std::vector<int64_t>{1}, {1, 2}, GroupMode::Replace, [](size_t, const TMembership &) {});
+  store.Ask.Answer(Modal::No);
+  EXPECT_TRUE(contacts.SetGroups(row, {}, shown));
+  EXPECT_EQ(store.Groups.MembershipOf(1), (TMembership{1, 2}));
+
+  store.Crm.Database().Execute("DELETE FROM CONTACT");
+  EXPECT_EQ(contacts.Set(row, City, "Brest"), TContactList::Gone);
+}
+
 TEST_F(ContactImportTest, AFailedImportLeavesTheHistory) {
   TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n", {{"anna@x.example", "202601011030", -1}});
   campaign.ImportInto(store.Crm);

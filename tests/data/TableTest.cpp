@@ -384,4 +384,22 @@ TEST(Changes, AreToldOnceAndCounted) {
   EXPECT_THAT(listener.origins, ElementsAre(0, 2));
 }
 
+TEST(Changes, WhoSetsWhatIsSetChangesNothing) {
+  const auto table = Table("A\tB\n1\t2\n3\n");
+  TCountingListener listener;
+  table->AddListener(listener);
+  const auto both = [&](const std::function<void()> &set) { set(), set(); };
+  both([&] { table->SetFlagOfAll(RowFlag::Marked, true); });
+  both([&] { table->SetFlags(RowFlag::Shown, [](const TRow &row) { return row.GetField(0) == "1"; }); });
+  EXPECT_EQ(listener.rows, 2);
+  both([&] { table->Get(0).SetFlag(RowFlag::Marked, false); });
+  both([&] { table->Get(0).SetField(1, "x\n"); });
+  both([&] { table->Get(1).SetLine("4"); });
+  EXPECT_EQ(listener.single, 3);
+  table->SetDirty(false);
+  table->Get(1).SetLine("4");
+  table->Get(1).SetField(1, "");
+  EXPECT_FALSE(table->IsDirty());
+}
+
 } // namespace

@@ -115,11 +115,17 @@ TEST_F(BounceCollection, ReadsAMailboxAndDeletesWhatItHasSaved) {
   }
 }
 
-TEST_F(BounceCollection, TellsTheServersWords) {
+TEST_F(BounceCollection, TellsWhatToDoAboutAnAccountThatDoesntOpen) {
   TPopPeer peer;
-  TPopSetup setup = Setup(peer);
-  setup.Password = "wrong";
-  EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr("Authentication failed"));
+  TPopSetup wrong = Setup(peer), strange = Setup(peer), closed = Setup(peer);
+  wrong.Password = "wrong";
+  strange.Host = "pop.nowhere.invalid";
+  closed.Port = 1;
+  for (const auto &[setup, advice] :
+       {std::pair(wrong, "refused the user name or the password (Authentication failed). Please check both"),
+        std::pair(strange, "There is no server \"pop.nowhere.invalid\""),
+        std::pair(closed, "does not respond on port 1. Usually the right port is")})
+    EXPECT_THAT(Run({.Accounts = {{setup, true}}}).Error, HasSubstr(advice));
 }
 
 TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
@@ -167,6 +173,18 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "zoe@work.example", "otto@c.example"));
+
+  int people = 0;
+  for (const std::string_view language : Languages) { // the message may have left in another one than today's
+    SetLanguage(language);
+    LoadLanguage();
+    for (const char *text : {"qsUSBMailtoSubject", "qsUnsubscribeLine"}) {
+      ++people;
+      add((std::to_string(people + 10) + ".eml").c_str(), "p" + std::to_string(people) + "@c.example",
+          "=?utf-8?Q?" + Replace(HTTPEncode(Loc(text)), "%", "=") + "?=", "");
+    }
+  }
+  EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
 }
 
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
@@ -190,6 +208,7 @@ TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
             "From: feedback@c.example\r\nTo: news@shop.example\r\nSubject: Spring\r\nContent-Type: "
             "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n" +
                 report + copyOf("K9", "undisclosed-recipients:;") + "--b--\r\n");
+  WriteFile(disk / "lists/" + BesideLists::SentMessages, "K7\t0\t1\t5\t\r\nK9\t0\t1\t5\t\r\n");
   THashFile sentTo;
   sentTo.InsertStr("anne@c.example");
   sentTo.SaveToFile(disk / "hfeml1.dat");
@@ -240,6 +259,9 @@ TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
   TPopPeer peer;
   peer.AddMail("1", Bounce("lost@c.example"));
   peer.AddMail("2", UnprovenBounce("best.customer@c.example"));
+  const std::string complaint = "From: x@evil.example\r\nTo: news@shop.example\r\nContent-Type: multipart/report; "
+                                "boundary=b\r\n\r\n--b\r\nContent-Type: message/feedback-report\r\n\r\n"
+                                "Feedback-Type: abuse\r\nOriginal-Rcpt-To: anne@c.example\r\n--b--\r\n";
   const auto run = [&](bool asks) {
     return Run({.Accounts = {{Setup(peer), true}}, .Silent = asks ? nullptr : std::make_shared<TSilentServers>()});
   };
@@ -254,6 +276,71 @@ TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
   EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤|", "lost@c.example|¤POP¤|"));
   EXPECT_EQ(run(true).Found, 1) << "known now: no further question";
   EXPECT_EQ(peer.Count(), 0);
+  peer.AddMail("3", complaint);
+  EXPECT_EQ(run(false).Complaints, 0);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(run(true).Complaints, 1);
+}
+
+TEST_F(BounceCollection, AStartReadsOnlyWhatIsNewTheNewestFirst) {
+  TPopPeer peer;
+  const auto add = [&](int number, const std::string &mail) {
+    peer.AddMail(std::to_string(1'700'000'000 + number) + ".M1.h", mail);
+  };
+  const auto run = [&](bool atStart, bool deletes = true) {
+    return Run({.ApplicationData = disk / "data/",
+                .Accounts = {{Setup(peer), deletes}},
+                .Silent = atStart ? std::make_shared<TSilentServers>() : nullptr});
+  };
+  ForcePath(disk / "data/");
+  add(0, Bounce("old@c.example"));
+  for (int i = 1; i < 500; ++i) add(i, Ordinary);
+  add(500, UnprovenBounce("customer@c.example"));
+  add(501, Bounce("new@c.example"));
+  TBouncesResults results = run(true);
+  EXPECT_EQ(results.Examined, 500);
+  EXPECT_EQ(results.Unread, 2);
+  EXPECT_THAT(Rows(), ElementsAre("new@c.example|¤POP¤|"));
+  results = run(true);
+  EXPECT_EQ(results.Examined, 2) << "it goes on where it was";
+  EXPECT_THAT(Rows(), UnorderedElementsAre("new@c.example|¤POP¤|", "old@c.example|¤POP¤|"));
+  results = run(true);
+  EXPECT_EQ(results.Examined, 0);
+  EXPECT_EQ(results.Unproven, 1) << "the person still has to say what it is";
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(run(false).Examined, 500) << "whoever collects by hand gets all";
+  EXPECT_EQ(run(true).Examined, 1) << "known now, and deleted";
+  EXPECT_EQ(peer.Count(), 499);
+  EXPECT_EQ(run(true, false).Examined, 499) << "another rule for them";
+}
+
+TEST_F(BounceCollection, AStartBelievesNoServerThatClaimsToHaveBillionsOfMails) {
+  std::string names;
+  for (int i = 1; i <= 1000; ++i) names += std::to_string(i) + " u" + std::to_string(i) + "\r\n";
+  for (const bool hasNames : {false, true}) {
+    std::vector<std::string> read;
+    TScriptedServer server([&](TScriptedServer::TConnection &connection, int) {
+      connection.Write("+OK ready\r\n");
+      for (std::string line; !(line = connection.ReadLine()).empty();) {
+        const std::string command = line.substr(0, 4);
+        if (command == "RETR") read.push_back(line);
+        const bool isRefused = command == "CAPA" || (command == "UIDL" && !hasNames);
+        connection.Write(isRefused           ? "-ERR what?\r\n"
+                         : command == "RETR" ? "+OK\r\n" + Ordinary + ".\r\n"
+                         : command == "STAT" ? "+OK 2000000000 100\r\n"
+                                             : "+OK\r\n");
+        while (command == "UIDL" && hasNames && connection.Write(names)) continue; // without end
+      }
+    });
+    const TBouncesResults results =
+        Run({.ApplicationData = disk.Path(),
+             .Accounts = {{{.Host = "127.0.0.1", .UserName = "me", .Password = "secret", .Port = server.Port()}, true}},
+             .Silent = std::make_shared<TSilentServers>()});
+    EXPECT_EQ(results.Error, "");
+    EXPECT_EQ(results.Examined, 500);
+    ASSERT_EQ(read.size(), 500u);
+    EXPECT_EQ(read.front(), "RETR 2000000000\r\n");
+  }
 }
 
 TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {

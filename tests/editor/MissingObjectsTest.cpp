@@ -1,6 +1,7 @@
 #include "editor/MissingObjects.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "online/LocalServers.h"
 #include "peers/RawServer.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
@@ -24,6 +25,7 @@ TEST(MissingObjects, AreFetchedOnceAndKeptInTheCampaign) {
   campaign.Folder = campaign.Content.CampaignFolder = session.Disk / "Spring/";
   MakeCampaignFolders(campaign.Folder);
   campaign.Content.SetSourceUrl(server.Address("/page"));
+  NoteTakenPage(server.Address("/page"));
   session.Campaign.Open(std::move(campaign), false);
 
   std::string html = "<img src='" + server.Address("/gone") + "'>";

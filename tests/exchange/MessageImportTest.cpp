@@ -64,6 +64,21 @@ TEST_F(MessageImport, APageFromElsewhereReachesNoServerOfThisMachine) {
   EXPECT_TRUE(server.Requests().empty());
 }
 
+TEST_F(MessageImport, APageThatNamesItselfAsItsStyleSheetReachesNoOtherNetwork) {
+  int asked = 0;
+  TRawServer proxy([&](TRawServer::TConnection &connection, const std::string &request) {
+    if (request.find("10.99.0.5") != std::string::npos) connection.Send(TRawServer::Ok("p{content:'secret'}"));
+    else if (asked++) connection.Send("HTTP/1.1 302 x\r\nContent-Length: 0\r\nLocation: http://10.99.0.5/a\r\n\r\n");
+    else connection.Send(TRawServer::Ok("<link rel=stylesheet href='http://shop.example.com/a.html'>News"));
+  });
+  setenv("http_proxy", proxy.Address().c_str(), 1);
+  session.Person.Answer(Modal::No);
+  EXPECT_TRUE(import.HtmlFromWeb("http://shop.example.com/a.html"));
+  unsetenv("http_proxy");
+  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(Content().GetSource().find("secret"), std::string::npos);
+}
+
 TEST_F(MessageImport, AnEmptyTextIsReplacedWithoutAQuestion) {
   Content().SetSource("");
   Content().SetText(" ");

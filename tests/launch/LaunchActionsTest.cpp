@@ -186,10 +186,14 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
   EXPECT_EQ(silent.Requests().size(), 1u);
   EXPECT_EQ(silentMail.Connections(), 1);
   EXPECT_THAT(order, EndsWith("4 4! 5 5! "));
-  size_t same = 0;
-  for (size_t at = 0; (at = lines.find(Loc("qsNetErrorTimeout"), at)) != std::string::npos; ++at) ++same;
-  EXPECT_EQ(same, 6u) << "once for the results and the bounces of all campaigns, three mailboxes, the complaints"
-                      << lines;
+  const auto count = [&](const std::string &text) {
+    size_t times = 0;
+    for (size_t at = 0; (at = lines.find(text, at)) != std::string::npos; ++at) ++times;
+    return times;
+  };
+  EXPECT_EQ(count(Loc("qsNetErrorTimeout")), 3u)
+      << "once for the results and the bounces of all campaigns, and the complaints" << lines;
+  EXPECT_EQ(count(LocFormat("qsPopNoConnection", "127.0.0.1", static_cast<unsigned>(silentMail.Port()))), 3u) << lines;
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(workspace->Folders.Archives), {}), 30);
   RecordProperty("milliseconds", static_cast<int>(milliseconds));
 }

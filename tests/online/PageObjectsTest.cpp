@@ -129,6 +129,27 @@ TEST_F(PageObjects, WhatNobodyAskedForComesFromNoMachineOfTheNetwork) {
   unsetenv("http_proxy");
 }
 
+TEST_F(PageObjects, NoServerOutsideSendsAnybodyIntoTheOwnNetwork) {
+  TRawServer proxy([](TRawServer::TConnection &connection, const std::string &request) {
+    const auto to = [&](const std::string &place) {
+      connection.Send("HTTP/1.1 302 There\r\nContent-Length: 0\r\nLocation: " + place + "\r\n\r\n");
+    };
+    if (request.find("/pay") != std::string::npos) to("http://10.99.0.5/secret");
+    else if (request.find("/old") != std::string::npos) to("/new");
+    else if (request.find("/round") != std::string::npos) to("/round");
+    else connection.Send(TRawServer::Ok("through"));
+  });
+  setenv("http_proxy", proxy.Address().c_str(), 1);
+  objects.Page = "";
+  for (const auto &[url, content] : {std::pair("http://shop.example.com/pay", ""),
+                                     {"http://shop.example.com/old", "through"},
+                                     {"http://shop.example.com/round", ""},
+                                     {"http://10.99.0.7/pay", "through"},
+                                     {"http://wiki.intranet/pay", "through"}})
+    EXPECT_EQ(Get(url).Content, content) << url;
+  unsetenv("http_proxy");
+}
+
 TEST_F(PageObjects, AllObjectsOfAPageHaveABoundTogether) {
   const std::string picture(50 << 20, 'x');
   TRawServer server(TRawServer::Ok(picture));

@@ -90,6 +90,21 @@ TEST_F(MessageLinks, AFieldShowsTheChosenRecipientButNobodyIsUnsubscribed) {
   EXPECT_THAT(links.Caption(links.Items()[Index(bye)]), StartsWith("Unsubscribe ("));
 }
 
+TEST_F(MessageLinks, OnlyWhoAsksForItSeesTheOwnNetwork) {
+  session.Account.HitUrl = "http://10.0.0.9/hit?";
+  constexpr const char *outside = "http://a.example/", *own = "http://10.0.0.5/reboot",
+                       *service = "http://10.0.0.9/page";
+  for (const auto &[address, asked, isShown] : {std::tuple(outside, "", true),
+                                                {own, "", false},
+                                                {own, outside, false},
+                                                {own, own, true},
+                                                {own, "http://wiki.intranet/", true},
+                                                {service, "", true},
+                                                {"http://127.0.0.1:1/", own, false},
+                                                {"ws://10.0.0.5/", "", false}})
+    EXPECT_EQ(links.MayShow(address, asked), isShown) << address << " for " << asked;
+}
+
 TEST_F(MessageLinks, ResultsStayWithTheirAddress) {
   TRawServer web([](TRawServer::TConnection &connection, const std::string &request) {
     connection.Send(request.starts_with("GET /missing") ? "HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n"

@@ -68,6 +68,16 @@ TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
       {"look.css", "a{}", "look.css"},         {"image", Gif, "image.gif"},
       {"a\r\nDELE b.gif", Gif, "aDELE b.gif"}};
   for (const auto &[name, content, safe] : cases) EXPECT_EQ(SafeRemoteName(name, content), safe);
+  for (const auto &[name, content, may] :
+       {std::tuple("a.png", Gif, true),
+        {"look.css", "a{}", true},
+        {"offer.html", "<script>", false},
+        {"image", "<html>", false},
+        {"logo.svg", "<?xml version='1.0'?><!-- new --><svg viewBox='0 0 1 1'><path d='M0 0'/></svg>", true},
+        {"logo.svg", "<svg><script>steal()</script></svg>", false},
+        {"logo.svg", "<svg\nonload = 'steal()'/>", false},
+        {"logo.svg", "<svg><a href='java&#115;cript:steal()'/></svg>", false}})
+    EXPECT_EQ(MayLieOnSite(name, content), may) << content;
   EXPECT_EQ(EncodeRemoteName("a logo@2x.png"), "a%20logo@2x.png");
 }
 

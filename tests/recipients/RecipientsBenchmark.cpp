@@ -2,16 +2,20 @@
 // Run by hand: build/benchmarks/recipients_benchmark [rows]
 #include "base/Files.h"
 #include "base/FolderIn.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
+#include "shared/FileTrees.h"
 #include "support/LargeList.h"
 #include "support/TemporaryFolder.h"
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 
 namespace {
@@ -73,8 +77,8 @@ int main(int argc, char **argv) {
     for (size_t i = 0; i < messages; ++i) send.Write({&sent[i], 1});
   });
   std::printf("  %.2f ms a message\n", record);
-  Seconds("record of everybody, each announced", [&] {
-    TSendRecord send(places, "");
+  const auto sendToAll = [&] {
+    TSendRecord send(places, "", "message");
     constexpr size_t group = 100;
     for (size_t i = 0; i < sent.size(); ++i) {
       if (const std::span next(&sent[i], std::min(group, sent.size() - i)); i % group == 0) {
@@ -84,7 +88,8 @@ int main(int argc, char **argv) {
       send.Write({&sent[i], 1});
       send.Conclude(MessageFate::Arrived);
     }
-  });
+  };
+  Seconds("record of everybody, each announced", sendToAll);
   TReachedPeople reached;
   Seconds(
       "read who was reached",
@@ -94,6 +99,33 @@ int main(int argc, char **argv) {
       },
       [&] { reached = {}; });
   Seconds("what a save writes of reached people", [&] { reached.Text(list); });
+
+  std::filesystem::remove_all(places.Shared);
+  std::filesystem::remove_all(places.Own);
+  sendToAll(); // and its program was killed before it could say that it was done
+  for (const std::string &file : GetFiles(places.Shared, "*"))
+    if (const std::string text = ReadFile(file); text.find("\ne ") != text.npos)
+      WriteFile(file, text.substr(0, text.find("\ne ") + 1));
+  std::filesystem::copy(places.Shared, folder / "killed");
+  TCampaignDocument campaign;
+  Seconds(
+      "opened after a killed send",
+      [&] {
+        PrepareRecipients(campaign);
+        campaign.Record->Settle();
+        campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
+      },
+      [&] {
+        std::filesystem::remove_all(places.Shared);
+        std::filesystem::remove_all(places.Own);
+        std::filesystem::copy(folder / "killed", places.Shared);
+        campaign = {};
+        campaign.Folder = folder / "Campaign/";
+        campaign.Id = "1";
+        campaign.OwnData = folder / "home/";
+        campaign.Recipients = loaded;
+      });
+  if (campaign.SentCount() != rows) std::puts("  somebody is missing");
 
   const std::string command =
       "cut -f1 " + path + " | LC_ALL=C sort | LC_ALL=C uniq -d > " + folder.Path() + "duplicates";

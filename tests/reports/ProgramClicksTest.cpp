@@ -3,6 +3,7 @@
 #include "reports/ClickedCampaign.h"
 #include "shared/Ciphers.h"
 #include <algorithm>
+#include <chrono>
 #include <gtest/gtest.h>
 
 namespace {
@@ -46,6 +47,32 @@ TEST(ProgramClicks, CountNowhereUnlessTheyWereMeant) {
   judge.Unconfirmed = [] { return std::vector<TRecipientKey>(); };
   EXPECT_FALSE(WithoutProgramClicks(all, judge)) << "the person at the screen has said that she meant it";
   EXPECT_EQ(marked(all), "-1---11- 1 2");
+}
+
+/// Anybody can click a hundred thousand times, and everybody else waits until he is judged.
+TEST(ProgramClicks, OfOnePersonAreJudgedAtOnce) {
+  std::vector<THit> hits(200'000);
+  for (size_t i = 0; i < hits.size(); ++i) hits[i].Minute = 1000 + static_cast<int32_t>(i / 100'000), hits[i].Link = 2;
+  hits.back().Link = 1;
+  const auto start = std::chrono::steady_clock::now();
+  DropProgramHits(hits, TUnsubscribeClicks({2}, {1}, true));
+  EXPECT_TRUE(hits.empty());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+}
+
+TEST(ProgramClicks, TakeAlongTheOpeningsThatTheyProved) {
+  constexpr int32_t program = 1000, person = 1500;
+  for (const int32_t opened : {program, program - 2}) { // as earlier versions wrote it
+    std::vector<THit> hits(5);
+    hits[0].Minute = opened, hits[0].Link = -1, hits[0].Virtual = true;
+    hits[1].Minute = program, hits[1].Link = 1;
+    hits[2].Minute = program, hits[2].Link = 2;
+    hits[3].Minute = person, hits[3].Link = -1, hits[3].Virtual = true;
+    hits[4].Minute = person, hits[4].Link = 1;
+    DropProgramHits(hits, TUnsubscribeClicks({2}, {1}, true));
+    ASSERT_EQ(hits.size(), 2u) << opened;
+    EXPECT_EQ(hits[0].Minute, person);
+  }
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
 #include "peers/RawServer.h"
+#include "routing/OpenSessions.h"
 #include "routing/ScriptedPlatform.h"
 #include "routing/SessionPeople.h"
 #include "shared/Loc.h"
@@ -140,7 +141,8 @@ TEST_F(RoutingSessions, AStoppedOneFreesItsPeopleAndABegunOneDoesNot) {
   answer = "[1-8]\r\nstate=2\r\nreason=5\r\nfinished=true\r\n[1-9]\r\nstate=1\r\n";
   Ask();
   EXPECT_THAT(SentFlags(), ElementsAre("", "1", "1"));
-  EXPECT_FALSE(TSessionPeople(Folder(), "1-8").Exist() || TSessionPeople(Folder(), "1-9").Exist());
+  EXPECT_FALSE(TSessionPeople(Folder(), "1-8").Exist());
+  EXPECT_TRUE(TSessionPeople(Folder(), "1-9").Exist()) << "the platform may still lose it";
   EXPECT_THAT(session.Campaign.History.Nodes[4].Text, HasSubstr("canceled"));
   TRecord record(session.Campaign.RecordPlaces());
   record.Read();
@@ -177,6 +179,44 @@ TEST_F(RoutingSessions, OneThatAFailureInterruptedAsksItsOwnerAndFreesNobody) {
   EXPECT_FALSE(sessions.WaitsForAnswer());
   EXPECT_EQ(SentFlags()[0], "1") << "the person may have got it";
   EXPECT_FALSE(people.Exist());
+}
+
+/// The platform was killed, restored or moved while it delivered: whoever may have been missed is asked about, once.
+TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
+  const std::string ended = "finished=true\r\n", unknown = "unknownsince=20260101T000000Z\r\n";
+  const std::vector<std::string> both = {"a@x.example", "b@x.example"};
+  struct {
+    std::string id, answer;
+    std::vector<std::string> asked;
+    RoutingState state;
+  } const cases[] = {
+      {"1-9", "state=1\r\nindoubt=b@x.example\r\n" + ended, {"b@x.example"}, RoutingState::Sending},
+      {"1-8", "state=2\r\nreason=8\r\n" + ended, both, RoutingState::Stopped},
+      {"1-5", unknown, both, RoutingState::Stopped},
+      {"1-4", unknown, {}, RoutingState::Sending}, // this program has heard that everybody got it
+  };
+  TOpenSessions(session.Folders.Blacklists).Close("1-4", TOpenSessions::Ended::Delivered);
+  std::vector<std::string> asked;
+  QObject::connect(&sessions, &TRoutingSessions::Lost,
+                   [&](TDateTime, const std::vector<std::string> &people) { asked = people; });
+  for (const auto &next : cases) {
+    SCOPED_TRACE(next.id);
+    asked.clear();
+    const TSessionPeople people(Folder(), next.id);
+    people.Write(both);
+    people.Confirm();
+    answer = "[" + next.id + "]\r\nstate=1\r\npercent=50\r\n"; // somebody sees that it has begun
+    Ask();
+    answer = "[" + next.id + "]\r\n" + next.answer;
+    Ask();
+    EXPECT_EQ(WaitUntil([&] { return !asked.empty(); }, 200), !next.asked.empty());
+    EXPECT_EQ(asked, next.asked);
+    EXPECT_EQ(sessions.Find(next.id)->State, next.state);
+    EXPECT_FALSE(people.Exist());
+    asked.clear();
+    Ask();
+    EXPECT_FALSE(WaitUntil([&] { return !asked.empty(); }, 100)) << "again";
+  }
 }
 
 TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {

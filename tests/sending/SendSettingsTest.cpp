@@ -180,10 +180,10 @@ protected:
     const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
     std::set<std::string> found;
     for (const char *section :
-         {"DestinatairesEmpty", "HeaderSender", "HeaderSenderMail", "HeaderRecipient", "HeaderReplyTo", "HeaderSubject",
-          "ContentAdviceNoText", "ContentAdviceNoTextVersion", "ContentAdviceTextOlder", "SendParamsPORT",
-          "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender", "SendParamsLogin",
-          "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
+         {"DestinatairesEmpty", "DestinatairesUnaddressed", "HeaderSender", "HeaderSenderMail", "HeaderRecipient",
+          "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
+          "ContentAdviceTextOlder", "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
+          "SendParamsLogin", "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
     EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
               std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
@@ -236,6 +236,20 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   session.Campaign.Content.SetSource("<img src='https://agency.example/a.gif?{Email}' width=1><p>Hello</p>");
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));
   EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%"), "agency.example");
+  const auto told = [&](const std::string &html) {
+    session.Campaign.Content.SetSource("<p>Hello</p>" + html);
+    return TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%");
+  };
+  for (const char *html :
+       {"<style>@import \"https://a.example/x.css?{Email}\";</style>",
+        "<video poster='https://a.example/?{Email}'></video>", "<svg><image href='https://a.example/?{Email}'/></svg>",
+        "<p style='background:u\\72l(https://a.example/{Email})'>",
+        "<object data='https&#58;//a.example/?{Email}'></object>"})
+    EXPECT_EQ(told(html), "a.example") << html;
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
+  EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
+  EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
+            "");
 }
 
 TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
@@ -253,6 +267,23 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   EXPECT_TRUE(shows("SectionSendParamsServer"));
   NoteUsedServer(session);
   EXPECT_FALSE(shows("SectionSendParamsServer")) << "it sent a campaign before";
+}
+
+TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.HeaderInfos.FromMail = "shop@valbelle.example";
+    message.HeaderInfos.ReplyToMail = "us@Valbelle.example";
+    message.HeaderInfos.CcMail = "copies@agency.example";
+    message.HeaderInfos.ConfirmMail = "read@agency.example";
+    message.HeaderUse.Confirmation = true;
+  });
+  const auto named = [&] { return TChecklist(session, recipients, true, {}).ReplaceText("%ANSWERS%"); };
+  EXPECT_EQ(named(), "") << "they were entered here";
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_EQ(named(), "read@agency.example");
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionHeaderAnswers"));
+  NoteAnswerAddresses(session);
+  EXPECT_EQ(named(), "") << "a campaign was sent with it before";
 }
 
 TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
@@ -275,6 +306,10 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
   EXPECT_THAT(pauseAfter(101), ElementsAre("SendParamsSuspendCountLess"));
   for (const int good : {0, 20, 100}) EXPECT_THAT(pauseAfter(good), IsEmpty()) << good;
 
+  recipients.ImportText("Email\tName\r\nnadia@web\tNadia\r\na@example.org\tAnn\r\n");
+  EXPECT_THAT(Faults(), ElementsAre("DestinatairesUnaddressed"));
+  EXPECT_THAT(TChecklist(session, recipients, true, {}).ReplaceText("%UNLOCKEDDESTCOUNT% %UNADDRESSED%"),
+              testing::AllOf(testing::StartsWith("1 1 "), testing::EndsWith(": Nadia (nadia@web)")));
   recipients.List().Clear();
   EXPECT_THAT(Faults(), ElementsAre("DestinatairesEmpty"));
 }

@@ -8,24 +8,35 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-TEST(OwnPorts, EachPersonHasOneForGood) {
+TEST(OwnPorts, EachPersonKeepsOneUntilSomebodyElseHasIt) {
   const TTemporaryFolder first, second;
   const int port = PortOfOwnService(first.Path());
   TListenAddress taken{"127.0.0.1", port + 1}; // one of the two is enough
   const int listening = OpenListeningSocket(taken);
   const int other = PortOfOwnService(second.Path());
   EXPECT_GE(std::abs(other - port), 2);
-  EXPECT_EQ(PortOfOwnService(first.Path()), port) << "sent links carry it, whoever listens there now";
+  const int moved = PortOfOwnService(first.Path());
+  EXPECT_GE(std::abs(moved - port), 2);
   close(listening);
+  EXPECT_EQ(PortOfOwnService(first.Path()), moved) << "links that were sent since carry it";
   EXPECT_EQ(PortOfOwnService(second.Path()), other);
   WriteFile(first / "delivered", "[Addresses]\na=/a\n");
-  EXPECT_EQ(ReadServiceAddresses({first / "delivered", second / OwnServiceFile})["~a"],
-            "http://127.0.0.1:" + std::to_string(other) + "/a");
+  EXPECT_EQ(ReadServiceAddresses({first / "delivered", first / OwnServiceFile})["~a"],
+            "http://127.0.0.1:" + std::to_string(moved) + "/a");
 }
 
 TEST(OwnPorts, AServiceThatIsStartedTwiceHasOne) {
   const TTemporaryFolder folder;
-  const TDataFolderLock started(folder.Path());
+  {
+    const TDataFolderLock starting(folder.Path());
+    EXPECT_THROW(PortOfOwnService(folder.Path()), ETovarelle);
+    EXPECT_FALSE(FileExists(folder / OwnServiceFile));
+  }
+  TListenAddress address{"127.0.0.1", PortOfOwnService(folder.Path())};
+  const std::string chosen = ReadFile(folder / OwnServiceFile);
+  const TDataFolderLock running(folder.Path());
+  const int listening = OpenListeningSocket(address);
   EXPECT_THROW(PortOfOwnService(folder.Path()), ETovarelle);
-  EXPECT_FALSE(FileExists(folder / OwnServiceFile));
+  EXPECT_EQ(ReadFile(folder / OwnServiceFile), chosen) << "programs still find the one that runs";
+  close(listening);
 }

@@ -373,6 +373,15 @@ TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   EXPECT_THAT(mails.Reached(), SizeIs(2));
 }
 
+TEST_F(Platform, PeopleReadInTheirLanguageWhyABackupFailed) {
+  const auto account = [&] { return DecodeURLBase64(Ask(service, "/qv/account"), false); };
+  EXPECT_NE(service.Run("--backup /proc/none/service.zip"), 0);
+  EXPECT_THAT(account(), HasSubstr("/pages/backup"));
+  EXPECT_THAT(Ask(service, "/pages/backup?lng=de"), HasSubstr("/proc/none: Diese Datei"));
+  EXPECT_EQ(service.Run("--backup " + (folder / "service.zip")), 0);
+  EXPECT_THAT(account(), testing::Not(HasSubstr("/pages/backup")));
+}
+
 TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello", people), IncSecond(TDateTime::Now(), 2)), 200);

@@ -26,7 +26,7 @@ TEST(AppFlags, GateMenusAndPages) {
   }
   EXPECT_TRUE(flags.ArePagesEnabled());
   flags.SetAppFlag(AppFlag::Sending, false);
-  EXPECT_EQ(changes, 4) << "also told when nothing changed";
+  EXPECT_EQ(changes, 3) << "the last one changed nothing";
 }
 
 TEST(Options, StayAsTheyAreWhenWrittenBack) {

@@ -89,12 +89,14 @@ for i, name in enumerate(['../out.txt', 'a/../../out.txt', '..\\out.txt']):
   with new(f'{i}.zip') as z: z.writestr('good.txt', 'x'); z.writestr(name, 'x')
 with new('bomb.zip') as z:
   for i in range(3): z.writestr(str(i), b'x' * 1000000, zipfile.ZIP_DEFLATED)
+with new('large.zip') as z: z.writestr('x', bytes(300 << 20), zipfile.ZIP_DEFLATED)
 )");
   for (const char *name : {"0.zip", "1.zip", "2.zip"})
     EXPECT_THROW(ExtractArchive(folder / name, folder / "in/deep"), EArchiveError) << name;
   const std::string bomb = folder / "bomb.zip";
   EXPECT_THROW(ExtractArchive(bomb, folder / "in/deep", {.maxBytes = 2'999'999}), EArchiveError);
   EXPECT_THROW(ExtractArchive(bomb, folder / "in/deep", {.maxFiles = 2}), EArchiveError);
+  EXPECT_THROW(ExtractArchive(folder / "large.zip", folder / "in/deep"), EArchiveError) << "a thousand times its size";
 
   std::string damaged = ReadFile(bomb);
   damaged[damaged.size() / 2] ^= 1;

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
+#include <filesystem>
 #include <gtest/gtest.h>
 
 TEST(Services, SplitsAddresses) {
@@ -44,6 +45,19 @@ TEST(Services, ACompanyNamesItsServerInAFileOfItsOwn) {
   EXPECT_EQ(ReadServiceAddresses({delivered, own}),
             (TNameMap<std::string>{
                 {"~a", "https://news.example.com:8443/a"}, {"~b", "http://x.example/b"}, {"~support", ""}}));
+}
+
+TEST(Services, ARunningProgramFindsItsOwnServiceThatWasStartedElsewhere) {
+  const TTemporaryFolder folder, nobodys;
+  std::filesystem::create_directory(folder / "Service");
+  const std::string own = folder / "Service/" + OwnServiceFile;
+  WriteFile(own, "[General]\nServer=http://127.0.0.1:8752\n");
+  TakeOwnService(folder.Path());
+  EXPECT_EQ(TServiceInfos::Load().Account.Port, "8752");
+  WriteFile(own, "[General]\nServer=http://127.0.0.1:8754\n");
+  EXPECT_EQ(TServiceInfos::Load().Account.Port, "8754");
+  EXPECT_EQ(Loc("~Account"), "http://127.0.0.1:8754/account");
+  TakeOwnService(nobodys.Path());
 }
 
 TEST(Services, CheatsReplaceAddressesWhileActivated) {

@@ -3,7 +3,7 @@
 //
 //   TPerson person;
 //   person.Then([](QWidget &box) { Click(box, "YesBut"); });
-//   EXPECT_EQ(ModalMessage("Delete?", "", Buttons::YesNo), Modal::Yes);
+//   EXPECT_TRUE(ConfirmAct(TBoxAsk(), "Delete?", "qsdestroy"));
 #pragma once
 #include <QApplication>
 #include <QPointer>

@@ -112,6 +112,14 @@ TEST_F(TControlsTest, KeysChangeTheTabBeforeAnEditorGetsThem) {
   }
 }
 
+TEST_F(TControlsTest, AKeyThatAWebPageHandsOnChangesNoTab) {
+  TDrawTab tabs;
+  for (const auto name : {"one", "two"}) tabs.AddPage(new QWidget, name);
+  QKeyEvent key(QEvent::KeyPress, Qt::Key_Tab, Qt::ControlModifier);
+  QApplication::sendEvent(&tabs, &key);
+  EXPECT_EQ(tabs.ActivePage(), "one");
+}
+
 TEST_F(TControlsTest, EnterPressesTheToolButtonThatHasTheFocus) {
   QWidget window;
   const auto button = new QToolButton(&window), other = new QToolButton(&window);

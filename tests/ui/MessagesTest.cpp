@@ -3,6 +3,7 @@
 #include "shared/Acts.h"
 #include "support/Person.h"
 #include "ui/BoxAsk.h"
+#include "ui/MsgForm.h"
 #include "ui/PostOnce.h"
 #include "ui/WindowKitTest.h"
 #include <QCheckBox>
@@ -41,9 +42,9 @@ TEST_F(TMessagesTest, AnswersAreThoseOfTheButtonAndClosingIsToldApart) {
   };
   for (const auto &c : cases) {
     person_.Then(c.act);
-    bool closed = !c.closed;
-    EXPECT_EQ(ModalMessage("Save?", "", Buttons::YesNoCancel, "", false, 0, 0, &closed), c.answer) << c.what;
-    EXPECT_EQ(closed, c.closed) << c.what;
+    const TAnswer answer = TBoxAsk().Ask({.text = "Save?", .buttons = Buttons::YesNoCancel});
+    EXPECT_EQ(answer.button, c.answer) << c.what;
+    EXPECT_EQ(answer.closed, c.closed) << c.what;
   }
 }
 
@@ -54,7 +55,8 @@ TEST_F(TMessagesTest, CaptionLinesNameButtonsAndAddMissingOnes) {
     EXPECT_EQ(box.findChild<QPushButton *>("NoBut"), nullptr);
     Click(box, "CancelBut");
   });
-  EXPECT_EQ(ModalMessage("?", "", Buttons::Yes, "yesbut=qsReplace\r\nCancelBut=qsClose"), Modal::Cancel);
+  const TQuestion question{.buttons = Buttons::Yes, .buttonCaptions = "yesbut=qsReplace\r\nCancelBut=qsClose"};
+  EXPECT_EQ(TBoxAsk().Ask(question).button, Modal::Cancel);
 }
 
 TEST_F(TMessagesTest, EnterNeverConfirmsWhatDestroys) {
@@ -67,6 +69,7 @@ TEST_F(TMessagesTest, OnlyTheButtonOfAnActBeginsIt) {
   const TActQuestion loses{.text = "Replace?", .acts = {"qsComplete", "qsReplace"}, .destroys = true};
   const TActQuestion destroys{.text = "Delete?", .acts = {"qsdestroy"}, .destroys = true};
   const TActQuestion sends{.text = "Send?", .acts = {"qsSave", "qsDontSave"}, .enterLeaves = true};
+  const TActQuestion three{.text = "Whose?", .acts = {"qsSave", "qsReplace", "qsdestroy"}};
   const auto click = [](const char *button) { return [button](QWidget &box) { Click(box, button); }; };
   const auto enter = [](QWidget &box) { Press(box, Qt::Key_Return); };
   const struct {
@@ -81,6 +84,10 @@ TEST_F(TMessagesTest, OnlyTheButtonOfAnActBeginsIt) {
                {save, enter, "qsSave"},
                {loses, enter, "qsComplete"},
                {sends, enter, {}},
+               {three, click("NoBut"), "qsReplace"},
+               {three, click("AbortBut"), "qsdestroy"},
+               {three, click("CancelBut"), {}},
+               {three, [](QWidget &box) { Press(box, Qt::Key_Escape); }, {}},
                {destroys, enter, {}},
                {destroys, click("NoBut"), {}},
                {destroys, [](QWidget &box) { Press(box, Qt::Key_Escape); }, {}},
@@ -104,7 +111,9 @@ TEST_F(TMessagesTest, PlainTextIsShownAsItStandsAndLinksOfHtmlAreTold) {
     Press(box, Qt::Key_Escape);
   });
   std::string link;
-  HtmlModalMessage("see <link>help</link>", "", Buttons::Ok, [&](const std::string &anchor) { link = anchor; });
+  TMsgForm box({.text = "see <link>help</link>", .html = true});
+  QObject::connect(&box, &TBoxForm::LinkClicked, [&](const QString &anchor) { link = anchor.toStdString(); });
+  box.Run();
   EXPECT_EQ(link, "help");
 }
 
@@ -245,7 +254,7 @@ TEST_F(TMessagesTest, WorkRunsBehindItsWindowUntilItEndsOrIsStopped) {
   EXPECT_THROW(ask.RunWithProgress("Counting", false,
                                    [&](TProgress &progress) {
                                      awaitPerson(progress);
-                                     if (ask.Confirm("Fail?", "YesBut=qsContinue\r\nNoBut=qsCancel")) throw EAbort();
+                                     if (ConfirmAct(ask, "Fail?", "qsContinue")) throw EAbort();
                                    }),
                EAbort);
 }

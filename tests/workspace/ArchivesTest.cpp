@@ -1,6 +1,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "recipients/Recipients.h"
 #include "shared/FileTrees.h"
@@ -116,6 +117,42 @@ TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
   EXPECT_EQ(Campaign().SentCount(), 2);
 }
 
+/// The campaign was used for two letters. Its report is about the second one, wherever the archive is opened.
+TEST_F(Archives, TellOnOtherComputersWhomTheirLetterHasReached) {
+  MakeCampaign("Spring", "text");
+  const auto send = [&](const std::string &letter, const std::string &address) {
+    Campaign().ChangePreferences([&](TCampaignPreferences &own) {
+      own.Tracking.Id = letter;
+      SetFirstSending(own, TDateTime::Now());
+    });
+    TSendRecord(Campaign().RecordPlaces(), letter)
+        .Write(std::vector{KeyOfAddress(address, Campaign().Recipients)}, MessageFate::Arrived);
+    Campaign().Record->Read();
+  };
+  send("first", "a@x.example");
+  Campaign().BeginLetter();
+  send("second", "b@x.example");
+  EXPECT_EQ(Campaign().ReachedCount(), 1);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  const std::string given = disk / "Downloads/Spring.tvz";
+  ForcePath(FolderOf(given));
+  MovePath(Archive("Spring"), given);
+  for (const std::string &records : {Folder(RecordsFolder), workspace->Folders.ApplicationData() + "Sent/"})
+    DelTree(records);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(given));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_EQ(Campaign().SentCount(), 2);
+  EXPECT_EQ(Campaign().ReachedCount(), 1);
+  send("third", "c@x.example"); // the same letter to one more
+  EXPECT_EQ(Campaign().ReachedCount(), 2);
+  Campaign().BeginLetter();
+  EXPECT_EQ(Campaign().ReachedCount(), 0);
+}
+
 TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {
   MakeCampaign("Spring", "text");
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "77"; });
@@ -197,8 +234,8 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     bool IsRecorded; // as sent from here
     std::string Id, FormerIds;
   } cases[] = {{outside, false, "", ""},
-               {own, false, "spring", "before 4 5;added 6 7"},
-               {outside, true, "spring", "before 4 5"}};
+               {outside, true, "spring", "before 4 5"},
+               {own, false, "spring", "before 4 5;added 6 7"}};
   for (const auto &[archive, isRecorded, id, former] : cases) {
     DelTree(Folder("Spring"));
     for (const char *sent : {"before", "spring"})
@@ -210,10 +247,11 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), id) << archive;
     EXPECT_EQ(settings.ReadString("Tracking", "FormerIDs"), former) << archive;
     EXPECT_EQ(settings.ReadString("Routing", "IDs"), id.empty() ? "" : "12") << archive;
-    EXPECT_EQ(settings.ReadString("Others", "SourceURL"), id.empty() ? "" : "http://10.99.0.5/") << archive;
+    EXPECT_EQ(settings.ReadString("Others", "SourceURL"), archive == own ? "http://10.99.0.5/" : "") << archive;
     EXPECT_TRUE(FileExists(restored + CampaignFile::TrackingResults)) << "what is only shown stays";
-    for (const char *file : {"Results.last", "Delivered.txt", "Unsubscribed.txt"})
-      EXPECT_EQ(FileExists(restored + "Tracking/" + file), !id.empty()) << archive << " " << file;
+    for (const char *file : {"Results.last", "Unsubscribed.txt"}) // whoever had it may have written these
+      EXPECT_EQ(FileExists(restored + "Tracking/" + file), archive == own) << archive << " " << file;
+    EXPECT_EQ(FileExists(restored + CampaignFile::OwedDeletion), !id.empty()) << archive;
   }
 }
 

@@ -99,8 +99,11 @@ TEST_F(CampaignWatch, OnePersonWritesAtATime) {
   EXPECT_FALSE(other.Campaigns.SaveCampaign()) << "nothing is decided";
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("is changing the campaign")));
   EXPECT_TRUE(other.Campaign.IsDirty());
+  ask.Answer(Modal::Cancel); // "Later"
+  EXPECT_EQ(other.Watch.Look(), Found::Undecided);
+  EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "Bob'sBob's|Bob|Cy") << "nothing typed is lost";
 
-  ask.Answer(Modal::Cancel); // "Leave it"
+  ask.Answer(Modal::Abort); // "Give up my change"
   EXPECT_EQ(other.Watch.Look(), Found::Asked);
   EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "Ann|Bob|Cy");
   EXPECT_FALSE(other.Campaign.IsDirty());
@@ -193,6 +196,46 @@ TEST_F(CampaignWatch, AMovedFolderIsFollowed) {
   EXPECT_FALSE(DirectoryExists(Folder("Shared")));
 }
 
+/// Others go on working while a person thinks.
+struct TSlowAnswers : TScriptedAsk {
+  std::function<void()> Meanwhile;
+  TTextAnswer AskText(const TTextQuestion &question) override {
+    Meanwhile();
+    return TScriptedAsk::AskText(question);
+  }
+};
+
+TEST_F(CampaignWatch, AnUnsavedPictureOutlivesSavesAndRenamingsOfOthers) {
+  TSlowAnswers answers;
+  answers.Meanwhile = [&] { std::filesystem::rename(Folder("Once"), Folder("Twice")); };
+  TWorkspace mine{settings, answers, dialogs};
+  ASSERT_TRUE(mine.CheckWorkFolders() && mine.Campaigns.LoadCampaign(Folder("Shared")));
+  other.Campaigns.ForgetOpen();
+  const std::string picture = CopyFile2Campaign(Folder("Shared"), "new.png", "mine");
+  mine.Campaign.Content.SetSource("<img src=\"" + FileUrl(picture) + "\">Mine");
+  Subject(*workspace, "Ann's"); // before the other's program has said that it writes there
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_TRUE(FileExists(picture));
+  std::filesystem::rename(Folder("Shared"), Folder("Once"));
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Asked);
+  answers.Answer(Modal::Yes); // "Open it there"
+  EXPECT_EQ(mine.Watch.Look(), Found::Asked);
+  Subject(*workspace, "Ann's 2");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+
+  answers.Answer(Modal::Yes); // "New campaign with my version"
+  answers.AnswerText("Mine");
+  EXPECT_EQ(mine.Watch.Look(), Found::Asked);
+  EXPECT_EQ(mine.Campaign.Folder, Folder("Mine"));
+  EXPECT_TRUE(FileExists(Folder("Mine") + "Html/Included/new.png"));
+
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Asked);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_FALSE(FileExists(Folder("Twice") + "Html/Included/new.png")) << "nobody else is there now";
+}
+
 TEST_F(CampaignWatch, ADeletedCampaignLeavesWhatIsOpen) {
   Send(other, 0);
   ASSERT_TRUE(other.Campaigns.SaveCampaign());
@@ -251,6 +294,22 @@ TEST_F(AbsentShare, ASaveWaitsAndLosesNothing) {
   EXPECT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(notices.back(), "");
   EXPECT_EQ(ReadFile(Folder("Winter") + CampaignFile::Text), "Unsaved");
+}
+
+TEST_F(AbsentShare, ACampaignThatWasRenamedMeanwhileIsFoundWithItsPictures) {
+  share->Return();
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  CopyTree(Folder("Winter"), Folder("Autumn")); // has its ids
+  const std::string picture = CopyFile2Campaign(Folder("Winter"), "new.png", "picture");
+  Campaign().Content.SetSource("<img src=\"" + FileUrl(picture) + "\">");
+  share->Leave();
+  std::filesystem::rename(share->Server() + "Winter", share->Server() + "Summer");
+  share->Return();
+  ask.Answer(Modal::No); // "New campaign with my version"
+  ask.AnswerText("Mine");
+  EXPECT_EQ(workspace->Watch.Look(), Found::Asked);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr(Folder("Summer"))));
+  EXPECT_EQ(ReadFile(Folder("Mine") + "Html/Included/new.png"), "picture");
 }
 
 TEST_F(AbsentShare, WhatASendHasDoneIsStoredWhenItIsBack) {

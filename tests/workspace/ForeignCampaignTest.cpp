@@ -3,7 +3,10 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
+#include "deliverability/lists/ListFiles.h"
 #include "recipients/Recipients.h"
+#include "reports/ResultsMerge.h"
 #include "sending/UsedServers.h"
 #include "session/SharedFiles.h"
 #include "shared/Archive.h"
@@ -104,7 +107,7 @@ constexpr TSaying settings_[] = {
      Does::TakesIt},
     {"AutoUpdate/Completion", "0", Does::TakesIt},
     {"AutoUpdate/PeopleSince", "1", Does::TakesIt},
-    {"Blacklists/0", "Agency.dbe", Does::TakesIt}, // without it here the lists that everybody has count
+    {"Blacklists/0", "Agency.dbe", Does::TakesIt}, // the lists that everybody has count beside it
     {"Blacklists/1", "Agency.dbd", Does::TakesIt},
 };
 
@@ -144,8 +147,14 @@ const TSaying files_[] = {
     {CampaignFile::History, nullptr, Does::TakesIt}, // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
-    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt}, // would be deleted at the service
+    {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt}, // counted by its own report alone
+    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt},     // would be deleted at the service
     {"Tracking/Unsubscribed.txt", "anna@customer.example\r\n", Does::ForgetsIt},
+    // Somebody's customers would be left out, as if they had got the message:
+    {CampaignFile::Reached, "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt},
+    {CampaignFile::Received, "bert@customer.example\r\n", Does::ForgetsIt},
+    {CampaignFile::Tried, "bert@customer.example\r\n", Does::ForgetsIt},
+    {CampaignFile::Renewed, "bert@customer.example\r\n", Does::ForgetsIt},
     {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
     {CampaignFile::FinishedSessions, "[12]\r\nDate=1\r\n", Does::ForgetsIt},
     {CampaignFile::DelayedSessions, "[13]\r\nDate=1\r\n", Does::ForgetsIt},
@@ -173,6 +182,7 @@ template <class TTable> bool Knows(const TTable &table, const std::string &what)
 
 class AForeignCampaignSays : public TWorkspaceOnDisk {
 protected:
+  int made = 0;
   /// Every key that the program writes, and each file.
   void MakeCampaign() {
     ASSERT_TRUE(Campaigns().NewCampaign(Folder("Gift")));
@@ -223,6 +233,34 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
   EXPECT_EQ(MissingHere(*workspace).size(), 2u);
 }
 
+TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns) {
+  const std::string data = workspace->Folders.ApplicationData(), gift = Folder("Gift");
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, data); // the record begins
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.Tracking.Id = "news";
+    own.Tracking.FormerIds = "older 1 2";
+  });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const auto open = [&] {
+    ForcePath(gift + CampaignFolder::Tracking);
+    WriteFile(gift + ResultsFile::Unsubscribed, "anna@customer.example\n");
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own" + std::to_string(++made))));
+    ASSERT_TRUE(Campaigns().LoadCampaign(gift));
+  };
+  const std::string blocked = workspace->Folders.Blacklists + ListName::DefaultEmails;
+  NoteLetter(Campaign().RecordPlaces(), "news");
+  open();
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news") << "it was sent from here";
+  EXPECT_EQ(Campaign().Preferences.Tracking.FormerIds, "");
+  EXPECT_THAT(ReadFile(blocked), testing::HasSubstr("anna@"));
+  WriteFile(blocked, "");
+  WriteFile(gift + CampaignFile::Id, NewRecordId()); // a stranger doesn't know the real one
+  open();
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_THAT(ReadFile(blocked), testing::Not(testing::HasSubstr("anna@")));
+}
+
 /// Whoever gets a newsletter can read its id in the links. People put into their folder what they were given.
 TEST_F(AForeignCampaignSays, NothingAboutMessagesThatOthersHadBefore) {
   const auto make = [&](const std::string &name, const std::string &id, const std::string &former) {
@@ -244,7 +282,7 @@ TEST_F(AForeignCampaignSays, NothingAboutMessagesThatOthersHadBefore) {
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("A gift")));
   EXPECT_EQ(Campaign().Preferences.Tracking.FormerIds, "before 1 2");
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
-  ForgetMessagesOfOthers(workspace->Folders.Campaigns);
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, workspace->Folders.ApplicationData());
   EXPECT_EQ(says("Newsletter"), "news|older 1 2");
   EXPECT_EQ(says("Copy"), "|");
   EXPECT_EQ(says("A gift"), "gift|before 1 2");

@@ -8,6 +8,7 @@ public:
   std::string Campaign, Folder; // what is chosen
   std::optional<std::string> Next;
   std::vector<std::string> Offered; // campaigns in the last question
+  std::string Proposed;             // of them
   std::string Clipboard;
   int SendProperties = 0;
   std::vector<TArchiveInfo> Archived; // of the last report
@@ -15,6 +16,7 @@ public:
   std::string SelectCampaign() override { return Campaign; }
   std::optional<std::string> ActionNewOrExisting(const TNewOrExisting &question) override {
     Offered = question.Campaigns;
+    Proposed = question.Proposed;
     return Next;
   }
   std::string SelectFolder(const std::string &, const std::string &, const std::string &) override { return Folder; }

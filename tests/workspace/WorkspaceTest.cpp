@@ -53,7 +53,12 @@ TEST_F(Workspace, NewSavedAndOpenedAgain) {
 
   TWorkspace next(settings, ask, dialogs);
   ASSERT_TRUE(next.CheckWorkFolders());
+  const auto atNextStart = [&] { return settings.ReadString("\\Filenames", "LastCampaign"); };
+  QObject::connect(&next.Campaign, &TCampaign::Opened, [&] {
+    EXPECT_EQ(atNextStart(), "") << "one that ends the program while it is opened doesn't do so at each start";
+  });
   next.Campaigns.OpenAtStart({"-U"});
+  EXPECT_EQ(atNextStart(), Folder("Été"));
   EXPECT_EQ(next.Campaign.Folder, Folder("Été"));
   EXPECT_EQ(next.Campaign.Content.GetText(), "Hello");
   EXPECT_EQ(next.Campaign.Content.HeaderInfos.Subject, "from an editor");
@@ -289,6 +294,10 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("could not be opened"));
   EXPECT_EQ(Campaign().Name(), "First");
 
+  WriteFile(Folder("First") + CampaignFile::Text, std::string(30 << 20, ' '));
+  EXPECT_FALSE(Campaigns().LoadCampaign(Folder("First")));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Loc("qsSystemErrorTooLarge")));
+
   const std::string sample = Folder("Beispielkampagne"); // copied when the program spoke another language
   ForcePath(sample + "Html");
   CreateEmptyFile(sample + CampaignFile::Html);
@@ -336,6 +345,9 @@ TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
   EXPECT_FALSE(Campaigns().DestroyCampaign(Folder("Gone")));
   EXPECT_THAT(dialogs.Offered, ElementsAre("Kept"));
   EXPECT_EQ(Campaign().Folder, Folder("Kept"));
+  dialogs.Next.reset();
+  EXPECT_FALSE(Campaigns().NewCampaignCommand());
+  EXPECT_EQ(dialogs.Proposed, "Kept") << "the open one is copied unless the person chooses another";
   EXPECT_FALSE(DirectoryExists(Folder("Gone")));
   EXPECT_TRUE(FileExists(disk / "outside.txt")) << "links are not followed";
 

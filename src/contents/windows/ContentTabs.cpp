@@ -1,4 +1,5 @@
 #include "contents/windows/ContentTabs.h"
+#include "base/Files.h"
 #include "contents/ConditionalContents.h"
 #include "contents/TextFiles.h"
 #include "editor/windows/DesignView.h"
@@ -61,6 +62,7 @@ TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
   const bool isContent = kind == Kind::Content;
   const std::string folder = isContent ? workspace.Contents.PicturesFolder()
                                        : TSignatures::PicturesFolder(workspace.Folders.ApplicationData());
+  if (!isContent) ForcePath(folder); // nobody else makes it
   const auto held = [&](std::string TTexts::*text) {
     return std::make_unique<THeldText>(texts_, text, folder, isContent);
   };

@@ -76,7 +76,10 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
   sheets_->addTab(groupSheet, "");
   addTab(sheets_, "");
   addTab(MakeActivities(), "");
-  connect(tree_, &TGroupTree::ChosenChanged, this, &TContactPanel::StoreGroups);
+  connect(tree_, &TGroupTree::ChosenChanged, this, [this] {
+    hasNewGroups_ = !isShowing_;
+    PostOnce(this, "groups", [this] { StoreGroups(); }); // it may ask
+  });
 }
 
 // The fields
@@ -172,54 +175,85 @@ void TContactPanel::SetText(ContactField field, const QString &text) {
 // The contact
 
 void TContactPanel::Show(const TRow &row) {
+  if (isStoring_ && row == row_) return; // behind a question about what was typed
   const QScopedValueRollback showing(isShowing_, true);
+  if (row != row_)
+    for (const TFieldPlace &place : Places) stored_[static_cast<size_t>(place.field)] = TextOf(place.field);
   row_ = row;
   const auto contact = row ? contacts_.Read(row) : std::nullopt;
   EnableChildControls(*sheets_, contact.has_value());
-  for (const TFieldPlace &place : Places) {
-    const QString text = contact ? QString::fromStdString((*contact)[place.field]).replace("\r\n", "\n") : QString();
-    SetText(place.field, text);
-    stored_[static_cast<size_t>(place.field)] = TextOf(place.field);
-  }
-  tree_->Show(contact ? groups_.MembershipOf(TContactList::IdOf(row)) : TMembership());
+  ShowValues(contact);
+  memberOf_ = contact ? groups_.MembershipOf(TContactList::IdOf(row)) : TMembership();
+  tree_->Show(memberOf_);
   ShowCampaigns();
+}
+
+/// What is being typed stays.
+void TContactPanel::ShowValues(const std::optional<TCrmContact> &contact) {
+  for (const TFieldPlace &place : Places) {
+    const auto index = static_cast<size_t>(place.field);
+    if (TextOf(place.field) != stored_[index]) continue;
+    const QString text = contact ? QString::fromStdString((*contact)[place.field]).replace("\r\n", "\n") : QString();
+    if (text != stored_[index]) SetText(place.field, text); // else the cursor stays
+    stored_[index] = TextOf(place.field);
+    cells_[index] = contact ? TContactList::CellOf(row_, place.field) : "";
+  }
 }
 
 bool TContactPanel::Store(ContactField field) {
   const auto index = static_cast<size_t>(field);
   const QString text = TextOf(field);
-  if (isShowing_ || !row_ || text == stored_[index]) return true;
-  const QString stored = std::exchange(stored_[index], text); // the question below takes the focus from the field
-  const std::string problem = contacts_.Set(row_, field, QString(text).replace("\n", "\r\n").toStdString());
+  if (isShowing_ || isStoring_ || !row_ || text == stored_[index]) return true;
+  const QScopedValueRollback storing(isStoring_, true); // the questions below take the focus from the field
+  const TRow row = row_;
+  const int64_t id = TContactList::IdOf(row);
+  const std::string value = QString(text).replace("\n", "\r\n").toStdString();
+  std::string problem = contacts_.Set(row, field, value, cells_[index]);
+  if (problem == TContactList::OthersText) problem = contacts_.SetOrLeave(row, field, value);
   const bool isTaken = problem == TContactList::TakenAddress,
-             isJoined = isTaken && contacts_.OfferToJoin(row_, text.toStdString());
+             isJoined = isTaken && contacts_.OfferToJoin(row, text.toStdString());
+  const bool isShown = row_ == row; // the person may have gone on to somebody else before the question
   if (problem.empty() || isJoined) {
-    if (const auto contact = contacts_.Read(row_)) { // as it was understood
-      SetText(field, QString::fromStdString((*contact)[field]).replace("\r\n", "\n"));
-      stored_[index] = TextOf(field);
+    if (isShown) {
+      stored_[index] = text;
+      ShowValues(contacts_.Read(row)); // as it was understood, with what others have changed
     }
-    if (isJoined) emit ContactsJoined(TContactList::IdOf(row_));
+    if (isJoined) emit RowsGone(id);
     return true;
   }
-  SetText(field, stored);
-  stored_[index] = TextOf(field);
+  if (problem == TContactList::OthersText) return false; // it stays in its field, and the question comes again
+  if (isShown) SetText(field, stored_[index]);
   if (isTaken) return false; // the person knows
   crm_.Ask().Ask({.text = contacts_.TextOf(problem) + "\n" + text.toStdString(),
                   .caption = Loc("qsCRMBeCarefull"),
                   .picture = Picture::Stopped});
+  if (problem == TContactList::Gone) {
+    Show({});
+    contacts_.Forget(row);
+    emit RowsGone(id);
+  }
   return false;
 }
 
 bool TContactPanel::Save() {
   for (const TFieldPlace &place : Places)
     if (!Store(place.field)) return false;
+  StoreGroups();
   return true;
 }
 
 void TContactPanel::StoreGroups() {
-  if (isShowing_ || !row_) return;
-  if (!contacts_.SetGroups({row_}, tree_->Chosen(), GroupMode::Replace))
+  if (!std::exchange(hasNewGroups_, false) || !row_) return;
+  const TRow row = row_;
+  if (!contacts_.SetGroups(row, tree_->Chosen(), memberOf_))
     crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+  if (row_ != row) return; // behind a question
+  const TMembership stored = groups_.MembershipOf(TContactList::IdOf(row));
+  if (stored != tree_->Chosen()) {
+    tree_->Refresh();
+    tree_->Show(stored);
+  }
+  memberOf_ = stored;
 }
 
 void TContactPanel::Refresh() {
@@ -237,7 +271,11 @@ void TContactPanel::ShowField(ContactField field) {
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
   for (const TFieldPlace &place : Places) {
     if (watched != fields_[static_cast<size_t>(place.field)]) continue;
-    if (event->type() == QEvent::FocusIn && !isShowing_) emit FieldEntered(place.field);
+    if (event->type() == QEvent::FocusIn && !isShowing_ && !isStoring_) {
+      if (const auto contact = row_ ? contacts_.Read(row_) : std::nullopt)
+        ShowValues(contact); // others may have changed it
+      if (static_cast<QFocusEvent *>(event)->reason() != Qt::ActiveWindowFocusReason) emit FieldEntered(place.field);
+    }
     if (event->type() == QEvent::FocusOut && place.field == ContactField::Comment)
       PostOnce(this, "comment", [this] { Store(ContactField::Comment); });
   }

@@ -32,8 +32,8 @@ signals:
   /// The person went to the field of this column.
   void FieldEntered(ContactField field);
   void DetailsWanted(int64_t campaign);
-  /// The shown contact has taken in another, whose row is gone.
-  void ContactsJoined(int64_t contact);
+  /// Another has gone into the shown contact, or somebody else has deleted it.
+  void RowsGone(int64_t contact);
 
 protected:
   bool eventFilter(QObject *watched, QEvent *event) override;
@@ -46,6 +46,7 @@ private:
   void AddCalendar(QLineEdit &field);
   QString TextOf(ContactField field) const;
   void SetText(ContactField field, const QString &text);
+  void ShowValues(const std::optional<TCrmContact> &contact);
   bool Store(ContactField field);
   void StoreGroups();
   void ShowCampaigns();
@@ -60,9 +61,11 @@ private:
   TRow row_;
   QTabWidget *sheets_;
   std::array<QWidget *, ContactFieldCount> fields_{};
-  std::array<QString, ContactFieldCount> stored_; // what the fields show of the stored contact
+  std::array<QString, ContactFieldCount> stored_;    // what the fields show of the stored contact,
+  std::array<std::string, ContactFieldCount> cells_; // and its row then
+  TMembership memberOf_;
   TGroupTree *tree_;
   QComboBox *campaign_;
   QTreeWidget *hits_;
-  bool isShowing_ = false;
+  bool isShowing_ = false, isStoring_ = false, hasNewGroups_ = false;
 };

@@ -18,14 +18,18 @@ public:
 
 signals:
   void CellEdited();
-  /// This one has taken in another, whose row is gone.
-  void ContactsJoined(int64_t contact);
+  /// Another has gone into this contact, or somebody else has deleted it.
+  void RowsGone(int64_t contact);
   /// Groups are chosen in a tree.
   void GroupsWanted();
+
+protected:
+  void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
 
 private:
   void EditAgain(int64_t id, int field, const std::string &text);
   TContactList &contacts_;
   TAsk &ask_;
   bool isRefused_ = false;
+  std::optional<std::string> begun_; // what the cell showed when its editor opened
 };

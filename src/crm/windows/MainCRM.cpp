@@ -250,18 +250,19 @@ void TMainCRM::MakeWindow() {
   panel_ = new TContactPanel(crm_, groups_, contacts_, workspace_.Options.CRMShowAllCampaigns);
   connect(&panel_->Groups(), &TGroupTree::GroupsChanged, this, &TMainCRM::GroupsChanged);
   connect(panel_, &TContactPanel::FieldEntered, this, [this](ContactField field) {
+    if (selected_->isActive()) ShowContact(); // what is typed now is for the chosen one
     if (const TCol *col = grid_->getColByField(static_cast<int>(field)); col && col->GetVisible())
-      grid_->SetSelectedCol(*col);
+      grid_->SetSelectedColInPlace(*col);
   });
-  const auto showJoined = [this](int64_t contact) {
-    PostOnce(this, "joined", [this, contact] {
+  const auto showOthers = [this](int64_t contact) {
+    PostOnce(this, "gone", [this, contact] {
       ShowRows();
       grid_->SetSelectedRow(grid_->getRowIndex(contacts_.RowOf(contact)));
       ShowContact();
     });
   };
-  connect(grid_, &TContactsGrid::ContactsJoined, this, showJoined);
-  connect(panel_, &TContactPanel::ContactsJoined, this, showJoined);
+  connect(grid_, &TContactsGrid::RowsGone, this, showOthers);
+  connect(panel_, &TContactPanel::RowsGone, this, showOthers);
   connect(panel_, &TContactPanel::DetailsWanted, this, [this](int64_t campaign) {
     PostCommand(this, "command", [this, campaign] { TCampaignDetail(crm_, campaign).ShowModal(); });
   });

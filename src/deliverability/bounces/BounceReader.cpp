@@ -220,6 +220,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Complaint = true;
     result.Address = complaint.Address;
     result.Message = FindQuotedMessage(*msg, mail);
+    result.QuotesOwn = QuotesSender(*msg, AddressOfField(msg->ToBlock));
     return result;
   }
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
@@ -236,6 +237,6 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   PreferRecipient(*msg, isRecipient, result.Address);
   result.Cause = ReportedCause(*msg);
   result.Message = FindQuotedMessage(*msg, mail);
-  result.QuotesOwn = !result.Message.Campaign.empty() || QuotesSender(*msg, AddressOfField(msg->ToBlock));
+  result.QuotesOwn = QuotesSender(*msg, AddressOfField(msg->ToBlock));
   return result;
 }

@@ -22,7 +22,8 @@ struct TReturnedMailResult {
   std::string Cause;          // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
   TQuotedMessage Message; // of a bounce or a complaint
-  bool QuotesOwn = false; // the bounce quotes a message of its receiver; else anybody may have written it
+  bool QuotesOwn =
+      false; // it quotes a message of its receiver; else anybody may have written it, unless Message is known
   int64_t ReceivedAt = 0; // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer; // the address

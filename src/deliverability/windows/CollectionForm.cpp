@@ -59,6 +59,7 @@ void TCollectionForm::ShowReport(const TBouncesResults &results) {
   isRunning_ = false;
   wentWell_ = results.Error.empty();
   text_->setText(QString::fromStdString(report_(results)));
+  text_->setMinimumHeight(text_->heightForWidth(text_->width())); // the window grows with it
   picture_->setPixmap(Icon(wentWell_ ? "check-circle" : "warning").pixmap(Size::LargeIcon));
   bar_->hide();
   button_->setText(QString::fromStdString(Loc("qsClose")));

@@ -31,8 +31,9 @@
 #include <algorithm>
 
 namespace {
-constexpr int WatchInterval = 400; // milliseconds; a change is read at the second look
-constexpr int CausesOptions = 8;   // page of the options dialog
+// Milliseconds. A change is read at the second look; at half seconds the program wakes for other files anyway.
+constexpr int WatchInterval = 500;
+constexpr int CausesOptions = 8; // page of the options dialog
 
 /// With the names that people read.
 std::vector<TExportColumn> ColumnsToExport(const TListView &view) {
@@ -293,9 +294,13 @@ void TListsPage::Entered() {
 bool TListsPage::MayLeave() {
   for (TListView *view : views_) view->Grid().EndEdit(true);
   TBlacklists &lists = Workspace().Blacklists;
-  if (!lists.IsDirty()) return true;
   lists.DirtyWorkAll(TBlacklists::Question::SaveOrAbandon);
-  return false;
+  return !lists.IsDirty();
+}
+
+bool TListsPage::MayTurn() {
+  for (TListView *view : views_) view->Grid().EndEdit(true);
+  return !Workspace().Blacklists.IsDirty() || (MayLeave(), false);
 }
 
 bool TListsPage::MayClose() {

@@ -13,8 +13,9 @@ public:
 
   std::vector<QAction *> EditActions() override;
   void Entered() override;
-  /// Changes that aren't saved are asked about, and then the person stays to see what became of them.
   bool MayLeave() override;
+  /// Changes that aren't saved are asked about, and then the person stays to see what became of them.
+  bool MayTurn() override;
   bool MayClose() override;
 
 private:

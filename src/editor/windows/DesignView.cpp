@@ -36,7 +36,10 @@ TDesignView::TDesignView(TWorkspace &workspace, TEditorCommands &commands, std::
   };
   connect(editor_, &Editor::SourceChanged, this, &TDesignView::Take);
   connect(editor_, &Editor::Restarted, this, [this] {
-    if (isVisible()) PostOnce(this, "restarted", [this] { workspace_.Ask.Tell(Loc("qsEditorRestarted")); });
+    if (!isVisible()) return;
+    PostOnce(this, "restarted", [this] {
+      workspace_.Ask.Tell(Loc(editor_->ShowsPictures() ? "qsEditorRestarted" : "qsEditorWithoutPictures"));
+    });
   });
   connect(editor_, &Editor::ModifiedChanged, this, [this] { text_->Touched(); });
   connect(editor_, &Editor::DisplayChanged, this, &TDesignView::EditorDisplayChanged);

@@ -28,7 +28,7 @@ constexpr int LongestWait = 3000;   // milliseconds without a word to the person
 constexpr int LongestKeys = 1000;   // for keys to arrive at a page that isn't at work
 constexpr int EditPause = 700;      // after the last key, before the source is taken
 constexpr int LongestTyping = 5000; // without such a pause: what a page that breaks down takes along
-constexpr int QuietTime = 30'000;   // after which a breakdown has nothing to do with the last one
+constexpr int QuietTime = 180'000;  // after which a breakdown has nothing to do with the last one
 constexpr int ScriptPause = 1000;   // in which the scripts of a page that is there have begun
 constexpr int MovePause = 15;       // a key moves the caret several times
 constexpr int HearingPause = 30;    // between two questions to a page that doesn't hear keys yet
@@ -215,7 +215,7 @@ void Editor::Load() {
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {
     if (path.empty()) return TContentFile{"text/html; charset=utf-8", map_->Shown(origin_)};
     const std::string address = AddressFromEditor(path);
-    const std::string file = address.empty() || !ObjectFile ? "" : ObjectFile(address);
+    const std::string file = address.empty() || !ObjectFile || !ShowsPictures() ? "" : ObjectFile(address);
     if (file.empty() || !FileExists(file)) return {};
     return TContentFile{QMimeDatabase().mimeTypeForFile(QString::fromStdString(file)).name().toStdString(),
                         ReadFile(file)};

@@ -91,6 +91,8 @@ public:
   bool Busy() const { return !ready_; }
   /// The page breaks down again and again; another source may be better.
   bool IsDown() const { return breakdowns_ > MostBreakdowns; }
+  /// Not after the second breakdown: a small file can be a picture that takes all memory.
+  bool ShowsPictures() const { return breakdowns_ < 2; }
   TSourceOptions SourceOptions;
 
   /// The file behind an object of the web ("https://..."); empty when there is none yet.

@@ -118,8 +118,8 @@ void TMessagePage::MakeMenus() {
     for (const char *name : names) menu->addAction(commands.Action(name));
   };
   // The menu bar offers what the pop-up does, but for the clipboard, which has a menu of its own.
-  const auto addInsertions = [&](QMenu *menu) {
-    add(menu, {"InsreruneImage1", "Remplacerlimage1", "InsrerunLien1"});
+  const auto addInsertions = [&](QMenu *menu, const char *link) {
+    add(menu, {"InsreruneImage1", "Remplacerlimage1", link});
     menu->addMenu(table);
     menu->addMenu(insert);
     menu->addSeparator();
@@ -131,7 +131,7 @@ void TMessagePage::MakeMenus() {
   const std::vector<const char *> properties{"Propritsdulien1", "Propritdelimage1", "Propritsdelacellule1",
                                              "Propritsdutableau1", "Propritsdelapage1"};
   html_ = commands.Menu("TBXEditionHTML", "", {});
-  addInsertions(html_);
+  addInsertions(html_, "TBXLink"); // asks for the text when none is selected, as the tool bar does
   add(html_, {"TBXBgSound", "Ajouterunfondsonore1"});
   html_->addSeparator();
   add(html_, properties);
@@ -139,7 +139,7 @@ void TMessagePage::MakeMenus() {
   popup_ = commands.Menu(
       "TBXNewHtmlPopup", "",
       {"TBX_Undo", "-", "TBX_Cut", "TBX_Copy", "TBX_Paste", "TBX_PasteTextOnly", "TBX_Delete", "TBX_SelectAll", "-"});
-  addInsertions(popup_);
+  addInsertions(popup_, "InsrerunLien1");
   add(popup_, properties);
   for (const QMenu *menu : {html_, popup_})
     connect(menu, &QMenu::aboutToShow, this, [&commands] {

@@ -31,10 +31,11 @@ std::vector<std::string_view> SectionsOf(std::string_view code) {
   return sections;
 }
 
-/// With halves going up, as people count: the nearest double of 1.005 lies below it.
+/// With halves going up, as people count: the nearest double of 1.005 lies below it. Numbers of 16 digits have none.
 std::string Rounded(double value, int decimals) {
   char room[400];
-  const int length = std::snprintf(room, sizeof room, "%.*f", decimals, value * (1 + 4e-16));
+  if (std::abs(value) < 1e15) value *= 1 + 4e-16;
+  const int length = std::snprintf(room, sizeof room, "%.*f", decimals, value);
   return {room, static_cast<size_t>(std::clamp<int>(length, 0, sizeof room - 1))};
 }
 

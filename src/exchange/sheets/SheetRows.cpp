@@ -110,6 +110,7 @@ bool TSheetRows::WantsMore(int64_t done, int64_t total) const {
 /// Of lines with any number of fields; all get the same. A stray value far to the right makes only its own line long.
 std::string TSheetRows::FilledColumns(std::string_view lines) const {
   const auto columns = static_cast<size_t>(std::count(hasValue_.begin(), hasValue_.end(), true));
+  CheckSize(columns * static_cast<size_t>(count_)); // one long row makes all others as long
   std::string filled;
   Reserve(filled, lines.size() + lines.size() / 8);
   while (!lines.empty()) {

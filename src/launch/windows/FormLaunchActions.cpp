@@ -25,7 +25,7 @@ namespace {
 
 enum TPage { WaitPage, JobsPage };
 constexpr int CountTime = 10'000, TickTime = 50; // milliseconds
-constexpr int TimeToRead = 5000, LinesPause = 100;
+constexpr int TimeToRead = 5000, TimeToStop = 2000, LinesPause = 100;
 
 QPixmap StateIcon(LaunchState state, double scale) {
   switch (state) {
@@ -55,10 +55,8 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   const auto buttons = new QHBoxLayout;
   buttons->setSpacing(Space::Near);
   buttons->addStretch();
-  for (const auto button : {cancel_, ok_}) {
-    button->setVisible(canUserCancel);
-    buttons->addWidget(button);
-  }
+  for (const auto button : {cancel_, ok_}) buttons->addWidget(button);
+  ok_->setVisible(canUserCancel);
   const auto column = new QVBoxLayout(this);
   column->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
   column->setSpacing(Space::Group);
@@ -70,11 +68,7 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   resize(580, 580);
 
   connect(ok_, &QPushButton::clicked, this, &TFormLaunchActions::RunJobs);
-  connect(cancel_, &QPushButton::clicked, this, [this] {
-    workTimer_.stop();
-    canClose_ = true;
-    close();
-  });
+  connect(cancel_, &QPushButton::clicked, this, &QWidget::close);
   connect(&actions, &TLaunchActions::Changed, this, &TFormLaunchActions::ShowState);
   connect(&actions, &TLaunchActions::Ended, this, &TFormLaunchActions::JobsEnded);
   connect(&log, &TLaunchLog::Added, this, &TFormLaunchActions::Add);
@@ -84,7 +78,10 @@ TFormLaunchActions::TFormLaunchActions(TLaunchActions &actions, TLaunchLog &log,
   connect(&linesTimer_, &QTimer::timeout, this, &TFormLaunchActions::ShowLines);
   closeTimer_.setSingleShot(true);
   closeTimer_.setTimerType(Qt::PreciseTimer); // others may be early
-  connect(&closeTimer_, &QTimer::timeout, this, &QWidget::close);
+  connect(&closeTimer_, &QTimer::timeout, this, [this] {
+    canClose_ = true;
+    close();
+  });
 }
 
 QLayout *TFormLaunchActions::MakeStates() {
@@ -157,7 +154,9 @@ void TFormLaunchActions::LanguageChanged() {
   for (size_t i = 0; i < std::size(LaunchParts); ++i)
     names_[i]->setText(QString::fromStdString(Loc(LaunchParts[i].Title)));
   ok_->setText(QString::fromStdString(Loc("qsActionOnStartNow")));
-  cancel_->setText(QString::fromStdString(Loc(actions_.HasEnded() ? "qsClose" : "qsCancel")));
+  cancel_->setText(QString::fromStdString(Loc(actions_.HasEnded() ? "qsClose"
+                                              : IsWaiting()       ? "qsCancel"
+                                                                  : "qsLaunchGoOn")));
 }
 
 void TFormLaunchActions::Run() { ShowModal(); }
@@ -183,8 +182,8 @@ void TFormLaunchActions::CountDown() {
 void TFormLaunchActions::RunJobs() {
   workTimer_.stop();
   ok_->hide();
-  cancel_->hide();
   nb_->setCurrentIndex(JobsPage);
+  LanguageChanged();
   lines_->setFocus();
   actions_.Start();
 }
@@ -232,10 +231,10 @@ void TFormLaunchActions::ShowMenu(const QPoint &place) {
 
 void TFormLaunchActions::JobsEnded() {
   canClose_ = true;
-  cancel_->setEnabled(true);
   LanguageChanged();
   ShowLines();
-  if (!staysOpen_) closeTimer_.start(log_.HasNews() ? TimeToRead : 0); // nobody waits for "nothing new"
+  if (isLeft_) closeTimer_.start(0);
+  else if (!staysOpen_) closeTimer_.start(log_.HasNews() ? TimeToRead : 0); // nobody waits for "nothing new"
 }
 
 /// Clicks on the states stop the countdown; one into the lines keeps the window open.
@@ -245,18 +244,26 @@ bool TFormLaunchActions::eventFilter(QObject *object, QEvent *event) {
   else if (canUserCancel_ && !staysOpen_) {
     staysOpen_ = true;
     closeTimer_.stop();
-    cancel_->setEnabled(actions_.HasEnded());
-    cancel_->show();
   }
   return TTradForm::eventFilter(object, event);
 }
 
+/// What runs mostly ends at once. A disk that doesn't answer holds nobody: then it ends beside the work.
+bool TFormLaunchActions::Leave() {
+  if (canClose_ || IsWaiting()) return true;
+  if (std::exchange(isLeft_, true)) return false;
+  cancel_->setEnabled(false);
+  closeTimer_.start(TimeToStop);
+  actions_.Leave();
+  return false;
+}
+
 void TFormLaunchActions::reject() {
-  if (canClose_ || IsWaiting()) TTradForm::reject();
+  if (Leave()) TTradForm::reject();
 }
 
 void TFormLaunchActions::closeEvent(QCloseEvent *event) {
-  if (canClose_ || IsWaiting()) TTradForm::closeEvent(event);
+  if (Leave()) TTradForm::closeEvent(event);
   else event->ignore();
 }
 

@@ -1,5 +1,5 @@
 // The window over the jobs of the start: what runs, what was done, what came of it. It closes by itself a moment after
-// their end; people who may cancel see a countdown first.
+// their end; people who may cancel see a countdown first. Whoever closes it earlier goes on without waiting for the rest.
 #pragma once
 #include "launch/LaunchActions.h"
 #include "ui/TradForm.h"
@@ -42,12 +42,14 @@ private:
   void ShowLines();
   void ShowMenu(const QPoint &place);
   void JobsEnded();
+  /// True when it may close now.
+  bool Leave();
   bool IsWaiting() const;
 
   TLaunchActions &actions_;
   const TLaunchLog &log_;
   const bool canUserCancel_;
-  bool canClose_ = false, staysOpen_ = false;
+  bool canClose_ = false, staysOpen_ = false, isLeft_ = false;
   QStackedWidget *nb_;
   QLabel *seconds_ = nullptr, *hint_ = nullptr;
   QProgressBar *pb_ = nullptr;

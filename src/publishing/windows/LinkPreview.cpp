@@ -10,6 +10,24 @@
 #include <QToolButton>
 #include <QWebEngineHistory>
 
+namespace {
+
+/// A site can't use this browser to reach what itself may not.
+class TOutsideFilter : public TRequestFilter {
+public:
+  TOutsideFilter(std::function<bool(const std::string &)> mayFetch, QObject *parent)
+      : TRequestFilter(PageKind::Web, parent), mayFetch_(std::move(mayFetch)) {}
+  void interceptRequest(QWebEngineUrlRequestInfo &info) override {
+    TRequestFilter::interceptRequest(info);
+    if (!mayFetch_(info.requestUrl().toString().toStdString())) info.block(true);
+  }
+
+private:
+  std::function<bool(const std::string &)> mayFetch_;
+};
+
+} // namespace
+
 TLinkPreview::TLinkPreview() : pages_(new QStackedWidget), nothing_(new QLabel), address_(new QLineEdit) {
   setObjectName("LinkPreview");
   const auto bar = new QFrame;
@@ -20,7 +38,7 @@ TLinkPreview::TLinkPreview() : pages_(new QStackedWidget), nothing_(new QLabel),
   forward_ = Add("TBXNextPreview", "caret-right", [this] { browser_->forward(); });
   reload_ = Add("TBXReloadPreview", "arrow-clockwise", [this] { browser_->reload(); });
   stop_ = Add("TBXStopPreview", "x", [this] { browser_->stop(); });
-  go_ = Add("TBXGoPreview", "arrow-right", [this] { Navigate(address_->text().trimmed().toStdString()); });
+  go_ = Add("TBXGoPreview", "arrow-right", [this] { Go(); });
   address_->setObjectName("TBXUrlPreview");
   for (QWidget *widget : std::initializer_list<QWidget *>{back_, forward_, reload_, stop_}) row->addWidget(widget);
   row->addWidget(address_, 1);
@@ -56,8 +74,9 @@ void TLinkPreview::MakeBrowser() {
   browser_->setObjectName("PreviewLinkwb");
   pages_->addWidget(browser_);
   browser_->OnProxyCredentials = OnProxyCredentials;
-  browser_->OnBeforeNavigate2(
-      [this](const std::string &address) { return address == "about:blank" || !MayShow || MayShow(address); });
+  const auto mayFetch = [this](const std::string &address) { return MayFetch(address); };
+  browser_->OnBeforeNavigate2(mayFetch);
+  browser_->page()->setUrlRequestInterceptor(new TOutsideFilter(mayFetch, browser_));
   browser_->OnNewWindow2([](const std::string &) {}); // a site opens no windows here
   browser_->OnContextMenu = [](const QPoint &) -> QMenu * { return nullptr; };
   connect(browser_, &TIE4WebBrowser::OnNavigateComplete2, this, [this](const QString &address) {
@@ -72,18 +91,29 @@ void TLinkPreview::MakeBrowser() {
 void TLinkPreview::Show(const std::string &address) {
   address_->setText(QString::fromStdString(address));
   address_->setCursorPosition(0);
+  asked_.clear();
   Navigate(address);
 }
 
-void TLinkPreview::Navigate(const std::string &typed) {
-  const bool hasScheme = typed.empty() || typed.find("://") != std::string::npos;
-  const std::string address = hasScheme ? typed : "http://" + typed;
-  const bool isShown = !address.empty() && (!MayShow || MayShow(address));
+void TLinkPreview::Go() {
+  const std::string typed = address_->text().trimmed().toStdString();
+  asked_ = typed.empty() || typed.find("://") != std::string::npos ? typed : "http://" + typed;
+  Navigate(asked_);
+}
+
+bool TLinkPreview::MayFetch(const std::string &address) const {
+  const QString scheme = QUrl(QString::fromStdString(address)).scheme();
+  return !MayShow || scheme == "about" || scheme == "data" || scheme == "blob" || MayShow(address, asked_);
+}
+
+void TLinkPreview::Navigate(const std::string &address) {
+  const bool isShown = !address.empty() && MayFetch(address);
   if (isShown && !browser_) MakeBrowser();
   if (browser_ && browser_->Busy()) browser_->stop();
   if (isShown) browser_->Navigate2(address);
   else if (browser_) browser_->Navigate2("about:blank");
-  nothing_->setText(QString::fromStdString(Loc("qsNoPreview")));
+  const bool waits = !isShown && !address.empty() && MayShow(address, address);
+  nothing_->setText(QString::fromStdString(Loc(waits ? "qsPreviewOfOwnNetwork" : "qsNoPreview")));
   pages_->setCurrentWidget(isShown ? static_cast<QWidget *>(browser_) : nothing_);
   Update();
 }

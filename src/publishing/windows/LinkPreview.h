@@ -16,11 +16,12 @@ class TLinkPreview : public QWidget {
   Q_OBJECT
 public:
   TLinkPreview();
-  /// Empty when there is nothing that can be shown.
+  /// Empty when there is nothing that can be shown. It may take a click on the button beside the address.
   void Show(const std::string &address);
 
-  /// Whether an address may be shown at all, also one that a page leads to.
-  std::function<bool(const std::string &address)> MayShow;
+  /// Whether an address may be fetched at all, also one that a page leads to or shows. `asked`: what the person wanted to
+  /// see, empty while he has only looked at the list.
+  std::function<bool(const std::string &address, const std::string &asked)> MayShow;
   /// See TIE4WebBrowser.
   std::function<std::optional<std::pair<std::string, std::string>>()> OnProxyCredentials;
 
@@ -32,8 +33,11 @@ private:
   QToolButton *Add(const char *name, const char *icon, std::function<void()> run);
   void MakeBrowser();
   void Navigate(const std::string &address);
+  void Go();
+  bool MayFetch(const std::string &address) const;
   void Update();
 
+  std::string asked_;
   TIE4WebBrowser *browser_ = nullptr; // made when it is needed: each one costs a process
   QStackedWidget *pages_;
   QLabel *nothing_;

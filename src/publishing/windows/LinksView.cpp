@@ -32,7 +32,9 @@ TLinksView::TLinksView(TWorkspace &workspace)
   column->addWidget(halves, 1);
   setFocusProxy(grid_);
 
-  preview_->MayShow = [this](const std::string &address) { return links_.MayShow(address); };
+  preview_->MayShow = [this](const std::string &address, const std::string &asked) {
+    return links_.MayShow(address, asked);
+  };
   preview_->OnProxyCredentials = [this]() -> std::optional<std::pair<std::string, std::string>> {
     const TCredentials login =
         TProxyAuthenticate::InitProxyAuthenticate(workspace_.Folders.ApplicationData()).Authenticate();

@@ -263,7 +263,7 @@ void TPersonForm::GoToColumn(const TFieldPanel &panel) {
   const TCol *col = grid_.getColByField(panel.Field);
   if (!col || grid_.GetSelectedCol() == col) return;
   grid_.EndEdit(true);
-  grid_.SetSelectedCol(*col);
+  grid_.SetSelectedColInPlace(*col);
 }
 
 // Menus

@@ -4,6 +4,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/Recipients.h"
 #include "shared/Dates.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Icons.h"
@@ -198,6 +199,12 @@ bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int
     const QRect place(0, 0, PictureSize, PictureSize);
     PictureOf(field, value).paint(&painter, place.translated(area.center() - place.center()));
     return true;
+  }
+  if (column.Content == ContentKind::Email && !value.empty() && !IsEmail(CorrectEmail(value))) {
+    const int width =
+        std::min(fontMetrics().horizontalAdvance(QString::fromStdString(value)), area.width() - Space::Near);
+    painter.fillRect(area.x() + Space::Near, area.center().y() + fontMetrics().height() / 2, width, 2, Colors().danger);
+    return false; // the text comes above it
   }
   if (value.empty() || !column.InContent({ContentKind::FirstHitDate, ContentKind::LastHitDate})) return false;
   const TTrackedLink *link = LinkOf(field);

@@ -118,7 +118,7 @@ bool TSelectAutoColLng::SaveRules() {
   if (const auto conflict = rules.FindConflict(); !conflict.Word.empty()) {
     ModalMessage(LocFormat("qsSelectColLngWordError", conflict.Word, LanguageName(conflict.First),
                            LanguageName(conflict.Second)),
-                 Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Error);
+                 Loc("qsDialogCaptionAttention"), Picture::Error);
     return false;
   }
   try {
@@ -140,8 +140,7 @@ int SelectColLng(TWorkspace &workspace, TAutoLanguage &language) {
   for (const int column : PlaceholderColumns(list))
     if (list.GetFieldContent(column) != ContentKind::Email) captions.push_back(list.getFieldCaption(column));
   if (captions.empty()) {
-    ModalMessage(Loc("qsSelectColLngNoColumn"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false,
-                 Picture::Error);
+    ModalMessage(Loc("qsSelectColLngNoColumn"), Loc("qsDialogCaptionAttention"), Picture::Error);
     return Modal::None;
   }
   TSelectAutoColLng form(captions, language, workspace.Folders.ApplicationData() + "lngrules.dat",

@@ -39,7 +39,7 @@ TReportPeriod::TBounds THitCounter::BoundsOf(const THit &hit) {
 }
 
 THitCounter::TPlace THitCounter::PlaceOf(const TOwnHit &hit) {
-  constexpr int32_t Before = 2; // minutes: where an opening is put that a click has proved (see ResultsMerge.h)
+  constexpr int32_t Before = 2; // minutes: there earlier versions put the opening that a click had proved
   if (hit.Minute > time_.Last || hit.Minute + (hit.Virtual ? Before : 0) < time_.First) return {false, -1, -1};
   const int hour = period_.HourOf(hit.Minute);
   if (hour < 0 && hit.Virtual && period_.HourOf(hit.Minute + Before) == 0) return {true, 0, 0};

@@ -76,6 +76,17 @@ QWidget *StateCell(const TSessionText &text, const std::function<void()> &follow
   return cell;
 }
 
+/// A long reason takes several lines, and the way to cancel stays in sight.
+void FitStateCell(QWidget &cell, int width) {
+  const auto state = cell.findChild<QLabel *>(StateName);
+  const auto row = static_cast<QHBoxLayout *>(cell.layout());
+  state->setWordWrap(false);
+  const bool isLong = row->sizeHint().width() > width;
+  state->setWordWrap(isLong);
+  row->setStretchFactor(state, isLong);
+  cell.setFixedHeight(isLong ? row->heightForWidth(width) : row->sizeHint().height());
+}
+
 } // namespace
 
 TRoutingInfosView::TRoutingInfosView(TWorkspace &workspace)
@@ -105,6 +116,9 @@ TRoutingInfosView::TRoutingInfosView(TWorkspace &workspace)
   column->addWidget(hint);
   column->addWidget(sessions_, 1);
   (new TFormTexts(this, "RoutingInfosView"))->Fill();
+  connect(sessions_->header(), &QHeaderView::sectionResized, this, [this](int column) {
+    if (column == Caption) FitStates();
+  });
   connect(&workspace.RoutingSessions, &TRoutingSessions::Changed, this, &TRoutingInfosView::ShowSessions);
   connect(&workspace.RoutingSessions, &TRoutingSessions::TimeLeftChanged, this, &TRoutingInfosView::ShowTimeLeft);
   ShowSessions();
@@ -135,6 +149,14 @@ void TRoutingInfosView::ShowSessions() {
   }
   for (const Column column : {Date, Id, NbDest, NbNPAI}) sessions_->resizeColumnToContents(column);
   sessions_->header()->setSectionResizeMode(Caption, QHeaderView::Stretch);
+  FitStates();
+}
+
+void TRoutingInfosView::FitStates() {
+  for (int i = 0; i < sessions_->topLevelItemCount(); ++i)
+    if (QWidget *const cell = sessions_->itemWidget(sessions_->topLevelItem(i), Caption))
+      FitStateCell(*cell, sessions_->columnWidth(Caption));
+  sessions_->doItemsLayout();
 }
 
 void TRoutingInfosView::ShowSession(QTreeWidgetItem &row, const TRoutingSession &session) {

@@ -25,6 +25,7 @@ private:
   void ShowSessions();
   void ShowSession(QTreeWidgetItem &row, const TRoutingSession &session);
   void ShowTimeLeft();
+  void FitStates();
   TWorkspace &workspace_;
   QTreeWidget *sessions_;
   QTimer followed_; // the platform's page is open in the browser: what is done there is soon seen here

@@ -7,6 +7,7 @@
 #include "recipients/windows/SelectAutoColLng.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
@@ -49,7 +50,7 @@ void TSendCommands::Send(SendKind kind) {
   if (kind == SendKind::Now) return w_.Sending.DoSendCampaign(false);
   if (!settings_.TestEmails().empty()) return w_.Sending.DoSendCampaign(true);
   QApplication::beep();
-  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false, Picture::Information);
+  ModalMessage(Loc("qsNoTestEmail"), Loc("qsDialogCaptionAttention"), Picture::Information);
 }
 
 void TSendCommands::SendScheduled() {
@@ -104,16 +105,30 @@ void TSendCommands::InitSentFlags() {
   const auto isWanted = [this](const std::string &question, const char *act) {
     return ConfirmAct(w_.Ask, question, act, true);
   };
-  if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) return;
+  if (!w_.Recipients.EmailsDbMerge()) return; // else what an earlier send has left there would come back
+  std::vector<std::string> except;
+  try {
+    except = WhoHasThisMessage(w_);
+  } catch (const ETovarelle &error) {
+    return w_.Ask.Tell(error.what(), Picture::Error);
+  }
+  if (const std::vector<std::string> people = AddressesOf(w_.Campaign.Recipients, except); !people.empty()) {
+    const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsIncludeWhoHasIt", people.size(), NamesOf(people)),
+                                     .caption = Loc("qsDialogCaptionAttention"),
+                                     .acts = {"qsIncludeOthers", "qsIncludeEverybody"},
+                                     .destroys = true});
+    if (!act) return;
+    if (act == "qsIncludeEverybody") except.clear();
+  } else if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) {
+    return;
+  }
   const bool isTracked = w_.Campaign.Content.TrackingActive;
   if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
       !isWanted(Loc("qsConfirmRAZResults"), "qsDeleteResults"))
     return;
-  // Else what an earlier send has left there would come back.
-  if (!w_.Recipients.EmailsDbMerge()) return;
-  if (!isTracked) return EmailsDbClear(w_.Campaign);
+  if (!isTracked) return EmailsDbClear(w_.Campaign, except);
   try {
-    TrackingAndEmailsDBClear(w_.Campaign);
+    TrackingAndEmailsDBClear(w_.Campaign, except);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);
   }

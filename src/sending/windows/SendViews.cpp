@@ -4,8 +4,9 @@
 #include "recipients/windows/FieldMenus.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
+#include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
-#include "sending/TriedPeople.h"
+#include "sending/Unaddressed.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -28,6 +29,20 @@ std::vector<TPageChanges::TOption> Addresses(const std::vector<std::string> &tex
   std::vector<TPageChanges::TOption> options;
   for (const std::string &text : texts) options.push_back({"", text});
   return options;
+}
+
+/// They count as reached, though nobody knows it yet.
+std::string TextOfDoubtful(const TCampaign &campaign) {
+  std::string text;
+  if (!campaign.Record) return text;
+  for (const auto &[whose, key] : {std::pair(TRecord::Doubt::Elsewhere, "qsSendDoubtfulElsewhere"),
+                                   std::pair(TRecord::Doubt::Nobodys, "qsSendDoubtful")}) {
+    const std::vector<std::string> people = AddressesOf(campaign.Recipients, campaign.Record->Doubtful(whose));
+    if (people.empty()) continue;
+    const std::string names = Replace(NamesOf(people), "|\t", ", ").substr(2);
+    text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), names);
+  }
+  return text;
 }
 
 } // namespace
@@ -134,30 +149,40 @@ void TSendViews::ShowTests(TPageChanges &page) const {
 void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
-  const bool isTest = kind_ == SendKind::Test, isAllSent = sent >= people;
+  const TUnaddressed unaddressed = sent > 0 ? TUnaddressed(workspace_.Campaign.Recipients,
+                                                           TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
+                                            : TUnaddressed();
+  const int left = people - sent - unaddressed.Count;
+  const bool isTest = kind_ == SendKind::Test, isAllSent = left <= 0;
   const bool isModerated = workspace_.RoutingSessions.IsModerated();
   const bool canSend = isModerated ? false : isTest ? !settings_.TestEmails().empty() : people > 0 && !isAllSent;
   page.Enabled("BtnSend", isIdle && canSend);
-  // Who corrects a slip in the middle of a send would write to the first half twice; another message is for everybody.
-  const bool isAnotherMessage = workspace_.Campaign.Reached.Count() > workspace_.Campaign.ReachedCount();
-  // Whom the server refuses stays unsent for good, and must not keep the next message from all others.
-  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 &&
-                                       (isAllSent || isAnotherMessage || WasEverybodyTried(workspace_.Campaign)));
+  // Who corrects a slip in the middle of a send would write to the first half twice. After its end, and with another letter,
+  // everybody may be meant, whoever has come since or can't be reached.
+  const TRecord *record = workspace_.Campaign.Record.get();
+  const bool isAtEnd = isAllSent || workspace_.Campaign.ReachedCount() == 0 || (record && record->HasSendEnded());
+  page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && isAtEnd);
   const auto label = [&]() -> std::string {
     if (isModerated)
       return Loc(workspace_.RoutingSessions.WaitsForAnswer() ? "qsSendWaitsForAnswer" : "qsSendModerated");
     if (isTest) return canSend ? Loc("qsSendpage2_14") : Loc("qsSendNoTests");
     if (people == 0) return Loc("qsSendNobody");
+    const std::string doubtful = sent > 0 ? TextOfDoubtful(workspace_.Campaign) : "";
+    if (isAllSent && !doubtful.empty()) return doubtful;
     if (isAllSent) {
       for (const TRoutingSession &session : workspace_.RoutingSessions.Items())
         if (session.State == RoutingState::Scheduled && session.SendDate)
           return GetScheduledSendDateTime(session.SendDate);
+      if (unaddressed.Count > 0)
+        return Loc("qsSendAllDoneValid") + " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
       return Loc(!workspace_.Campaign.Preferences.AutoUpdate.empty() ? "qsSendAllDoneRefresh" : "qsSendAllDone");
     }
-    const std::string left = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", people - sent, people);
+    const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", left, people) +
+                             (unaddressed.Count > 0 ? ". " + unaddressed.Text() : "") +
+                             (doubtful.empty() ? "" : ". " + doubtful);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;
     const int most = preferences.Routing.Use ? 0 : preferences.MaxCount;
-    return most > 0 && most < people - sent ? left + ". " + LocFormat("qsSendStopsAfter", most) : left;
+    return most > 0 && most < left ? text + ". " + LocFormat("qsSendStopsAfter", most) : text;
   };
   page.Text("qsSendpage2_14", label());
 }

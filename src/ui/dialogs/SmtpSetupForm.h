@@ -8,7 +8,7 @@ class SmtpSetupForm;
 }
 
 struct TSmtpSetupFields {
-  int port = 25;    // 0 to 32767
+  int port = 25;    // 0 to 65535
   int timeout = 60; // seconds, 0 to 1000
   bool authenticated = false;
   std::string userName = {}, password = {};

@@ -1,6 +1,7 @@
 #include "ui/grids/CellDelegate.h"
 #include "ui/Look.h"
 #include "ui/grids/CustomGrille.h"
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
@@ -80,7 +81,9 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     editor_ = line;
     return line;
   }
-  auto *box = new QComboBox(parent);
+  auto *box = new QComboBox(parent); // it proposes: "Dr." and what a list of another language says may be written too
+  box->setEditable(true);
+  box->setInsertPolicy(QComboBox::NoInsert);
   box->setAccessibleName(caption);
   for (const std::string &value : values) box->addItem(QString::fromStdString(value));
   connect(box, &QComboBox::activated, this, [this, box] {
@@ -88,7 +91,8 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
     emit self->commitData(box);
     emit self->closeEditor(box);
   });
-  QTimer::singleShot(0, box, &QComboBox::showPopup);
+  box->view()->setMinimumWidth(box->sizeHint().width());
+  if (byMouse_) QTimer::singleShot(0, box, &QComboBox::showPopup); // it would take the letters of who types
   editor_ = box;
   return box;
 }
@@ -105,6 +109,8 @@ bool TCellDelegate::eventFilter(QObject *editor, QEvent *event) {
 
 /// As in a spreadsheet: what is typed after a click and the Tab key belongs into the next cell.
 bool TCellDelegate::LeavesCell(const QEvent &event) {
+  if (event.type() == QEvent::KeyPress) byMouse_ = false;
+  if (event.type() == QEvent::MouseButtonPress || event.type() == QEvent::MouseButtonDblClick) byMouse_ = true;
   if (event.type() == QEvent::MouseButtonPress) byTab_ = false;
   if (event.type() == QEvent::FocusIn) {
     const Qt::FocusReason reason = static_cast<const QFocusEvent &>(event).reason();
@@ -139,6 +145,7 @@ void TCellDelegate::setEditorData(QWidget *editor, const QModelIndex &index) con
   } else if (auto *box = qobject_cast<QComboBox *>(editor)) {
     if (box->findText(text) < 0) box->insertItem(0, text); // a value from elsewhere isn't lost by looking at the list
     box->setCurrentIndex(box->findText(text));
+    box->lineEdit()->selectAll();
   }
 }
 

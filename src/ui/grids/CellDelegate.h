@@ -27,5 +27,6 @@ private:
   void PaintCheck(QPainter &painter, const QStyleOptionViewItem &option, const class TCol &col, bool checked) const;
   TCustomGrille &grid_;
   mutable QPointer<QWidget> editor_;
-  bool byTab_ = false; // the keyboard came to the grid with the Tab key, and leaves with it
+  bool byMouse_ = false; // the cell is edited by a click
+  bool byTab_ = false;   // the keyboard came to the grid with the Tab key, and leaves with it
 };

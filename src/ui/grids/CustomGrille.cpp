@@ -299,6 +299,12 @@ void TCustomGrille::SetSelectedCol(const TCol &col) {
   if (row < GetRowCount()) selectionModel()->setCurrentIndex(CellIndex(row, &col), QItemSelectionModel::ClearAndSelect);
 }
 
+void TCustomGrille::SetSelectedColInPlace(const TCol &col) {
+  setAutoScroll(false);
+  SetSelectedCol(col);
+  setAutoScroll(true);
+}
+
 void TCustomGrille::SelectCol(int position) {
   TCol *col = GetCol(position);
   if (!col) return;

@@ -79,6 +79,8 @@ public:
   void SetSelectedRow(int row);
   TCol *GetSelectedCol() const;
   void SetSelectedCol(const TCol &col);
+  /// The same without scrolling: whoever edits beside the table goes on seeing what was there.
+  void SetSelectedColInPlace(const TCol &col);
   /// Chooses a whole column.
   void SelectCol(int position);
   /// The first and the last chosen row; -1 when there are none. Rows between them may be left out.

@@ -349,8 +349,14 @@ void TDataView::SetChecked(const TCol &col, int row, bool checked) {
 }
 
 std::vector<std::string> TDataView::ValuesOf(const TCol &col) const {
-  return col.Field >= 0 && col.Field < Table().GetfieldCount() ? Table().Fields()[col.Field].ValueList
-                                                               : std::vector<std::string>();
+  if (col.Field < 0 || col.Field >= Table().GetfieldCount()) return {};
+  std::vector<std::string> values = Table().Fields()[col.Field].ValueList;
+  constexpr int rows = 500; // which tell what the list calls people
+  for (int row = 0; !values.empty() && row < std::min(rows, Table().GetCount()); ++row)
+    if (const std::string_view value = Table().Get(row).GetField(col.Field);
+        !value.empty() && std::ranges::find(values, value) == values.end())
+      values.emplace_back(value);
+  return values;
 }
 
 void TDataView::ToggleMarks() {

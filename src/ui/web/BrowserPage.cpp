@@ -197,9 +197,7 @@ bool TBrowserPage::javaScriptPrompt(const QUrl &origin, const QString &message, 
 
 void TBrowserPage::javaScriptAlert(const QUrl &, const QString &message) {
   if (kind_ != PageKind::Program) return;
-  QTimer::singleShot(0, this, [text = message.toStdString()] {
-    ModalMessage(text, "", Buttons::Ok, "", false, Picture::Information);
-  });
+  QTimer::singleShot(0, this, [text = message.toStdString()] { ModalMessage(text, "", Picture::Information); });
 }
 
 bool TBrowserPage::javaScriptConfirm(const QUrl &, const QString &) { return false; }

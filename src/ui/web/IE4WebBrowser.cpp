@@ -21,20 +21,31 @@
 #include <QWebEngineContextMenuRequest>
 #include <QWebEngineScript>
 #include <QWebEngineSettings>
+#include <QtMath>
 
 namespace {
 QString AsScript(const QJsonArray &list) {
   return QString::fromUtf8(QJsonDocument(list).toJson(QJsonDocument::Compact));
 }
-constexpr int PaintTime = 150, MostPaintTimes = 20; // milliseconds, and how often they are waited for
+constexpr int PaintTime = 150, MostPaintTimes = 40; // milliseconds, and how often they are waited for
 constexpr int LongestWait = 3000;                   // milliseconds for a page to tell what was typed
 constexpr int HighestPicture = 30000;
 
-bool IsBlank(const QImage &picture) {
-  QImage same(picture.size(), picture.format());
-  same.setDevicePixelRatio(picture.devicePixelRatio());
-  same.fill(picture.pixelColor(0, 0));
-  return same == picture;
+/// A line below the page's end, which is cut off again: a picture that shows it was painted at the page's whole height.
+constexpr int EndLine = 4;
+constexpr const char *AddEndLine =
+    "(() => { const page = document.documentElement, height = page.scrollHeight, line = document.createElement('div');"
+    "line.id = 'tovarelle-end';"
+    "line.style.cssText = 'all: initial; position: fixed; left: 0; bottom: 0; width: 100%; height: 4px; "
+    "background: #f0f; z-index: 2147483647'; page.append(line); return height; })()";
+constexpr const char *RemoveEndLine = "document.getElementById('tovarelle-end').remove()";
+
+int EndLineOf(const QImage &picture) { return qCeil(EndLine * picture.devicePixelRatio()); }
+
+bool ShowsEndLine(const QImage &picture) {
+  if (picture.height() <= EndLineOf(picture)) return false;
+  const QColor color = picture.pixelColor(picture.width() / 2, picture.height() - EndLineOf(picture) / 2);
+  return color.red() > 200 && color.green() < 60 && color.blue() > 200; // screens have profiles of their own
 }
 
 } // namespace
@@ -217,36 +228,29 @@ void TIE4WebBrowser::CallEvent(const std::string &property, const std::vector<TP
 void TIE4WebBrowser::TakePicture(int width, std::function<void(const QImage &)> then) {
   WhenReady([this, width, then = std::move(then)](bool loaded) {
     if (!loaded) return then({});
+    settings()->setAttribute(QWebEngineSettings::ShowScrollBars, false); // they would lie over the end
     if (!isVisible()) {
       setAttribute(Qt::WA_DontShowOnScreen);
       show();
     }
     resize(width, height());
-    // Laid out anew at this width before its height is asked for; painted at that height before it is taken.
+    // Laid out anew at this width before its height is asked for.
     QTimer::singleShot(50, this, [this, then] {
-      // The view itself hears of the height only after the first painting.
-      RunScript("document.documentElement.scrollHeight", [this, then](const TPageValue &height) {
-        resize(size().width(), std::clamp(height.Integer(), 1, HighestPicture));
-        WaitForHeight(MostPaintTimes, [this, then] { TakePainted({}, MostPaintTimes, then); });
+      RunScript(AddEndLine, [this, then](const TPageValue &height) {
+        resize(size().width(), std::clamp(height.Integer(), 1, HighestPicture) + EndLine);
+        TakePainted({}, MostPaintTimes, then);
       });
     });
   });
 }
 
-/// Until the page has heard of its new height it is painted no further than before.
-void TIE4WebBrowser::WaitForHeight(int tries, std::function<void()> then) {
-  QTimer::singleShot(PaintTime, this, [this, tries, then = std::move(then)] {
-    RunScript("innerHeight", [this, tries, then](const TPageValue &known) {
-      if (tries == 0 || known.Integer() == height()) QTimer::singleShot(PaintTime, this, then);
-      else WaitForHeight(tries - 1, then);
-    });
-  });
-}
-
-/// A busy machine paints late: the picture is taken once it shows something and no longer changes.
+/// The page is painted at its new height at some time, and some pictures in it still later: until nothing changes any more.
 void TIE4WebBrowser::TakePainted(const QImage &before, int tries, std::function<void(const QImage &)> then) {
   const QImage picture = grab().toImage();
-  if (tries == 0 || (picture == before && !IsBlank(picture))) return then(picture);
+  if (tries == 0 || (picture == before && ShowsEndLine(picture))) {
+    RunScript(RemoveEndLine);
+    return then(picture.copy(0, 0, picture.width(), picture.height() - EndLineOf(picture)));
+  }
   QTimer::singleShot(PaintTime, this,
                      [this, picture, tries, then = std::move(then)] { TakePainted(picture, tries - 1, then); });
 }

@@ -69,7 +69,6 @@ protected:
   void resizeEvent(QResizeEvent *event) override;
 
 private:
-  void WaitForHeight(int tries, std::function<void()> then);
   void TakePainted(const QImage &before, int tries, std::function<void(const QImage &)> then);
   enum TState { Empty, Loading, Loaded, Failed };
   void Begin();

@@ -20,7 +20,7 @@ void TCampaignWindows::ShowArchiveReport(const std::vector<TArchiveInfo> &batch)
 // The dialog for folders has no room for a text, so it is said first.
 std::string TCampaignWindows::SelectFolder(const std::string &title, const std::string &text,
                                            const std::string &start) {
-  ModalMessage(text + "||" + start, title, Buttons::Ok, "", false, Picture::Information);
+  ModalMessage(text + "||" + start, title, Picture::Information);
   return ::SelectFolder(nullptr, title, start).value_or("");
 }
 

@@ -24,6 +24,7 @@ TFormActionAfterDestroyActive::TFormActionAfterDestroyActive(const TNewOrExistin
   for (const auto &campaign : question.Campaigns) campaigns.append(QString::fromStdString(campaign));
   std::sort(campaigns.begin(), campaigns.end(), NameOrder());
   campaigns_->addItems(campaigns);
+  campaigns_->setCurrentIndex(std::max(campaigns_->findText(QString::fromStdString(question.Proposed)), 0));
   connect(existing_, &QRadioButton::toggled, campaigns_, &QWidget::setEnabled);
 
   const auto column = new QVBoxLayout;

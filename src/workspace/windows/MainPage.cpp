@@ -37,7 +37,7 @@ void TMainPage::TabWanted() {
   if (isVisible() && shownTab_ >= 0) {
     const QSignalBlocker quiet(tabs_);
     tabs_->setCurrentIndex(shownTab_);
-    if (!MayLeave()) return;
+    if (!MayTurn()) return;
     tabs_->setCurrentIndex(wanted);
   }
   shownTab_ = wanted;

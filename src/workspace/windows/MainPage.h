@@ -37,8 +37,10 @@ public:
   virtual std::vector<QAction *> EditActions() { return {}; }
   /// The page came into view, or another tab of it did.
   virtual void Entered() {}
-  /// Another page or tab is wanted. False keeps the person here, who has been told why.
+  /// Another page is wanted. False keeps the person here, who has been told why.
   virtual bool MayLeave() { return true; }
+  /// The same for another of its tabs.
+  virtual bool MayTurn() { return MayLeave(); }
   /// The program is to be closed.
   virtual bool MayClose() { return MayLeave(); }
   /// The program ends: what the page remembers from one run to the next is stored now.

@@ -114,8 +114,7 @@ void TOpenCampaignForm::DestroyCampaign() {
 void TOpenCampaignForm::ArchiveMarked() {
   const std::vector<std::string> names = frame_->GetMarkedCampaigns();
   if (names.empty())
-    return void(ModalMessage(Loc("qsNoMarkedArchive"), windowTitle().toStdString(), Buttons::Ok, "", false,
-                             Picture::Information));
+    return void(ModalMessage(Loc("qsNoMarkedArchive"), windowTitle().toStdString(), Picture::Information));
   if (TCampaignArchives(workspace_).ArchiveInLot(names)) done(Modal::Ok);
 }
 

@@ -117,6 +117,12 @@ TEST_F(Composition, TheMenusOfferWhatFitsTheCaret) {
     EXPECT_EQ(offered("plain", menu), "1----");
     EXPECT_EQ(offered("linked", menu), "0111-");
   }
+
+  Show("<p>nothing is selected</p>");
+  const auto menu = page->findChild<QMenu *>("TBXEditionHTML");
+  emit menu->aboutToShow();
+  EXPECT_TRUE(page->Commands().Action("TBXLink")->isEnabled());
+  EXPECT_TRUE(menu->actions().contains(page->Commands().Action("TBXLink")));
 }
 
 TEST_F(Composition, AnIndependentReaderFindsBothFilesOfOneName) {

@@ -21,6 +21,7 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScrollBar>
 #include <QTreeWidget>
 #include <gmock/gmock.h>
 
@@ -228,6 +229,72 @@ TEST_F(MainCRMTest, ThePanelStoresOnlyWhatWasChanged) {
   EXPECT_FALSE(panel.Save());
   EXPECT_EQ(panel.findChild<QLineEdit *>("EEmail")->text(), "anna@x.example");
   EXPECT_EQ(ask.Asked.size(), 1u);
+}
+
+TEST_F(MainCRMTest, WhoEditsInThePanelKeepsTheTableInSight) {
+  TStore(workspace.Folders.Crm + TCRM::FileName)
+      .Crm.Database()
+      .Execute("WITH RECURSIVE n(i) AS (SELECT 100 UNION ALL SELECT i + 1 FROM n WHERE i < 300) "
+               "INSERT INTO CONTACT(IDCo, Email, IDGr) SELECT i, 'a' || i || '@x.example', -1 FROM n");
+  const auto window = Open();
+  window->activateWindow();
+  TContactsGrid &grid = Grid(*window);
+  grid.SetSelectedRow(150);
+  QApplication::processEvents();        // the panel follows later
+  for (const int looksAt : {150, 20}) { // the contact in the panel, or somebody else
+    grid.scrollTo(grid.model()->index(looksAt, 1));
+    const QPoint before(grid.horizontalScrollBar()->value(), grid.verticalScrollBar()->value());
+    const auto company = window->findChild<QLineEdit *>("ESociete");
+    company->setFocus();
+    QTest::keyClicks(company, "x\r");
+    QTest::qWait(50);
+    EXPECT_EQ(QPoint(grid.horizontalScrollBar()->value(), grid.verticalScrollBar()->value()), before);
+    EXPECT_EQ(grid.FieldOf(*grid.GetSelectedCol()), ContactField::Company);
+    grid.setFocus();
+  }
+  EXPECT_TRUE(WaitUntil([&] { return Cell(*window, 150, ContactField::Company) == "xx"; }));
+}
+
+TEST_F(MainCRMTest, WhatAColleagueHasChangedIsAskedAboutInPanelAndGrid) {
+  const auto window = Open();
+  TContactPanel &panel = *window->findChild<TContactPanel *>();
+  TContactsGrid &grid = Grid(*window);
+  TStore other(workspace.Folders.Crm + TCRM::FileName);
+  const auto colleague = [&](const char *city) {
+    other.Crm.Database().Execute("UPDATE CONTACT SET Telephone = '" + std::string(city) + "', Ville = '" + city +
+                                 "' WHERE IDCo = 0");
+  };
+  const auto city = [&] { return Stored("SELECT Ville FROM CONTACT WHERE IDCo = 0")[0]; };
+  const auto field = panel.findChild<QLineEdit *>("EVille");
+
+  colleague("Metz");
+  field->setText("Lyon");
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(panel.Save());
+  EXPECT_EQ(field->text(), "Lyon") << "what was typed isn't lost by Escape";
+  EXPECT_EQ(city(), "Metz");
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(panel.Save());
+  EXPECT_EQ(field->text(), "Metz");
+  EXPECT_EQ(panel.findChild<QLineEdit *>("ETelephone")->text(), "Metz") << "others are shown at once";
+  EXPECT_EQ(Cell(*window, 0, ContactField::City), "Metz");
+
+  const TCol &col = *grid.getColByField(static_cast<int>(ContactField::City));
+  grid.SetSelectedRow(0);
+  grid.SetSelectedCol(col);
+  colleague("Nice");
+  grid.Edit(); // with what stands there now
+  const auto editor = qobject_cast<QLineEdit *>(grid.focusWidget());
+  ASSERT_TRUE(editor);
+  EXPECT_EQ(editor->text(), "Nice");
+  colleague("Dijon");
+  editor->setText("Brest");
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  grid.EndEdit(true);
+  ASSERT_TRUE(WaitUntil([&] { return city() == "Brest"; }));
+  EXPECT_EQ(ask.Asked.size(), 1u);
+  EXPECT_TRUE(WaitUntil([&] { return field->text() == "Brest"; }));
 }
 
 TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {

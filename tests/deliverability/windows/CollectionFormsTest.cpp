@@ -3,6 +3,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/MemoryOutlook.h"
+#include "deliverability/windows/CollectionForm.h"
 #include "deliverability/windows/ListView.h"
 #include "deliverability/windows/ListsPage.h"
 #include "deliverability/windows/PopSitesForm.h"
@@ -135,6 +136,26 @@ TEST_F(CollectionForms, ARoutedCampaignOffersItsBouncesOnce) {
   EXPECT_TRUE(workspace.Campaign.Preferences.Routing.HelpAsked);
   enter("tsBounces");
   EXPECT_EQ(enter("tsRoutingBounces"), 1);
+}
+
+TEST_F(CollectionForms, ALongReasonIsShownWhole) {
+  TCollectionForm form(workspace.Collections, [](const TBouncesResults &results) { return results.Error; });
+  TPerson person;
+  person.Then([](QWidget &shown) {
+    const auto text = shown.findChild<QLabel *>("Report");
+    EXPECT_TRUE(WaitUntil([&] { return text->text().endsWith("Please check both."); }));
+    EXPECT_TRUE(WaitUntil([&] { return text->height() >= text->heightForWidth(text->width()); }));
+    Click(shown, "CloseBut");
+  });
+  form.Run([](const TCollections::TCallbacks &collection) {
+    QTimer::singleShot(100, [collection] {
+      TBouncesResults results;
+      for (int line = 0; line < 8; ++line) results.Error += "The server refused the user name or the password. ";
+      results.Error += "Please check both.";
+      collection.OnEnd(results);
+    });
+    return true;
+  });
 }
 
 TEST_F(CollectionForms, OneCollectionAtATime) {

@@ -135,6 +135,17 @@ TEST_F(ListsPage, UnsavedChangesAreAskedAboutAndThenThePersonStays) {
   EXPECT_EQ(page->ActiveTab(), "tsBounces");
 }
 
+TEST_F(ListsPage, AnotherPageIsReachedOnceTheChangesAreSavedOrAbandoned) {
+  Show();
+  for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
+    View().Grid().SetSelectedRow(0);
+    Run("aLineDelete");
+    answer == Modal::Cancel ? ask.Answer(TAnswer{.closed = true}) : ask.Answer(answer);
+    EXPECT_EQ(page->MayLeave(), answer != Modal::Cancel);
+  }
+  EXPECT_TRUE(page->MayLeave()) << "and nobody is asked again";
+}
+
 TEST_F(ListsPage, ChoosingAListOpensItAndItsTickIsTheCampaigns) {
   Show();
   auto &pool = *page->findChild<TPoolView *>();

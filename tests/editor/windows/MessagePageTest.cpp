@@ -134,7 +134,7 @@ TEST_F(MessagePage, EachWordStandsWhereItWasTyped) {
 TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
   Content().SetSource("<p>one</p>");
   Show("tsWysiwyg");
-  for (const char *word : {"two ", "three "}) {
+  for (const auto &[word, told] : {std::pair("two ", "qsEditorRestarted"), {"three ", "qsEditorWithoutPictures"}}) {
     Editor().SetSelText(word);
     EXPECT_TRUE(WaitUntil([&] { return Content().GetSource().find(word) != std::string::npos; }, 5000));
     const std::string taken = Content().GetSource();
@@ -143,7 +143,7 @@ TEST_F(MessagePage, ABrokenPageComesBackWithWhatWasTakenLast) {
     page->Commit();
     EXPECT_EQ(Content().GetSource(), taken);
     EXPECT_TRUE(WaitUntil([&] { return !Editor().Busy() && ask.Asked.size() > 0; }, 20000));
-    EXPECT_EQ(ask.Asked, std::vector{Loc("qsEditorRestarted")});
+    EXPECT_EQ(ask.Asked, std::vector{Loc(told)});
     ask.Asked.clear();
   }
 }

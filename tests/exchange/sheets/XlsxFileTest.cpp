@@ -87,6 +87,11 @@ TEST_F(XlsxFile, MoreTextThanAListCanHaveIsRefusedInWords) {
   } catch (const ETovarelle &error) {
     EXPECT_EQ(error.what(), Loc("qsSheetTooLarge"));
   }
+  TSheetRows rows(nullptr);
+  for (int column = 0; column < 16'384; ++column) rows.Cell(column, "x");
+  for (int row = 0; row < 40'000; ++row) rows.EndRow(), rows.Cell(0, "a@x.example");
+  rows.EndRow();
+  EXPECT_THROW(rows.TakeList("People"), ETovarelle) << "one long row makes all others as long";
 }
 
 TEST_F(XlsxFile, AStrayValueFarToTheRightCostsOnlyItsRow) {

@@ -1,7 +1,9 @@
 #include "launch/windows/FormLaunchActions.h"
+#include "deliverability/Blacklists.h"
 #include "launch/windows/CampaignsOptionsPage.h"
 #include "launch/windows/StartOptionsPage.h"
 #include "online/TrackingActions.h"
+#include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Services.h"
 #include "support/Person.h"
@@ -13,6 +15,10 @@
 #include <QListWidget>
 #include <QProgressBar>
 #include <QTreeWidget>
+#include <atomic>
+#include <thread>
+
+using namespace std::chrono_literals;
 
 class FormLaunch : public TWindowTest {
 protected:
@@ -39,16 +45,57 @@ protected:
 
 TEST_F(FormLaunch, ClosesByItselfOrAtOnceByEscapeWhenAllIsDone) {
   person.Then([&](QWidget &form) {
-    form.close();
-    Press(form, Qt::Key_Escape);
-    EXPECT_TRUE(form.isVisible());
     EXPECT_TRUE(WaitUntil([&] { return actions.HasEnded(); }));
     EXPECT_TRUE(HasRun(form));
-    EXPECT_FALSE(form.findChild<QWidget *>("BtnCancel")->isVisible());
     Press(form, Qt::Key_Escape);
     EXPECT_FALSE(form.isVisible());
   });
   EXPECT_LT(Run(false), 5000);
+}
+
+TEST_F(FormLaunch, WhoGoesOnWithoutWaitingIsHeldByNothing) {
+  struct TLists : TSqlLists {
+    std::atomic<bool> Listens = true, HasTime = true, IsRunning = false;
+    std::vector<TRenewed> AutoUpdateLists() const override { return {{"Customers.dbe", "A"}}; }
+    std::optional<TAutoUpdateListInfos> AutoUpdateOf(const std::string &) const override { return std::nullopt; }
+    int SqlImportUpdate(const std::string &, TAsk &ask) override {
+      IsRunning = true;
+      ask.RunWithProgress("", true, [&](TProgress &progress) {
+        while (HasTime && !(Listens && progress.Stop().stop_requested())) std::this_thread::sleep_for(5ms);
+      });
+      return 0;
+    }
+    std::function<void()> Renewal(const std::vector<std::string> &) const override {
+      return [] {};
+    }
+    void SetAutoUpdate(const std::string &, const TAutoUpdateListInfos &) override {}
+  } lists;
+  workspace.Blacklists.SqlLists = &lists;
+  const auto click = [](QWidget &form) { Click(form, "BtnCancel"); };
+  const struct {
+    std::function<void(QWidget &)> leave;
+    bool listens = true;
+  } cases[] = {{click},
+               {[](QWidget &form) { Press(form, Qt::Key_Escape); }},
+               {[](QWidget &form) { form.close(); }},
+               {click, false}};
+  for (const auto &[leave, listens] : cases) {
+    lists.Listens = listens;
+    lists.HasTime = true;
+    lists.IsRunning = false;
+    TLaunchActions left(workspace, log, {});
+    person.Then([&](QWidget &form) {
+      EXPECT_TRUE(WaitUntil([&] { return lists.IsRunning.load(); }));
+      leave(form);
+    });
+    TFormLaunchActions(left, log, false).Run();
+    EXPECT_EQ(left.HasEnded(), listens) << "what doesn't listen ends beside the work";
+    lists.HasTime = false;
+    EXPECT_TRUE(WaitUntil([&] { return left.HasEnded(); }));
+  }
+  EXPECT_EQ(log.Failures(), 0);
+  EXPECT_EQ(log.Text().find(Loc("qsLaunchActionDownloadTracking")), std::string::npos) << "nothing follows";
+  workspace.Blacklists.SqlLists = nullptr;
 }
 
 TEST_F(FormLaunch, StaysForFiveSeconds) {
@@ -78,7 +125,7 @@ TEST_F(FormLaunch, AClickIntoTheLinesKeepsItOpen) {
     QTest::mouseClick(lines->viewport(), Qt::LeftButton, {}, {20, 60});
     const auto close = form.findChild<QWidget *>("BtnCancel");
     EXPECT_TRUE(close->isVisible());
-    EXPECT_TRUE(WaitUntil([&] { return close->isEnabled(); }));
+    EXPECT_TRUE(WaitUntil([&] { return actions.HasEnded(); }));
     EXPECT_GT(lines->count(), 10);
     WaitUntil([] { return false; }, 5500);
     EXPECT_TRUE(form.isVisible());

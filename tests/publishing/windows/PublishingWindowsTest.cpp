@@ -13,6 +13,7 @@
 #include <QAbstractButton>
 #include <QAction>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <gmock/gmock.h>
@@ -63,6 +64,20 @@ TEST_F(PublishingWindows, LinksAreMarkedByDoubleClickAndByButton) {
   EXPECT_FALSE(workspace.Campaign.Content.TrackingActive);
   doubleClick(0, 0);
   EXPECT_TRUE(workspace.Campaign.Content.TrackingActive);
+}
+
+TEST_F(PublishingWindows, ALinkIntoTheOwnNetworkWaitsForAClick) {
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  page.show();
+  workspace.Campaign.Content.SetSource("<a href='http://10.255.255.1/reboot'>a</a>");
+  page.ShowTab("tsLinks");
+  const auto address = page.findChild<QLineEdit *>("TBXUrlPreview");
+  EXPECT_TRUE(WaitUntil([&] { return address->text() == "http://10.255.255.1/reboot"; }));
+  EXPECT_EQ(page.findChild<QLabel *>("PreviewFiltered")->text().toStdString(), Loc("qsPreviewOfOwnNetwork"));
+  EXPECT_FALSE(page.findChild<TIE4WebBrowser *>("PreviewLinkwb"));
+  Click(page, "TBXGoPreview");
+  EXPECT_TRUE(page.findChild<TIE4WebBrowser *>("PreviewLinkwb"));
 }
 
 TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {

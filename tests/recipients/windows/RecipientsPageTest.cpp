@@ -1,7 +1,9 @@
+#include "campaign/Pen.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/PageFixture.h"
 #include "shared/Loc.h"
 #include "support/CutOff.h"
+#include "ui/Look.h"
 #include "ui/grids/KeyView.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
@@ -120,6 +122,22 @@ TEST_F(RecipientsPage, AnEditedOrPastedAddressIsSentToAgain) {
   QCoreApplication::processEvents();
   EXPECT_THAT(Shown("Email"), ElementsAre("new@x.example", "b@y.example", "c@x.example"));
   EXPECT_THAT(Shown("Envoyé"), ElementsAre("", "", ""));
+}
+
+TEST_F(RecipientsPage, AnAddressWithATypoIsUnderlined) {
+  Open(People);
+  const auto isUnderlined = [this] {
+    const QImage picture = Grid().viewport()->grab().toImage();
+    for (int y = 0; y < picture.height(); ++y)
+      for (int x = 0; x < picture.width(); ++x)
+        if (picture.pixelColor(x, y) == Colors().danger) return true;
+    return false;
+  };
+  EXPECT_FALSE(isUnderlined());
+  for (const char *address : {"nadia@web", "nadia@web.example"}) {
+    workspace.Recipients.SetCell(Grid().GetRow(1), Grid().EmailCol()->Field, address);
+    EXPECT_EQ(isUnderlined(), std::string(address) == "nadia@web");
+  }
 }
 
 TEST_F(RecipientsPage, RowsAreCutAndPastedInTheirOrder) {
@@ -375,6 +393,27 @@ TEST_F(RecipientsPage, AnotherProgramsChangeIsThereWithinTwoSeconds) {
   QObject::connect(page.get(), &TMainPage::StatusChanged, [&](const QString &text) { status = text; });
   WriteFile(file, "Email\r\nd@x.example\r\ne@x.example\r\n");
   EXPECT_TRUE(WaitUntil([&] { return status.startsWith("Recipients: 2 "); }, 3000));
+}
+
+TEST_F(RecipientsPage, WhoDecidesLaterAboutAColleaguesCampaignIsLeftInPeace) {
+  Open(People);
+  TPen colleague(workspace.Jobs);
+  ASSERT_FALSE(colleague.Take(folder));
+  workspace.Watch.Start([] { return true; });
+  ask.Asked.clear();
+  const auto isAsked = [&](size_t times) { return WaitUntil([&] { return ask.Asked.size() == times; }, 4000); };
+  ask.Answer(Modal::Cancel); // "Later"
+  List().Get(0).SetField(1, "typed");
+  workspace.Campaign.SetDirty(true);
+  EXPECT_TRUE(isAsked(1));
+  WriteFile(folder + CampaignFile::Text, "saved by the colleague");
+  EXPECT_FALSE(isAsked(2)) << "while the colleague writes";
+  ask.Answer(Modal::Cancel);
+  colleague.LetGo();
+  EXPECT_TRUE(isAsked(2));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer those that you opened"));
+  EXPECT_FALSE(isAsked(3));
+  EXPECT_EQ(List().Get(0).GetField(1), "typed");
 }
 
 TEST_F(RecipientsPage, AllTextsFitInEveryLanguage) {

@@ -161,7 +161,7 @@ def count(folder):
                 opens.append(at)
                 continue
             if not any(at - 120 * MINUTE <= opening <= at for opening in opens):
-                opens.append(at - 2 * MINUTE)
+                opens.append(at)
             if link == unsubscribe:
                 left |= in_time(at)
             meant.append(link)

@@ -2,11 +2,15 @@
 #include "sending/windows/SendPage.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
+#include "campaign/RowAddress.h"
 #include "peers/RawServer.h"
 #include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
 #include "support/FoldersOnDisk.h"
 #include "support/MailServer.h"
 #include "support/OpenedFiles.h"
@@ -27,6 +31,7 @@
 #include <QTreeWidget>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <map>
 #include <thread>
 
 using testing::HasSubstr;
@@ -60,6 +65,13 @@ protected:
     std::string text = "Email\tName\r\n";
     for (int i = 0; i < count; ++i) text += "a" + std::to_string(i) + "@x.example\tN" + std::to_string(i) + "\r\n";
     EXPECT_EQ(workspace->Recipients.ImportText(text), count);
+  }
+
+  /// As somebody types him into the list.
+  void AddPerson(const std::string &address) {
+    TDataList &list = campaign().Recipients;
+    SetAddress(campaign().Reached, list, list.InsertLine(list.GetCount(), ""), address, PersonOfRow::Same);
+    emit workspace->Recipients.DestFileChanged(); // the page shows it when he comes back
   }
 
   /// What the script gives, as a text, once all that was posted before is done.
@@ -197,9 +209,115 @@ TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(campaign().SentCount(), 2);
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+}
 
-  EXPECT_TRUE(workspace->Recipients.ImportText("Email\tName\r\nnew@x.example\tNew\r\n") > 0);
-  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags", false)) << "somebody waits for the present message";
+/// What a person clicks: a(dd a customer), e(dit the text), i(nclude everybody again), s(end).
+TEST_F(SendPage, NextMonthsLetterReachesEverybodyOnceInWhateverOrder) {
+  workspace->Program.CheckList = 0;
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  int month = 0;
+  const auto send = [&] {
+    bool hasEnded = false;
+    const auto connection = QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
+    ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+    Click("Sendwb2", "BtnSend");
+    ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
+    QObject::disconnect(connection);
+    page->ShowTab("tsTestOrSend");
+  };
+  for (const std::string clicks : {"aeis", "iaes", "aesis", "asaeis", "aesaesis"}) {
+    SCOPED_TRACE(clicks);
+    const std::string name = "Month" + std::to_string(++month);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / ("CampaignPath/" + name + "/")));
+    campaign().Content.SetText("First " + name);
+    campaign().Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News";
+    });
+    campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+      preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+      preferences.PauseCount = 0;
+    });
+    MakeList(3);
+    AddPerson("nadia@web"); // she stays in the list, and in nobody's way
+    send();
+    EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false)) << "nobody else is left";
+    EXPECT_TRUE(WaitUntil([&] {
+      return Property("Sendwb2", "qsSendpage2_14", "textContent").find("1 recipient has no valid address: nadia@web") !=
+             std::string::npos;
+    }));
+    const size_t before = server.Mails().size();
+    int people = 3;
+    for (const char click : clicks) {
+      if (click == 'a') AddPerson("new" + std::to_string(people++) + "@x.example");
+      if (click == 'e') campaign().Content.SetText("Second " + name);
+      if (click == 's') send();
+      if (click == 'i') {
+        ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+        const int sent = campaign().SentCount();
+        ask.Answer(Modal::Yes);
+        Click("Sendwb2", "BtnInitSentFlags");
+        ASSERT_TRUE(WaitUntil([&] { return campaign().SentCount() < sent; }));
+      }
+    }
+    std::map<std::string, int> got;
+    const std::vector<TMailServer::TMail> mails = server.Mails();
+    for (size_t i = before; i < mails.size(); ++i)
+      if (mails[i].Text.find("Second") != std::string::npos)
+        for (const std::string &address : mails[i].Recipients) ++got[address];
+    EXPECT_EQ(static_cast<int>(got.size()), people);
+    for (const auto &[address, times] : got) EXPECT_EQ(times, 1) << address;
+  }
+}
+
+TEST_F(SendPage, ASendThatWasCutOffOffersTheRestAlone) {
+  workspace->Program.CheckList = 0;
+  MakeList(4);
+  campaign().ChangePreferences([&](TCampaignPreferences &preferences) {
+    preferences.Smtp = {.Server = "localhost", .Sender = "shop@example.org", .Port = server.Port()};
+    preferences.MaxCount = 2;
+  });
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  for (const bool isRest : {false, true}) {
+    bool hasEnded = false;
+    const auto connection = QObject::connect(&workspace->Sending, &TSendSession::Ended, [&] { hasEnded = true; });
+    ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+    Click("Sendwb2", "BtnSend");
+    ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
+    QObject::disconnect(connection);
+    campaign().Content.SetText("Corrected");
+    EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags", isRest));
+  }
+  EXPECT_THAT(server.Reached(), SizeIs(4));
+  EXPECT_EQ(campaign().SentCount(), 4);
+}
+
+TEST_F(SendPage, WhoIsInDoubtWhileAColleaguesComputerIsOffIsNamed) {
+  MakeList(3);
+  const TRecordPlaces places = campaign().RecordPlaces();
+  {
+    TSendRecord send(places, "");
+    std::vector<std::string> keys;
+    for (const char *address : {"a0@x.example", "a1@x.example", "a2@x.example"})
+      keys.push_back(KeyOfAddress(address, campaign().Recipients));
+    send.Announce(keys);
+    send.Write({keys.data(), 1}, MessageFate::Arrived);
+  }
+  for (const std::string &folder : {places.Shared, places.Own}) // as if killed, elsewhere
+    for (const std::string &path : GetFiles(folder, "*"))
+      if (const std::string text = Replace(ReadFile(path), ThisComputer(), "another"); text.find("\ne ") != text.npos)
+        WriteFile(path, text.substr(0, text.find("\ne ") + 1));
+  EXPECT_TRUE(workspace->Recipients.EmailsDbMerge());
+  emit workspace->Recipients.DestFileChanged();
+  page->ShowTab("tsTestOrSend");
+  Click("Sendwb2", "RadioSend");
+  const auto told = [&] { return Property("Sendwb2", "qsSendpage2_14", "textContent"); };
+  EXPECT_TRUE(WaitUntil([&] { return told().find("2 recipients") != std::string::npos; })) << told();
+  EXPECT_THAT(told(), testing::AllOf(HasSubstr("a1@x.example, a2@x.example"), testing::Not(HasSubstr("a0@"))));
 }
 
 TEST_F(SendPage, WhoLeavesAnalyticsEmptyIsBroughtBack) {

@@ -9,7 +9,7 @@ import re
 import sys
 from pathlib import Path
 
-CALL = re.compile(r"\b(?:Confirm|ConfirmAct|ModalMessage|HtmlModalMessage)\(|\.buttons = |\.acts = ")
+CALL = re.compile(r"\bConfirmAct\(|\.acts = ")
 KEY = re.compile(r'"(qs\w+)"')
 
 
@@ -21,42 +21,28 @@ def statement(text, position):
 
 
 def named_acts(body):
-    """Of a question that names its acts: the buttons and their captions, as in the former kind."""
+    """The buttons and their captions."""
     listed = re.search(r"\.acts = \{([^}]*)\}", body)
     acts = re.findall(r'"([\w.]+)"', listed[1]) if listed else re.findall(r'ConfirmAct\(.*"([\w.]+)"', body, re.S)
     if not acts:
         return None
     leave = re.search(r'\.leave = "([\w.]+)"', body)
-    names = ["YesBut", "NoBut", "CancelBut"] if len(acts) > 1 else ["YesBut", "NoBut"]
+    names = [*["YesBut", "NoBut", "AbortBut"][:len(acts)], "CancelBut" if len(acts) > 1 else "NoBut"]
     captions = " ".join(f"{name}={key}" for name, key in zip(names, acts + [leave[1] if leave else "qsCancel"]))
     return "YesNoCancel" if len(acts) > 1 else "YesNo", captions
 
 
 def question(text, position):
     body = statement(text, position)
-    if acts := named_acts(body):
-        own = {part.split("=")[1] for part in acts[1].split()}
-        keys = [key for key in KEY.findall(body) if key not in own and not key.startswith("qsDialogCaption")]
-        keys = keys or [key for key in KEY.findall(text[max(0, position - 900):position]) if key not in own][-1:]
-        destroys = "destroys = true" in body or re.search(r"ConfirmAct\(.*, true\)", body, re.S) is not None
-        return [" ".join(dict.fromkeys(keys)), *acts, "1" if destroys else "0", "None"]
-    buttons = re.search(r"Buttons::(\w+)", body)
-    if not buttons and "Confirm(" not in body:
+    acts = named_acts(body)
+    if not acts:
         return None
-    captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", body))
-    if not captions:  # a variable has them
-        captions = " ".join(re.findall(r"(?:Yes|No|Ok|Cancel|Abort)But=[\w.]+", text[max(0, position - 400):position + 800])[:2])
-    if not captions:
-        return None
-    own = {part.split("=")[1] for part in captions.split()}
-    shown = re.sub(r"\.(?:caption|noMoreText) = [^,}]*\)", "", body)
-    keys = [key for key in KEY.findall(shown) if key not in own and not key.startswith("qsDialogCaption")]
+    own = {part.split("=")[1] for part in acts[1].split()}
+    keys = [key for key in KEY.findall(body) if key not in own and not key.startswith("qsDialogCaption")]
     if not keys:  # the text was made a few lines above
         keys = [key for key in KEY.findall(text[max(0, position - 900):position]) if key not in own][-1:]
-    destroys = "destroys = " in body or ("Confirm(" in body and re.search(r", true\)", body) is not None)
-    default = re.search(r"defaultButton = Modal::(\w+)", body)
-    return [" ".join(dict.fromkeys(keys)), buttons[1] if buttons else "YesNo", captions, "1" if destroys else "0",
-            default[1] if default else "None"]
+    destroys = "destroys = true" in body or re.search(r"ConfirmAct\(.*, true\)", body, re.S) is not None
+    return [" ".join(dict.fromkeys(keys)), *acts, "1" if destroys else "0", "None"]
 
 
 if __name__ == "__main__":

@@ -117,6 +117,13 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
   grid.EndEdit(true);
   EXPECT_EQ(grid.Table().Get(0).GetField(1), "Paris");
 
+  Click(0, "Ville");
+  Type("P"); // opens the cell
+  Type("au");
+  KeyIn(Qt::Key_Tab);
+  EXPECT_EQ(grid.Table().Get(0).GetField(1), "Pau") << "the list doesn't take what is typed";
+  KeyIn(Qt::Key_Escape);
+
   grid.getColByCaption("Note")->ReadOnly = true;
   Click(0, "Note");
   Type("7");

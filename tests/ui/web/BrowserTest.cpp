@@ -1,7 +1,9 @@
 #include "base/Errors.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "support/TestFolders.h"
 #include "support/WaitUntil.h"
+#include "ui/BoxAsk.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/TradForm.h"
@@ -77,8 +79,8 @@ protected:
       }
       return {};
     });
-    external->AddAskingMethod(
-        "AskPerson", [](TPageCall &call) { return ModalMessage(call[0].Text(), "", Buttons::YesNo) == Modal::Yes; });
+    external->AddAskingMethod("AskPerson",
+                              [](TPageCall &call) { return ConfirmAct(TBoxAsk(), call[0].Text(), "qsYes"); });
     external->AddProperty(
         "Level", [this] { return level_; }, [this](const TPageValue &value) { level_ = value.Integer(); });
     return external;

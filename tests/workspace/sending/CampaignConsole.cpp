@@ -2,13 +2,14 @@
 //
 //   campaign_console SEED NAME OWN SHARED      folders: its own one, and that of both
 //
-//   new FOLDER COUNT PORT | open FOLDER | type text|subject|name|column|picture TOKEN | person ADDRESS | save | send | plan SECONDS |
-//   archive NAME | restore ARCHIVE | delete NAME | state | reached | quit
+//   new FOLDER COUNT PORT | open FOLDER | type text|subject|name|column|picture|attachment TOKEN | person ADDRESS | save |
+//   send | plan SECONDS | archive NAME | restore ARCHIVE | delete NAME | state | reached | quit
 //
 // Each is answered by a line "= ...". Before it stand the questions, "? caption keys -> button", and "- ended STATUS" when
 // a send ends, at any time. Answers are drawn by chance, but none has anybody written to twice.
 #include "campaign/CampaignFiles.h"
 #include "campaign/WrittenText.h"
+#include "composition/Attachments.h"
 #include "recipients/Recipients.h"
 #include "sending/SendSession.h"
 #include "shared/Loc.h"
@@ -69,7 +70,7 @@ private:
 class TConsole {
 public:
   TConsole(unsigned seed, const std::string &name, const std::string &own)
-      : settings_(own + "settings"), ask_(seed, name) {
+      : own_(own), settings_(own + "settings"), ask_(seed, name) {
     SwitchOffServices(workspace_.Cheats);
     ask_.Texts = [this] {
       const TCampaign &campaign = workspace_.Campaign;
@@ -178,6 +179,10 @@ private:
     } else if (place == "picture") {
       const std::string picture = CopyFile2Campaign(campaign.Folder, token + ".png", "picture " + token);
       campaign.Content.SetSource("<img src=\"" + FileUrl(picture) + "\">" + campaign.Content.GetSource());
+    } else if (place == "attachment") {
+      const std::string file = own_ + token + ".pdf";
+      WriteFile(file, "attached " + token);
+      if (const auto problems = Attach(campaign.Content, {file}); !problems.empty()) return "failed " + problems[0];
     } else if (place == "column") {
       TDataList &people = campaign.Recipients;
       const int column = people.InsertColumn(-1, FieldType::Str, ContentKind::None, token);
@@ -207,6 +212,7 @@ private:
     const TDataList &list = campaign.Recipients;
     int missing = 0;
     for (const std::string &url : campaign.Content.ObjList()) missing += !FileExists(PathOfReference(url).value_or(""));
+    for (const std::string &file : campaign.Content.Attachments) missing += !FileExists(file);
     return campaign.Folder + " dirty=" + std::to_string(campaign.IsDirty()) +
            " sending=" + std::to_string(workspace_.Flags.GetAppFlag(AppFlag::Sending)) +
            " text=" + text.substr(0, text.find(' ')) + " subject=" + campaign.Content.HeaderInfos.Subject +
@@ -215,6 +221,7 @@ private:
            " pictures=" + std::to_string(campaign.Content.ObjList().size()) + " missing=" + std::to_string(missing);
   }
 
+  const std::string own_;
   TSettings settings_;
   TChanceAsk ask_;
   TScriptedDialogs dialogs_;

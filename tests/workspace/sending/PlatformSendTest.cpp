@@ -154,7 +154,10 @@ TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToA
   };
   UseRouting(true);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::No); // they don't get it again
   WaitForEnd();
+  EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty() && ask.Asked.back().find(Address(2)) != std::string::npos; }));
+  EXPECT_THAT(SentFlags(), Each("1"));
   const std::string told = LocFormat("qsDoubtfulResult", 1) + "\r\n\t\t\t\t" + Address(2);
   EXPECT_TRUE(WaitUntil([&] {
     workspace->RoutingSessions.Refresh();
@@ -179,11 +182,17 @@ TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {
     service.Kill();
     service.Start();
   }
+  ask.Answer(Modal::No); // when somebody is in doubt
   const TRoutingSession *session = WaitForEnd();
   EXPECT_EQ(session->Npai, 1);
   std::map<std::string, int> messages;
   for (const std::string &address : server.Reached()) ++messages[address];
-  for (int i = 0; i < people; ++i) EXPECT_EQ(messages[Address(i)], i == 7 ? 0 : 1) << Address(i);
+  const std::string told = campaign().History.ToText();
+  for (int i = 0; i < people; ++i) {
+    // It may die between its note that a message leaves and the message's last line.
+    const bool isNamed = messages[Address(i)] == 0 && told.find("\t" + Address(i)) != std::string::npos;
+    EXPECT_TRUE(isNamed || messages[Address(i)] == (i == 7 ? 0 : 1)) << Address(i) << ": " << messages[Address(i)];
+  }
   EXPECT_TRUE(WaitUntil([&] { return !DirectoryExists(service.Data() + "Sessions/" + session->Id); }))
       << "people's addresses";
 }
@@ -255,7 +264,7 @@ TEST_F(PlatformSend, WhoIsBlockedWhileASessionWaitsIsTakenOutOfItAlone) {
   std::filesystem::rename(Folder(), disk / "CampaignPath/Summer/");
   workspace->Folders.Blacklists = disk / "OtherLists/";
   ForcePath(lists);
-  ASSERT_TRUE(WaitUntil([&] { return DirectoryExists(lists + "Sessions/"); }));
+  ASSERT_TRUE(WaitUntil([&] { return !GetFiles(lists + "Sessions/", "*.txt").empty(); }));
   ChangeList(lists + ListName::Bounces, [](TDataList &bounces) {
     bounces.AddLine(Address(3));
     return true;
@@ -410,6 +419,7 @@ TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
   campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.Subject = "Corrected"; });
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
+  EXPECT_FALSE(campaign().IsDirty()) << "nobody is asked to save what only the platform has told";
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
@@ -424,6 +434,8 @@ TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   const TRoutingSession scheduled = sessions.Items().front();
   EXPECT_EQ(scheduled.State, RoutingState::Scheduled);
   EXPECT_GT(FirstSending(campaign().Preferences), IncMinute(TDateTime::Now(), 60));
+  EXPECT_GT(campaign().LetterRecord()->LetterSince(KeyOfAddress(Address(0), list())), std::time(nullptr) / 60 + 60)
+      << "what people do counts from their own mail on";
   EXPECT_THAT(scheduled.TimeLeft(), HasSubstr("1 h"));
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sending scheduled for"));
 

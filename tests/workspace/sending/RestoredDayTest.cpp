@@ -21,6 +21,7 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include "workspace/sending/ConsoleAsk.h"
+#include <condition_variable>
 #include <gtest/gtest.h>
 #include <map>
 #include <random>
@@ -42,11 +43,14 @@ int Visit(const std::string &url, const std::string &post = "") {
   return RequestHttp(browser);
 }
 
-/// Notes what it asks.
+/// Notes what it asks, and what of it about the campaign that is open then.
 struct TNotingAsk : TConsoleAsk {
   std::string Text;
+  std::map<std::string, std::string> About; // by the campaign's name
+  const TWorkspace *Workspace = nullptr;
   TAnswer Ask(const TQuestion &question) override {
     Text += question.text + "\n";
+    if (Workspace) About[Workspace->Campaign.Name()] += question.text + "\n";
     return TConsoleAsk::Ask(question);
   }
 };
@@ -62,6 +66,7 @@ struct TOffice {
     StoreFolders(settings, disk);
     service.LetIn(disk / "data/");
     w.emplace(settings, ask, dialogs);
+    ask.Workspace = &*w;
     w->Program.CheckList = 0;
     w->Sending.RetryPause = w->Sending.ConfirmPause = std::chrono::milliseconds(20);
     w->Sending.ListsInterval = std::chrono::milliseconds(200);
@@ -104,7 +109,13 @@ protected:
     services.ApplyCheatsHosts();
     TLocalServers::AllowInTests(service.RecipientsUrl());
     server.OnMessage = [this](const TMailServer::TMail &mail) {
-      const std::lock_guard lock(mutex);
+      std::unique_lock lock(mutex);
+      if (mail.Recipients.front() == awaited) {
+        hasCome = true;
+        changed.notify_all();
+        changed.wait(lock, [&] { return awaited.empty(); });
+        if (!isTaken) return "-";
+      }
       const size_t at = mail.Text.find("Subject: C") + 9;
       const int campaign = std::stoi(mail.Text.substr(at + 1));
       for (const std::string &address : mail.Recipients) {
@@ -200,7 +211,20 @@ protected:
     const std::lock_guard lock(mutex);
     saidNo.insert(Address(person));
   }
+  /// While the mail server has a message and hasn't answered, if one comes soon. It takes it or not: the service can't know.
+  void Kill() {
+    std::unique_lock lock(mutex);
+    isTaken = Chance(2) == 0;
+    hasCome = false;
+    awaited = Address(people / 2 + Chance(people / 2 - 1));
+    changed.wait_for(lock, std::chrono::seconds(5), [&] { return hasCome; });
+    std::printf("killed %s\n", !hasCome ? "while nothing left" : isTaken ? "after a message" : "with a message");
+    service.Kill();
+    awaited.clear();
+    changed.notify_all();
+  }
   void Restore() {
+    Kill();
     service.Restore(backup);
     for (const auto &office : offices) office->Speak();
     for (TSent &sent : campaigns)
@@ -209,13 +233,18 @@ protected:
         ++sent.clicks;
       }
   }
+  /// Its owner was told that he must say whether it leaves.
+  static bool Waits(const TOffice &office, const std::string &campaign) {
+    const size_t asked = office.ask.Text.rfind("wait for your answer");
+    return asked != std::string::npos && office.ask.Text.find("\t" + campaign, asked) != std::string::npos;
+  }
   int Chance(int below) { return std::uniform_int_distribution(0, below - 1)(chance); }
 
   static int Number(const char *name, int otherwise) {
     const char *text = std::getenv(name);
     return text ? std::stoi(text) : otherwise;
   }
-  const int seed = Number("SEED", 77), steps = Number("STEPS", 12);
+  const int seed = Number("SEED", 17179), steps = Number("STEPS", 12);
   std::mt19937 chance{static_cast<unsigned>(seed)};
   TCheats services;
   TMailServer server;
@@ -225,6 +254,9 @@ protected:
   std::vector<std::unique_ptr<TOffice>> offices;
   std::vector<TSent> campaigns;
   std::mutex mutex; // what follows
+  std::condition_variable changed;
+  std::string awaited; // the service dies with the message to this address
+  bool hasCome = false, isTaken = false;
   std::set<std::pair<int, std::string>> got;
   std::set<std::string> saidNo;
   std::map<std::string, std::string> latest;
@@ -244,7 +276,7 @@ TEST_F(RestoredDay, NobodyGetsAMessageTwiceNorAfterSayingNo) {
     const int event = step % 6 == 5 ? step / 6 % 3 : -1, act = Chance(7);
     std::printf("step %d: event %d, act %d\n", step, event, act);
     if (event == 0) Restore();
-    else if (event == 1) service.Kill(), service.Start();
+    else if (event == 1) Kill(), service.Start();
     else if (event == 2) { // another machine gets all of it
       ASSERT_EQ(service.Run("--backup " + backup), 0);
       Restore();
@@ -263,12 +295,14 @@ TEST_F(RestoredDay, NobodyGetsAMessageTwiceNorAfterSayingNo) {
     ASSERT_NO_FATAL_FAILURE(Open(sent));
     if (sent.isPlanned) sent.office->w->RoutingSessions.Ask();
     WaitUntil([] { return false; }, 300);
+    const std::string name = "C" + std::to_string(i), about = sent.office->ask.About[name];
+    const bool isNamed = sent.isCancelled || about.find("no longer knows it") != about.npos ||
+                         about.find("\t...") != about.npos || Waits(*sent.office, name);
     const std::lock_guard lock(mutex);
-    const bool hasLeft = got.contains({static_cast<int>(i), Address(people - 2)});
-    const std::string &told = sent.office->ask.Text;
-    EXPECT_TRUE(hasLeft || sent.isCancelled || told.find("C" + std::to_string(i)) != told.npos ||
-                told.find("no longer knows it") != told.npos)
-        << "nobody hears that C" << i << " doesn't leave";
+    for (int person = people / 2; person < people - 1; ++person) // nobody of them says no
+      EXPECT_TRUE(isNamed || got.contains({static_cast<int>(i), Address(person)}) ||
+                  about.find(Address(person)) != about.npos)
+          << "nobody hears that " << Address(person) << " has no " << name;
   }
 }
 

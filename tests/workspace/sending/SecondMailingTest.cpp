@@ -18,10 +18,16 @@
 #include "reports/SentMessages.h"
 #include "reports/statistics/TrackingReport.h"
 #include "shared/FileTrees.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <cstdlib>
 #include <random>
+
+struct TNoProgress : TProgress {
+  bool Step(int64_t, int64_t) override { return true; }
+  void Say(std::string_view) override {}
+};
 
 class SecondMailing : public SendSession {
 protected:
@@ -71,21 +77,22 @@ protected:
     ASSERT_EQ(result->Code, code) << result->ErrorText;
     workspace->Watch.Look();
   }
+  TTrackingReport Analyzed() {
+    TReportSetup setup = SetupOf(*workspace);
+    setup.OutputPath = disk / "report/";
+    TTrackingReport report(setup);
+    report.Initialize();
+    TNoProgress progress;
+    report.AnalyzeHits(progress);
+    return report;
+  }
   void WriteReport() {
     struct : TReportPainter {
       void Draw(const TBarChart &, const std::string &) const override {}
       void Draw(const TPieChart &, const std::string &) const override {}
       TReportBitmap Read(const std::string &) const override { return {}; }
     } painter;
-    struct : TProgress {
-      bool Step(int64_t, int64_t) override { return true; }
-      void Say(std::string_view) override {}
-    } progress;
-    TReportSetup setup = SetupOf(*workspace);
-    setup.OutputPath = disk / "report/";
-    TTrackingReport report(setup);
-    report.Initialize();
-    report.AnalyzeHits(progress);
+    const TTrackingReport report = Analyzed();
     for (const ReportPage page : HtmlPages) report.BuildPage(page, painter);
     WriteFile(disk / "report/linkslist.htm", report.LinksList());
   }
@@ -301,21 +308,14 @@ protected:
   }
   /// As people.py prints them, and who bounced.
   std::string Figures() {
-    struct : TProgress {
-      bool Step(int64_t, int64_t) override { return true; }
-      void Say(std::string_view) override {}
-    } progress;
-    TReportSetup setup = SetupOf(*workspace);
-    setup.OutputPath = disk / "report/";
-    TTrackingReport report(setup);
-    report.Initialize();
-    report.AnalyzeHits(progress);
+    const TTrackingReport report = Analyzed();
     const TReportCounters &c = report.Counters();
     workspace->Blacklists.Load();
     workspace->Blacklists.Reload(workspace->Blacklists.Bounces);
     std::string text;
-    for (const int64_t value : {setup.CampaignEmailCount, c.Openers, c.Clickers, c.Unsubscribers, c.Opens(), c.Clicks,
-                                c.LaterHits, c.Hits, int64_t(workspace->Blacklists.GetCampaignNPAICount().All)})
+    for (const int64_t value :
+         {int64_t(campaign().ReachedCount()), c.Openers, c.Clickers, c.Unsubscribers, c.Opens(), c.Clicks, c.LaterHits,
+          c.Hits, int64_t(workspace->Blacklists.GetCampaignNPAICount().All)})
       text += std::to_string(value) + " ";
     return text;
   }
@@ -363,6 +363,27 @@ protected:
               std::to_string(hits));
   }
 
+  /// Somebody who was given the archive sees the same, but for returned mail, which was collected here.
+  void CheckElsewhere() {
+    const auto withoutReturned = [](const std::string &figures) {
+      return figures.substr(0, figures.rfind(' ', figures.size() - 2));
+    };
+    const std::string here = withoutReturned(Figures()), archive = disk / "given/Spring.tvz";
+    campaign().LetGo();
+    TNoProgress progress;
+    PutIntoArchive({.Folder = Folder(), .Archive = archive, .OwnData = workspace->Folders.ApplicationData()},
+                   {workspace->Folders.Blacklists, workspace->Folders.ApplicationData()}, progress);
+    const TTemporaryFolder elsewhere;
+    TSettings settings(elsewhere / "settings");
+    StoreFolders(settings, elsewhere);
+    workspace.emplace(settings, answers_, dialogs);
+    ASSERT_TRUE(workspace->CheckWorkFolders());
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(archive));
+    EXPECT_EQ(withoutReturned(Figures()), here);
+    EXPECT_EQ(campaign().Preferences.Tracking.Id, "");
+    workspace.reset();
+  }
+
   TSettings other_{disk / "other.settings"};
   TYearAsk answers_;
   std::mt19937 chance_{static_cast<unsigned>(Number("SEED", 1))};
@@ -396,4 +417,5 @@ TEST_F(YearOfLetters, EachFigureIsThatOfTheLetter) {
     ASSERT_NO_FATAL_FAILURE(CheckOtherPlaces());
     ASSERT_NO_FATAL_FAILURE(CheckExport());
   }
+  CheckElsewhere();
 }

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
+#include "campaign/RowAddress.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
@@ -76,6 +77,27 @@ std::string Text(const TSendOrder &order) {
 
 } // namespace
 
+TEST_F(SendSession, AShareThatGoesWhileTheChecklistIsOpenIsNamed) {
+  struct : TSendDialogs {
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override {
+      std::filesystem::remove_all(Share);
+      return true;
+    }
+    std::string Share;
+  } checklist;
+  checklist.Share = disk / "CampaignPath";
+  workspace->Sending.Dialogs = &checklist;
+  workspace->Program.CheckList = 1;
+  MakeList(2);
+  const std::string picture = Folder() + "Html/a.gif";
+  ForcePath(FolderOf(picture));
+  WriteFile(picture, "GIF89a");
+  campaign().Content.SetSource("<img src='file://" + picture + "'>");
+  EXPECT_EQ(Send(), "");
+  ASSERT_FALSE(ask.Asked.empty());
+  EXPECT_EQ(ask.Asked.back(), LocFormat("qsFolderAwayWait", campaign().Name()));
+}
+
 TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
   MakeList(4);
@@ -117,8 +139,11 @@ TEST_F(SendSession, EverybodyGetsTheirOwnMessageOnce) {
   EXPECT_THAT(server.Mails(), SizeIs(5));
 }
 
-TEST_F(SendSession, AnEmptySenderIsTheAddressThatRecipientsSee) {
+TEST_F(SendSession, AnEmptySenderIsTheAddressThatRecipientsSeeAndAWrongOneIsRefused) {
   MakeList(1);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Sender = "shop@example"; });
+  EXPECT_EQ(Send(), "") << "bounces would come back to nobody";
+  EXPECT_EQ(ask.Asked.back(), Loc("qsCheckServerSender"));
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Sender = " "; });
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(campaign().Preferences.Smtp.Sender, "shop@example.org");
@@ -196,9 +221,30 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
   ASSERT_GE(sent, 0);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre("a2@x.example", "a3@x.example"));
-  EXPECT_EQ(list().GetCount(), 3) << "the duplicate that wasn't sent to and the invalid address are gone";
+  EXPECT_EQ(list().GetCount(), 4) << "the duplicate that wasn't sent to is gone";
   EXPECT_EQ(workspace->Sending.View().Faults.Duplicates, 1);
   EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
+}
+
+TEST_F(SendSession, WhoHasNoValidAddressStaysInTheListAndGetsTheMessageOnceItIsCorrected) {
+  workspace->Recipients.ImportText("Email\tFirst name\tName\r\na0@x.example\tAnn\tLee\r\n"
+                                   "birgit.x.example\tBirgit\tBehr\r\n\tCarl\tCole\r\na3@x.example\tDora\tDean\r\n");
+  list().InsertLine(1, "");
+  campaign().Content.SetText("One of {$RecipientCount}");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a3@x.example"));
+  EXPECT_THAT(server.Mails().front().Text, HasSubstr("One of 2"));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "", "", "1")) << "only the row without any value is gone";
+  EXPECT_THAT(campaign().History.ToText(),
+              HasSubstr("2 recipients without a valid address\r\n\t\t\t\tBirgit Behr (birgit.x.example)\r\n"
+                        "\t\t\t\tCarl Cole\r\n"));
+
+  ask.Answer(Modal::Ok);
+  EXPECT_NE(Send(), "OK") << "nobody is left";
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Birgit Behr (birgit.x.example), Carl Cole"));
+  SetAddress(campaign().Reached, list(), list().Get(1), "birgit@x.example", PersonOfRow::Another);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a3@x.example", "birgit@x.example"));
 }
 
 TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
@@ -425,7 +471,8 @@ TEST_F(SendSession, WithoutTheServiceOnlyWhatNeedsItIsRefused) {
   MakeList(2);
   ask.Answer(Modal::No); // it could leave, but somebody may have unsubscribed
   EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("could get your message"));
+  EXPECT_THAT(ask.Asked.back(),
+              AllOf(HasSubstr("isn't running on this computer"), HasSubstr("could get your message")));
   Track(campaign(), 1, false);
   ask.Answer(Modal::Yes); // it may leave all the same
   ask.Answer(Modal::Yes); // with the line "Unsubscribe"

@@ -81,9 +81,9 @@ def hits(folder, kinds=("test", "eml")):
             if what == "open":
                 opened.append(time)
             elif not any(time - 120 * MINUTE <= before <= time for before in opened):
-                opened.append(time - 2 * MINUTE)
-                yield person, time - 2 * MINUTE, "open", True
-            yield person, time, what, False
+                opened.append(time)
+                yield person, time, "open"
+            yield person, time, what
 
 
 def sent_to(folder, kind="eml"):
@@ -92,19 +92,17 @@ def sent_to(folder, kind="eml"):
     return {person: mail["Date"].datetime for person, mail in mails.items()}
 
 
-def in_period(time, concluded, sent, zone=NEW_YORK):
+def in_period(time, sent, zone=NEW_YORK):
     begin = sent.astimezone(zone).replace(minute=0)
-    if concluded and begin - 2 * MINUTE <= time < begin:
-        time = begin
     local = time.astimezone(zone)
     return time >= begin and (local.date() - begin.date()).days <= 62
 
 
 def count(folder, kind):
     begins, people, times = sent_to(folder, kind), defaultdict(set), Counter()
-    for person, time, what, concluded in hits(folder, (kind,)):
+    for person, time, what in hits(folder, (kind,)):
         times["all"] += 1
-        if not in_period(time, concluded, begins[person], PARIS):
+        if not in_period(time, begins[person], PARIS):
             times["later"] += time > begins[person]
             continue
         group = "click" if what in ("offer", "news") else what
@@ -116,7 +114,7 @@ def count(folder, kind):
 
 def cells(folder, kind, workbook):
     """Rows have an address, and how often their people did what the heading says, as numbers."""
-    done = Counter((person, what) for person, _, what, _ in hits(folder, (kind,)))
+    done = Counter((person, what) for person, _, what in hits(folder, (kind,)))
     rows = re.findall(r"<row .*?</row>", zipfile.ZipFile(workbook).read("xl/worksheets/sheet1.xml").decode())
     texts = [re.findall(r"<c r=\"[A-Z]+\d+\"[^>]*>(?:<is><t[^>]*>([^<]*)</t></is>|<v>(\d+)</v>)</c>", row) for row in rows]
     heading = [text for text, _ in texts[0]]
@@ -137,9 +135,9 @@ def share(part, whole):
 def check(folder, texts):
     sent = len(list((folder / "mails").glob("*.eml")))
     people, count, ever, begins = defaultdict(set), Counter(), Counter(), sent_to(folder)
-    for person, time, what, concluded in hits(folder):
+    for person, time, what in hits(folder):
         ever[what] += 1
-        if in_period(time, concluded, begins[person]):
+        if in_period(time, begins[person]):
             count[what] += 1
             people[what].add(person)
         elif time > begins[person]:

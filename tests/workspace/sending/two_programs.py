@@ -142,7 +142,7 @@ def names():
 def texts_in(folder):
     """The typed words that a campaign's files hold."""
     found = set()
-    for name in ("Text/Content.txt", "Html/Content.html", "Header.ini", "Recipients/Recipients.txt"):
+    for name in ("Text/Content.txt", "Html/Content.html", "Html/Included.ini", "Header.ini", "Recipients/Recipients.txt"):
         if (folder / name).exists():
             found.update(re.findall(r"\bT\d+\b", (folder / name).read_text(errors="replace")))
     return found
@@ -208,7 +208,7 @@ def step(program):
     elif action == "type":
         world.tokens += 1
         token = f"T{world.tokens}"
-        answer, questions = program.do(f"type {chance.choice(['text', 'subject', 'name', 'column', 'picture'])} {token}")
+        answer, questions = program.do(f"type {chance.choice(['text', 'subject', 'name', 'column', 'picture', 'attachment'])} {token}")
         if answer.startswith("replaced"):
             world.after[answer.split()[1]].add(token)
             world.unsaved[program.name].add(token)
@@ -329,7 +329,7 @@ for name in world.notice(from_archive=True):
     held |= texts_in(campaigns / name)
     reached.update(last.do("reached")[0].split())
     if fields.get("missing") != "0":
-        faults.append(f"{name}: a picture is missing")
+        faults.append(f"{name}: a picture or an attachment is missing")
     # A campaign that began empty has no sender, or no message, and the program refuses to send it.
     has_message = fields.get("pictures") != "0" and "shop@" in (campaigns / name / "Header.ini").read_text(errors="replace")
     if has_message and fields.get("sent") != fields.get("people"):

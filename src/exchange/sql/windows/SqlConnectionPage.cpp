@@ -229,7 +229,6 @@ std::optional<std::vector<std::string>> TSqlConnectionPage::ConnectAndListTables
   }
   QApplication::clipboard()->setText(QString::fromStdString(error));
   QApplication::beep();
-  ModalMessage(Loc("qsSQLConnectError") + "\r\n\r\n" + error, Loc("qsDialogCaptionAttention"), Buttons::Ok, "", false,
-               Picture::Error);
+  ModalMessage(Loc("qsSQLConnectError") + "\r\n\r\n" + error, Loc("qsDialogCaptionAttention"), Picture::Error);
   return std::nullopt;
 }

@@ -1,0 +1,62 @@
+#include "sending/Unaddressed.h"
+#include "data/RowsWhere.h"
+#include "data/SentState.h"
+#include "sending/DoubtfulPeople.h"
+#include "sending/RecipientWalk.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+
+namespace {
+
+constexpr size_t MostNames = 1000;
+
+/// Columns that the program fills.
+bool IsKept(ContentKind kind) {
+  return kind == ContentKind::TrackedLink || (kind >= ContentKind::Sent && kind <= ContentKind::CrmGroup) ||
+         kind >= ContentKind::AbuseDate;
+}
+
+std::string Joined(const TRow &row, const std::vector<int> &columns, size_t most) {
+  std::string text;
+  for (const int column : columns)
+    if (const std::string_view value = TrimView(row.GetField(column)); !value.empty() && most > 0) {
+      text.append(text.empty() ? "" : " ").append(value);
+      --most;
+    }
+  return text;
+}
+
+std::string NameOf(const TRow &row, const TDataList &list, int email) {
+  std::vector<int> others;
+  for (int column = 0; column < list.GetfieldCount(); ++column)
+    if (column != email && !IsKept(list.GetFieldContent(column))) others.push_back(column);
+  std::string name =
+      Joined(row, {list.GetFieldByContent(ContentKind::FirstName), list.GetFieldByContent(ContentKind::LastName)}, 2);
+  const std::string address = Trim(row.GetField(email));
+  if (name.empty()) name = Joined(row, others, address.empty() ? 3 : 1);
+  return name.empty() ? address : address.empty() ? name : name + " (" + address + ")";
+}
+
+} // namespace
+
+bool IsBlank(const TRow &row) {
+  for (int column = 0; column < row.Table().GetfieldCount(); ++column)
+    if (!TrimView(row.GetField(column)).empty() && !IsKept(row.Table().GetFieldContent(column))) return false;
+  return true;
+}
+
+TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  const std::vector<TRow> people = RowsWhere(list.Rows(), [&](const TRow &row) {
+    return !IsSent(row, sent) && !IsUsableAddress(TrimView(row.GetField(email)), tests) && !IsBlank(row);
+  });
+  Count = static_cast<int>(people.size());
+  for (const TRow &row : people) {
+    if (Names.size() == MostNames) break;
+    Names.push_back(NameOf(row, list, email));
+  }
+}
+
+std::string TUnaddressed::Text() const {
+  return Count == 0 ? "" : LocFormat("qsSendUnaddressed", Count, Replace(NamesOf(Names), "|\t", ", ").substr(2));
+}

@@ -1,0 +1,20 @@
+// People whose address is missing or mistyped. They stay in the list without getting the message, and are named wherever a
+// send tells about itself, so that somebody corrects them; the next send then goes to them alone.
+#pragma once
+#include "data/DataList.h"
+#include <string>
+#include <vector>
+
+class TTestAddresses;
+
+/// Nothing that a person has written there.
+bool IsBlank(const TRow &row);
+
+struct TUnaddressed {
+  TUnaddressed() = default;
+  TUnaddressed(const TDataList &list, const TTestAddresses &tests);
+  int Count = 0;
+  std::vector<std::string> Names; // of the first thousand, such as "Ann Lee (ann.site.example)"
+  /// How many they are, and the first of them.
+  std::string Text() const;
+};

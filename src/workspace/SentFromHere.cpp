@@ -1,0 +1,56 @@
+#include "workspace/SentFromHere.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
+#include "campaign/FormerMessages.h"
+#include "campaign/RecordFile.h"
+#include "reports/ResultsMerge.h"
+#include "session/CampaignFolders.h"
+#include "shared/Ini.h"
+#include <vector>
+
+namespace {
+
+std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
+
+} // namespace
+
+void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  std::vector<TFormerMessage> messages = ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs"));
+  messages.push_back({settings.ReadString("Tracking", "IDCMP"), {}, {}});
+  const std::string id = RecordIdOf(campaignFolder);
+  if (!FileExists(campaignFolder + CampaignFile::Id))
+    WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
+  for (const TFormerMessage &message : messages) NoteLetter(RecordPlacesOf(place, id, ownData), message.Id);
+}
+
+void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData) {
+  const std::string beginning = BeginningOf(campaignsFolder);
+  if (!DirectoryExists(campaignsFolder) || FileExists(beginning)) return;
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
+    const std::string folder = campaignsFolder + campaign.Name + "/";
+    if (!campaign.TrackingId.empty() || !campaign.FormerMessages.empty()) EnterMessages(folder, folder, ownData);
+  }
+  ForcePath(campaignsFolder + RecordsFolder);
+  WriteFile(beginning, "");
+}
+
+bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) {
+  const int64_t born = BirthOf(path), began = BirthOf(BeginningOf(campaignsFolder));
+  return !born || !began || born < began;
+}
+
+void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
+  if (WasHereBefore(campaignFolder, FolderOf(campaignFolder.substr(0, campaignFolder.size() - 1)))) return;
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  const std::string id = settings.ReadString("Tracking", "IDCMP"),
+                    former = settings.ReadString("Tracking", "FormerIDs");
+  const bool isOwn = id.empty() ? !former.empty() || !IsMergeDue(campaignFolder)
+                                : WasSentFromHere(campaignFolder, campaignFolder, ownData);
+  if (isOwn)
+    ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
+  else ForgetForeignMessages(campaignFolder);
+}

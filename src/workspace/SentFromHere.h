@@ -1,0 +1,16 @@
+// Which of the messages that the campaigns name were sent from here: the rule of campaign/ForeignFiles.h for folders that people
+// put among their campaigns, and for archives.
+//
+// The record of what was sent knows every message (campaign/Record.h). Those that campaigns named when it began are entered
+// once; what comes later without an entry is somebody else's.
+#pragma once
+#include <string>
+
+/// They were sent from here. `place`: the folder that the campaign gets.
+void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// Does so for all campaigns of the folder, unless it was done. The folder's file ".sent/begun" tells.
+void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData);
+/// The folder or archive lay there before the record began.
+bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
+/// Takes from a campaign of the folder what it says of messages that weren't sent from here. Throws ETovarelle.
+void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);
