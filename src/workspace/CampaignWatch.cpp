@@ -271,6 +271,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
         theirs.Load(open.Folder);
       }
       PrepareRecipients(theirs, progress);
+      if (!FileExists(open.Folder + CampaignFile::Rules)) theirs.References = stored.References; // it began with others
       if (!FileExists(open.Folder + CampaignFile::Recipients)) { // nobody deletes people that way
         theirs.Recipients = stored.Recipients;
         theirs.Renewed = stored.Renewed;

@@ -310,7 +310,10 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   if ((mode == TRecipients::ImportMode::Replace ? recipients.ReplaceWith(std::move(*list))
                                                 : recipients.Complete(std::move(*list))) > 0) {
     recipients.OfferToClean();
-    workspace.Campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number
+    TCampaign &campaign = workspace.Campaign;
+    const bool areSeen = !campaign.Seen.AreTouched(campaign.Folder);
+    campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number
+    if (areSeen) campaign.Seen = TSeenFiles::In(campaign.Folder); // nobody else has written there
   }
   ListChanged();
 }
