@@ -312,7 +312,7 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
     recipients.OfferToClean();
     TCampaign &campaign = workspace.Campaign;
     const bool areSeen = !campaign.Seen.AreTouched(campaign.Folder);
-    campaign.ForceSaveNbDestsIni(); // the list of campaigns tells the number
+    campaign.ForceSaveNbDestsIni();                               // the list of campaigns tells the number
     if (areSeen) campaign.Seen = TSeenFiles::In(campaign.Folder); // nobody else has written there
   }
   ListChanged();
