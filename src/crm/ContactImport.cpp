@@ -284,6 +284,17 @@ int64_t MomentOf(const TCampaignPreferences &settings) {
   return date ? LocalToUTC(date).Milliseconds() : 0;
 }
 
+constexpr int mostNamed = 10;
+
+std::string FirstValuesOf(const TRow &row) {
+  std::string values;
+  int count = 0;
+  for (int field = 0; field < row.Table().GetfieldCount() && count < 4; ++field)
+    if (const std::string_view value = TrimView(row.GetField(field)); !value.empty())
+      (values += count++ ? ", " : "").append(value);
+  return values;
+}
+
 void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, int64_t moment, TActivityRows *activity,
                 TProgress &progress, TImportCounts &counts) {
   TContactRows contacts(crm, list, choice, moment, counts);
@@ -296,7 +307,9 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, i
     }
     int64_t id = -1;
     switch (contacts.Import(row, id)) {
-    case TContactRows::TResult::Skipped: counts.Skipped += !row.IsEmpty(); continue;
+    case TContactRows::TResult::Skipped:
+      if (!row.IsEmpty() && counts.Skipped++ < mostNamed) counts.FirstSkipped += "\n\t" + FirstValuesOf(row);
+      continue;
     case TContactRows::TResult::Deleted: ++counts.Deleted; continue;
     case TContactRows::TResult::Failed: ++counts.Errors; continue;
     case TContactRows::TResult::Added: ++counts.Added; break;

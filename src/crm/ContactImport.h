@@ -22,8 +22,9 @@ struct TImportChoice {
 
 struct TImportCounts {
   int Added = 0, Updated = 0, Errors = 0;
-  int Skipped = 0; // without a valid address
-  int Deleted = 0; // here, after the campaign had got them
+  int Skipped = 0;               // without a valid address
+  std::string FirstSkipped = {}; // a line for each, by which people find them
+  int Deleted = 0;               // here, after the campaign had got them
   int GreetingsNotRead = 0;
   std::string FirstGreetingNotRead = {};
   int DatesNotRead = 0;

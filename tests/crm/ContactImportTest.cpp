@@ -43,6 +43,7 @@ TEST_F(ContactImportTest, ACampaignComesInOnce) {
     EXPECT_EQ(counts.Updated, time ? 3 : 1);
     EXPECT_EQ(counts.Errors, 0);
     EXPECT_EQ(counts.Skipped, 1);
+    EXPECT_NE(counts.FirstSkipped, "") << "people find whom they have to correct";
     EXPECT_EQ(Hits(), hits);
     EXPECT_THAT(store.Rows("SELECT Email, Nom, Civilite FROM CONTACT ORDER BY IDCo", 3),
                 ElementsAre("Anna@x.example|M\xFCller|Mme", "bob@x.example|O'Brien'); DROP TABLE CONTACT|M"));
