@@ -9,6 +9,7 @@
 #include "sending/DeadLinks.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSettings.h"
+#include "sending/SentFlags.h"
 #include "sending/ServiceRules.h"
 #include "sending/Unaddressed.h"
 #include "sending/UnsubscribeLine.h"
@@ -200,7 +201,7 @@ bool TSendChecks::Check() {
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
-  if (!CheckRows() || !CountPeople() || !MayPublishWebCopy()) return false;
+  if (!CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (session_.Program.CheckList != 0 &&
@@ -208,6 +209,16 @@ bool TSendChecks::Check() {
     return false;
   order_.Numbers.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
   return SaveCampaign();
+}
+
+bool TSendChecks::MayRepeat() {
+  if (IsTest()) return true;
+  const std::vector<std::string> people = AddressesOf(session_.Campaign.Recipients, WhoWouldGetItAgain(session_));
+  return people.empty() || AskAct(session_.Ask, {.text = LocFormat("qsSendSameAgain", people.size(), NamesOf(people)),
+                                                 .caption = Loc("qsDialogCaptionAttention"),
+                                                 .acts = {"qsSendOnceMore"},
+                                                 .leave = "qsDontSend",
+                                                 .enterLeaves = true});
 }
 
 /// After another list was imported, say, "Dear {First name}" would go to everybody.

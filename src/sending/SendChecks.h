@@ -49,6 +49,8 @@ private:
   bool MaySend(const char *doubt, const std::vector<std::string> &names);
   bool CheckTestAddresses();
   bool HasValuesOfPeople() const;
+  /// Everybody was included again, and the message is still the one that they have.
+  bool MayRepeat();
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();
   bool CheckRows();

@@ -21,6 +21,17 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  std::vector<std::string> people;
+  if (!campaign.Record || campaign.Reached.Count() > 0 || SizeOfRecord(campaign.RecordPlaces()) == 0) return people;
+  TRecord record(campaign.RecordPlaces());
+  record.Follow({DigestOfMessage(session)});
+  record.Read();
+  record.EachOfLetter([&](std::string_view key) { people.emplace_back(key); });
+  return people;
+}
+
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
   // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
   std::error_code ignored;

@@ -12,6 +12,8 @@ class TSession;
 std::string QuestionBeforeClear(const TCampaign &campaign);
 /// Who has got this very message, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
+/// The same of a campaign in which everybody is included again, perhaps by a colleague who is about to write another one.
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// Nobody counts as reached but these keys, and the campaign as never sent.
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except = {});
 /// The same, and the results go. Throws ETovarelle when their files have to stay (see TCampaign::DeleteResults); then nothing

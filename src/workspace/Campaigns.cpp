@@ -346,11 +346,8 @@ bool TCampaigns::SaveCampaign() {
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   w_.Watch.Saved();
-  NoteBeside(w_, [&] { // who was included again: colleagues would send the next message to the others alone
-    const bool isEverybodyFree = campaign.Record && campaign.Reached.Count() == 0;
-    // As long as it is the message that all of them have, nobody else may send it.
-    if (isEverybodyFree && campaign.Record->WhoGot(DigestOfMessage(w_)).empty()) w_.Recipients.FreePeople({});
-  });
+  // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
+  if (campaign.Record && campaign.Reached.Count() == 0) w_.Recipients.FreePeople({});
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;

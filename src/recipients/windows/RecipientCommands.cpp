@@ -129,6 +129,7 @@ void TRecipientCommands::SetKeyOfRows(const char *name, const QKeySequence &key)
   QAction *action = Action(name);
   page_.removeAction(action);
   action->setShortcut(key);
+  action->setAutoRepeat(false); // a held key would delete one person after the other
   own_.Grid().addAction(action);
 }
 
