@@ -122,6 +122,7 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     ASSERT_EQ(Send(), "OK") << charset << testing::PrintToString(ask.Asked);
     campaign().Reached.RazSent(list(), false);
     UseRouting(true);
+    ask.Answer(Modal::Yes); // the same message once more
     ASSERT_EQ(Send(), "OK") << charset << testing::PrintToString(ask.Asked);
     EXPECT_THAT(SentFlags(), Each("1"));
     const TRoutingSession *session = WaitForEnd();
