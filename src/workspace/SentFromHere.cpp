@@ -30,10 +30,14 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData) {
   const std::string beginning = BeginningOf(campaignsFolder);
   if (!DirectoryExists(campaignsFolder) || FileExists(beginning)) return;
+  bool areEntered = false;
   for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
+    if (campaign.TrackingId.empty() && campaign.FormerMessages.empty()) continue;
     const std::string folder = campaignsFolder + campaign.Name + "/";
-    if (!campaign.TrackingId.empty() || !campaign.FormerMessages.empty()) EnterMessages(folder, folder, ownData);
+    EnterMessages(folder, folder, ownData);
+    areEntered = true;
   }
+  if (!areEntered) return; // on a new computer people may still bring their campaigns
   ForcePath(campaignsFolder + RecordsFolder);
   WriteFile(beginning, "");
 }

@@ -1,8 +1,8 @@
 // Which of the messages that the campaigns name were sent from here: the rule of campaign/ForeignFiles.h for folders that people
 // put among their campaigns, and for archives.
 //
-// The record of what was sent knows every message (campaign/Record.h). Those that campaigns named when it began are entered
-// once; what comes later without an entry is somebody else's.
+// The record of what was sent knows every message (campaign/Record.h). It begins at the first start that finds some: these are
+// entered, once; what comes later without an entry is somebody else's.
 #pragma once
 #include <string>
 

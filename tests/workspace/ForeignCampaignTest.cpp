@@ -235,6 +235,9 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
 
 TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns) {
   const std::string data = workspace->Folders.ApplicationData(), gift = Folder("Gift");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Sent long ago")));
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "ours"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
   ForgetMessagesOfOthers(workspace->Folders.Campaigns, data); // the record begins
   MakeCampaign();
   Campaign().ChangePreferences([](TCampaignPreferences &own) {
