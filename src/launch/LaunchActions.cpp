@@ -24,6 +24,7 @@
 #include "workspace/CampaignList.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <chrono>
@@ -289,7 +290,9 @@ void TLaunchActions::AskWhoUnsubscribed(std::function<void()> next) {
       [request = std::move(request), campaigns = w_.Folders.Campaigns](TJob &job) {
         std::vector<std::string> folders;
         for (const TCampaignEntry &campaign : GetCampaigns(campaigns))
-          folders.push_back(campaigns + campaign.Name + "/");
+          if (const std::string folder = campaigns + campaign.Name + "/";
+              !IsFromElsewhere(folder, request.Places.ApplicationData))
+            folders.push_back(folder);
         RememberMessages(folders, request.Places.Blacklists);
         ::AskWhoUnsubscribed(request, job.Stop());
       },

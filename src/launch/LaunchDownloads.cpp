@@ -14,6 +14,7 @@
 #include "shared/Services.h"
 #include "shared/StoredPaths.h"
 #include "workspace/CampaignList.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
 #include <utility>
@@ -127,7 +128,8 @@ void TLaunchDownloads::NextTrk() {
   if (campaigns_.empty()) return End();
   const std::string folder = TakeCampaign();
   try {
-    auto request = DownloadOfCampaign(w_, w_.Tracking, folder);
+    const bool isOwn = !IsFromElsewhere(folder, w_.Folders.ApplicationData());
+    auto request = isOwn ? DownloadOfCampaign(w_, w_.Tracking, folder) : std::nullopt;
     const std::string why = request ? WhyNoAccount() : "";
     if (!request) Tell(Outcome::Quiet, Loc("qsLaunchTracking"));
     else if (!why.empty() && !IsMergeDue(folder)) Tell(Outcome::Failure, why);   // with no further look at its files
@@ -170,7 +172,8 @@ void TLaunchDownloads::NextBounce() {
   const std::string folder = TakeCampaign();
   try {
     const TIni preferences = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
-    const std::string ids = preferences.ReadString("Routing", "IDs");
+    const bool isOwn = !IsFromElsewhere(folder, w_.Folders.ApplicationData());
+    const std::string ids = isOwn ? preferences.ReadString("Routing", "IDs") : "";
     const auto request = [&] {
       return w_.Collections.RoutingRequestOf(preferences.ReadString("Others", "CampaignID"), ids, folder);
     };

@@ -193,8 +193,7 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 
 void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress) {
   RefuseWhileUsed(what.Folder);
-  KeepOwnMessages(what.Folder, places.ApplicationData);
-  RememberGone(what.Folder, places);
+  if (!IsFromElsewhere(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
   TellWhomItReached(what.Folder);
   ArchiveCampaign(what, &progress);
 }

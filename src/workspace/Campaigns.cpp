@@ -199,7 +199,8 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 /// stranger's. A failure leaves them for the next time: the campaign opens all the same.
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder) ||
-      !(w_.Folders.IsInCampaignFolder(document.Folder) || WasOpenedHere(document, w_.CampaignIds)))
+      !(w_.Folders.IsInCampaignFolder(document.Folder) || WasOpenedHere(document, w_.CampaignIds)) ||
+      IsFromElsewhere(document.Folder, w_.Folders.ApplicationData()))
     return false;
   try {
     MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
@@ -220,7 +221,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
-          if (w_.Folders.IsInCampaignFolder(folder)) KeepOwnMessages(folder, w_.Folders.ApplicationData());
           document.Load(folder);
           if (MergeLeftResults(document, progress, mergeProblem)) {
             document = NewDocument();
@@ -248,6 +248,10 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
+  if (!isNew && w_.Folders.IsInCampaignFolder(folder) && IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
+    preferences.ForgetTracking();
+    preferences.Tracking.FormerIds.clear();
+  }
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
   if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
     document.Content.SetSourceUrl("");
@@ -551,8 +555,8 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   try {
-    KeepOwnMessages(folder, w_.Folders.ApplicationData());
-    RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
+    if (!IsFromElsewhere(folder, w_.Folders.ApplicationData()))
+      RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
     DelTree(folder);
   } catch (const ETovarelle &error) {
     if (wasOpen) {

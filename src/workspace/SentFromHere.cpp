@@ -9,6 +9,7 @@
 #include "reports/ResultsMerge.h"
 #include "session/CampaignFolders.h"
 #include "shared/Ini.h"
+#include <chrono>
 #include <vector>
 
 namespace {
@@ -47,14 +48,21 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) 
   return !born || !began || born < began;
 }
 
-void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
-  if (WasHereBefore(campaignFolder, FolderOf(campaignFolder.substr(0, campaignFolder.size() - 1)))) return;
+bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {
+  if (WasHereBefore(campaignFolder, FolderOf(campaignFolder.substr(0, campaignFolder.size() - 1)))) return false;
+  if (!FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData).empty()) return true;
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  const std::string id = settings.ReadString("Tracking", "IDCMP"),
-                    former = settings.ReadString("Tracking", "FormerIDs");
-  const bool isOwn = id.empty() ? !former.empty() || !IsMergeDue(campaignFolder)
-                                : WasSentFromHere(campaignFolder, campaignFolder, ownData);
-  if (isOwn)
+  if (settings.ReadString("Tracking", "IDCMP").empty())
+    return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
+  return !WasSentFromHere(campaignFolder, campaignFolder, ownData);
+}
+
+void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
+  constexpr int64_t day = 86'400'000'000'000;
+  const int64_t now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
+  if (BirthOf(campaignFolder) > now - day) return;
+  if (!IsFromElsewhere(campaignFolder, ownData)) return;
+  if (WasSentFromHere(campaignFolder, campaignFolder, ownData))
     ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
   else ForgetForeignMessages(campaignFolder);
 }

@@ -16,6 +16,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/OnDisk.h"
+#include "workspace/SentFromHere.h"
 #include <gmock/gmock.h>
 #include <map>
 
@@ -240,10 +241,7 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   ASSERT_TRUE(Campaigns().SaveCampaign());
   ForgetMessagesOfOthers(workspace->Folders.Campaigns, data); // the record begins
   MakeCampaign();
-  Campaign().ChangePreferences([](TCampaignPreferences &own) {
-    own.Tracking.Id = "news";
-    own.Tracking.FormerIds = "older 1 2";
-  });
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   const auto open = [&] {
     ForcePath(gift + CampaignFolder::Tracking);
@@ -255,13 +253,18 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   NoteLetter(Campaign().RecordPlaces(), "news");
   open();
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news") << "it was sent from here";
-  EXPECT_EQ(Campaign().Preferences.Tracking.FormerIds, "");
   EXPECT_THAT(ReadFile(blocked), testing::HasSubstr("anna@"));
   WriteFile(blocked, "");
   WriteFile(gift + CampaignFile::Id, NewRecordId()); // a stranger doesn't know the real one
   open();
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
   EXPECT_THAT(ReadFile(blocked), testing::Not(testing::HasSubstr("anna@")));
+  TIni settings = TIni::FromFile(gift + CampaignFile::Preferences);
+  EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), "news") << "its record may still come";
+  settings.EraseKey("Tracking", "IDCMP");
+  settings.WriteString("Tracking", "FormerIDs", "news 1,2");
+  settings.SaveTo(gift + CampaignFile::Preferences);
+  EXPECT_TRUE(IsFromElsewhere(gift, data));
 }
 
 /// Whoever gets a newsletter can read its id in the links. People put into their folder what they were given.
