@@ -8,9 +8,9 @@
 //
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
-// were sent from here; nothing later has to ask. They were when the archive lies among this person's own, or when the record
-// of what was sent (Record.h) knows the message. What another campaign here has sent is never its own: of folders that people
-// put among their campaigns by hand, the one that was there first keeps a message (workspace/CopiedCampaign.h).
+// were sent from here: the record of what was sent (Record.h) knows them, or they lay here before it began. Folders that people
+// put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign here has sent is
+// never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
 //
 // Servers: the checklist names a mail server that this person hasn't sent through, who would get the answers
 // (sending/UsedServers.h), and whom pictures tell about recipients. The mail password stays here (MailPasswords.h).
