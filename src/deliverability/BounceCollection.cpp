@@ -112,7 +112,7 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
   const std::string today = ListDate();
   const std::string date = FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(mail.ReceivedAt * 1000)));
   return {{IsEmail(mail.Address) ? mail.Address : "", mail.Message.Campaign,
-           mail.ReceivedAt > 0 && date < today ? date : today},
+           mail.ReceivedAt > 0 && date < today ? date : today, mail.Cause},
           mail.Message.Recipient};
 }
 

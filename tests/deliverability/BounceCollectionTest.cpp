@@ -63,15 +63,16 @@ protected:
     EXPECT_TRUE(WaitUntil([&] { return ended; }));
     return results;
   }
-  /// Address, source and cause of each row.
+  /// Address, source with the message, and the platform's cause of each row.
   std::vector<std::string> Rows() const {
     TDataList list;
     LoadList(list, disk / "lists/" + ListName::Bounces);
     std::vector<std::string> rows;
-    for (const TRow row : list.Rows())
-      rows.push_back(std::string(row.GetField(ListColumn::Email)) + "|" +
-                     std::string(row.GetField(ListColumn::Source)) + "|" +
-                     std::string(row.GetField(ListColumn::Cause)));
+    for (const TRow row : list.Rows()) {
+      const TSourceOfRow source(row.GetField(ListColumn::Source));
+      rows.push_back(std::string(row.GetField(ListColumn::Email)) + "|" + std::string(source.Name) +
+                     std::string(source.Message) + "|" + std::string(row.GetField(ListColumn::Cause)));
+    }
     return rows;
   }
 
@@ -141,6 +142,7 @@ TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
   EXPECT_EQ(results.Found, 1);
   EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("3.eml"), Key("4.txt")));
   EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤EML¤|"));
+  EXPECT_THAT(ReadFile(disk / "lists/" + ListName::Bounces), HasSubstr("5.1.1")) << "else nobody knows when it passes";
   EXPECT_EQ(Run({.MessageFolder = disk / "none/"}).Error, Loc("qsBounceFolderMissing"));
 }
 
