@@ -263,7 +263,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
   const TCampaignDocument &stored = campaign.Stored();
   auto newer = std::make_unique<TNewer>(stored); // what the files don't say is as it was
   TCampaignDocument &theirs = newer->Campaign;
-  theirs.References = campaign.References; // their texts belong to this computer, only the rules to the campaign
+  theirs.References = w_.Contents.Stored(); // the folder has the rules, and other words for some
   try {
     const auto read = [&, open = campaign.Copy()](TProgress *progress) {
       {
