@@ -219,6 +219,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
 
 TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   TCampaign &campaign = w_.Campaign;
+  const int sent = campaign.SentCount();
   TakeOverSending(w_);
   putOff_.reset();
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
@@ -253,7 +254,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     if (hasOtherRules) emit w_.Contents.Changed();
   }
   campaign.SetDirty(wasDirty && !isDisputed);
-  if (!hasSameResults) emit ResultsChanged();
+  if (!hasSameResults || campaign.SentCount() != sent) emit ResultsChanged();
   return isDisputed ? Found::Asked : Found::Taken;
 }
 

@@ -212,6 +212,22 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
+/// Whoever has copied his campaigns to another computer knows what he has sent; the record is hidden, and stayed behind.
+bool TCampaigns::IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const {
+  const std::string &data = w_.Folders.ApplicationData();
+  if (!IsFromElsewhere(folder, data)) return true;
+  if (messages.Id.empty() && messages.FormerIds.empty()) return false;
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsWhoHasSent", LastFolder(folder)),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
+                                   .enterLeaves = true});
+  NoteBeside(w_, [&] {
+    if (act == "qsWhoHasSentWe") EnterMessages(folder, folder, data);
+    if (act == "qsWhoHasSentOthers") KeepOwnMessages(folder, data);
+  });
+  return act == "qsWhoHasSentWe";
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TakeSharedEntries(w_);
@@ -248,7 +264,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  if (!isNew && w_.Folders.IsInCampaignFolder(folder) && IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
+  if (!isNew && w_.Folders.IsInCampaignFolder(folder) && !IsSentByUs(folder, preferences.Tracking)) {
     preferences.ForgetTracking();
     preferences.Tracking.FormerIds.clear();
   }

@@ -83,6 +83,7 @@ private:
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
+  bool IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);
   enum class Reached { Forget, Keep };
