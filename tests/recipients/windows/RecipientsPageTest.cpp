@@ -295,7 +295,8 @@ TEST_F(RecipientsPage, KeysTakeBackWhatWasDoneAndTypedTextFirst) {
   press(Qt::Key_Z, Qt::ControlModifier);
   EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Bob", "Carl"));
   EXPECT_FALSE(Action("TBXUndo").isEnabled());
-  press(Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+  QTest::keySequence(QApplication::focusWidget(), QKeySequence::Redo);
+  QCoreApplication::processEvents();
   EXPECT_THAT(Shown("Nom"), ElementsAre("Bob", "Carl"));
 }
 

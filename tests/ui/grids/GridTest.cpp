@@ -126,6 +126,8 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
 
   Click(0, "Ville"); // a column is filled downwards
   for (const char *city : {"Rome", "Bonn", "Oslo"}) {
+    Type("x"); // opens the cell
+    KeyIn(Qt::Key_Backspace);
     Type(city);
     KeyIn(Qt::Key_Return);
   }
