@@ -40,6 +40,7 @@ public:
   void DVDoCopy();
   void DVDoCut();
   void DVDoPaste();
+  void Return(TRow (TRecipients::*way)());
   void OpenInOtherProgram();
   /// The chosen recipient's address is offered for tests from now on.
   void AddEmailTest();
