@@ -4,7 +4,6 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
-#include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
