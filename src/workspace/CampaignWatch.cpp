@@ -204,6 +204,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
   if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
+  hasFailed_ = false;
   if (const FolderState state = LookAtFolder(); state == FolderState::Away) {
     w_.Ask.Tell(LocFormat("qsFolderAwayWait", campaign.Name()), Picture::Stopped);
     return Found::Undecided;
@@ -289,6 +290,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
     return nullptr;
   } catch (const ETovarelle &error) {
+    hasFailed_ = true;
     putOff_ = TSeenFiles::In(campaign.Folder);
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return nullptr;
