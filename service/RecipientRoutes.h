@@ -26,7 +26,7 @@ private:
   /// Where a hit leads; none when its own address isn't the registered one.
   static std::optional<TLinkTarget> TargetOf(const TTrackedAddress &address, const std::string &registered);
   TVisitAnswer Question(const TVisit &visit) const;
-  TVisitAnswer Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
+  TVisitAnswer Unsubscribe(const TVisit &visit, TPageVisitor visitor, const TTrackedAddress &address,
                            const TRegisteredLink &link, Confirmation confirmation) const;
   TVisitAnswer ShowPage(const TVisit &visit) const;
   TVisitAnswer NoLink(const TVisit &visit) const;

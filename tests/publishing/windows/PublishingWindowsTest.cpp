@@ -50,9 +50,11 @@ TEST_F(PublishingWindows, LinksAreMarkedByDoubleClickAndByButton) {
   EXPECT_TRUE(WaitUntil([&] { return browser() && browser()->title() == "shown"; }));
   EXPECT_THAT(page.findChild<QLineEdit *>("TBXUrlPreview")->text().toStdString(), testing::StartsWith(web.Address()));
 
+  ask.Answer(Modal::Yes);
   doubleClick(0, 1);
   EXPECT_TRUE(links.Find(web.Address("/?m={Email}"))->Unsubscribe);
   EXPECT_TRUE(page.findChild<QAbstractButton *>("BtnLinkUSB")->isChecked());
+  ask.Answer(Modal::Yes);
   doubleClick(1, 1);
   EXPECT_FALSE(links.Find(web.Address("/?m={Email}"))->Unsubscribe);
   EXPECT_EQ(links.IsLinkForUSB()->Url, "mailto:b@c.d");
