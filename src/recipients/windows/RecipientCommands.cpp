@@ -211,7 +211,8 @@ void TRecipientCommands::DeleteSelection() {
   if (Grid().GetSelectMode() == SelectMode::Column) return DeleteColumn();
   const std::vector<TRow> marked = Grid().View().MarkedRows(), chosen = Grid().SelectedRows();
   if (Grid().GetSelectMode() == SelectMode::Rows || marked.empty() || marked == chosen) return DeleteChosenRows();
-  if (chosen.empty()) return Action("Supprimerleslignesmarques1")->trigger();
+  const auto isMarked = [this](const TRow &row) { return Grid().View().IsMarked(row); };
+  if (std::ranges::all_of(chosen, isMarked)) return DeleteMarked(); // a tick chooses its row, too
   const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsDeleteWhich", static_cast<int>(marked.size())),
                                            .caption = Loc("qsDialogCaptionAttention"),
                                            .acts = {"qsDeleteMarked", "qsDeleteChosen"},
@@ -342,10 +343,12 @@ void TRecipientCommands::AddMarkCommands() {
   Add("TBXMarkNone", "square", [this] { MarkAll(Grid(), false); });
   Add("Marquerlaslection1", "selection", [this] { MarkSelection(Grid()); });
   Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(Grid(), RowsToMark::All); });
-  Add("Supprimerleslignesmarques1", "trash", [this] {
-    if (recipients_.DeleteMarked(Grid().View())) emit Edited();
-    emit Grid().RowStateChanged();
-  });
+  Add("Supprimerleslignesmarques1", "trash", [this] { DeleteMarked(); });
+}
+
+void TRecipientCommands::DeleteMarked() {
+  if (recipients_.DeleteMarked(Grid().View())) emit Edited();
+  emit Grid().RowStateChanged();
 }
 
 // Columns

@@ -63,6 +63,7 @@ private:
   void AddIndexCommands();
 
   void DeleteChosenRows();
+  void DeleteMarked();
   void PasteRecipients(std::string rows);
   void InsertRows(const TPastedRows &rows);
   void PasteCells(const std::string &cells);

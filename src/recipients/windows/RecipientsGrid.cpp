@@ -119,8 +119,9 @@ void TRecipientsGrid::ShowField(TCol &col) {
 }
 
 void TRecipientsGrid::Sort(const std::function<void(TRowList &)> &sort) {
-  EndEdit(true);                                                 // a step of its own
-  const TListHistory::TStep step(workspace_.Recipients.History); // the order is saved with the list
+  EndEdit(true); // a step of its own
+  const auto withoutArrow = [this] { return [this] { ClearSortList(); }; };
+  const TListHistory::TStep step(workspace_.Recipients.History, withoutArrow); // the order is saved with the list
   TDataView::Sort(sort);
 }
 

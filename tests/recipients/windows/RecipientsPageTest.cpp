@@ -303,6 +303,10 @@ TEST_F(RecipientsPage, KeysTakeBackWhatWasDoneAndTypedTextFirst) {
 TEST_F(RecipientsPage, TheButtonDeletesThoseWhoAreTicked) {
   Open("Email\tNom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\nc@x.example\tCarl\r\n");
   for (const int row : {0, 1}) List().Get(row).SetFlag(RowFlag::Marked, true);
+  Grid().SetSelectedRow(1);
+  ask.Answer(Modal::No);
+  Run("Supprimerlaslection1");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Recipients to delete from the list: 2."));
   Grid().SetSelectedRow(2);
   ask.Answer({.closed = true});
   Run("Supprimerlaslection1");
