@@ -220,8 +220,10 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
   return true; // some of the files may be new
 }
 
-/// Whoever has copied his campaigns to another computer knows what he has sent; the record is hidden, and stayed behind.
-bool TCampaigns::IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const {
+/// Whoever has copied his campaigns to another computer knows what he has sent; the record is hidden, and stayed behind. None when
+/// he doesn't say.
+std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
+                                           const TCampaignPreferences::TTracking &messages) const {
   const std::string &data = w_.Folders.ApplicationData();
   if (!IsFromElsewhere(folder, data)) return true;
   if (messages.Id.empty() && messages.FormerIds.empty()) return false;
@@ -229,11 +231,10 @@ bool TCampaigns::IsSentByUs(const std::string &folder, const TCampaignPreference
                                    .caption = Loc("qsDialogCaptionAttention"),
                                    .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
                                    .enterLeaves = true});
-  NoteBeside(w_, [&] {
-    if (act == "qsWhoHasSentWe") EnterMessages(folder, folder, data);
-    if (act == "qsWhoHasSentOthers") KeepOwnMessages(folder, data);
-  });
-  return act == "qsWhoHasSentWe";
+  if (!act) return {};
+  const bool isOurs = act == "qsWhoHasSentWe";
+  NoteBeside(w_, [&] { isOurs ? EnterMessages(folder, folder, data) : KeepOwnMessages(folder, data); });
+  return isOurs;
 }
 
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
@@ -272,9 +273,13 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  if (!isNew && w_.Folders.IsInCampaignFolder(folder) && !IsSentByUs(folder, preferences.Tracking)) {
-    preferences.ForgetTracking();
-    preferences.Tracking.FormerIds.clear();
+  if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
+    const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
+    if (!isOurs) return false; // without its messages a save would lose them
+    if (!*isOurs) {
+      preferences.ForgetTracking();
+      preferences.Tracking.FormerIds.clear();
+    }
   }
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
   if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))

@@ -93,7 +93,7 @@ private:
   enum class Reached { Forget, Keep };
   bool CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached);
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
-  bool IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
+  std::optional<bool> IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);
   bool SaveCopy(const TNameRequest &request, Reached reached = Reached::Forget);

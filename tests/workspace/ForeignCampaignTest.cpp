@@ -282,9 +282,10 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   EXPECT_THAT(ReadFile(blocked), testing::HasSubstr("anna@"));
   WriteFile(blocked, "");
   WriteFile(gift + CampaignFile::Id, NewRecordId()); // a stranger doesn't know the real one
+  ForcePath(gift + CampaignFolder::Tracking);
+  WriteFile(gift + ResultsFile::Unsubscribed, "anna@customer.example\n");
   ask.Answer(Modal::Cancel);
-  open();
-  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_FALSE(Campaigns().LoadCampaign(gift));
   EXPECT_THAT(ReadFile(blocked), testing::Not(testing::HasSubstr("anna@")));
   TIni settings = TIni::FromFile(gift + CampaignFile::Preferences);
   EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), "news") << "nobody has said who sent it";
