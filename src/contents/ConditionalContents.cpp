@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr const char *referencesFile = "References.dat";
 constexpr size_t LongestName = 40; // of one that the program makes
 constexpr int MostRowsRead = 100'000, MostValues = 500;
 
@@ -49,7 +48,7 @@ const TContenu *TConditionalContents::Content(const std::string &reference, cons
 }
 
 void TConditionalContents::LoadReferences() {
-  const std::string file = session_.Folders.Sub + referencesFile;
+  const std::string file = session_.Folders.Sub + ReferencesFile;
   TReferences read;
   const TFileStamp stamp = TFileStamp::Of(file);
   LoadReferenceContentFromFile(read, file);
@@ -97,7 +96,7 @@ bool TConditionalContents::TakeOthers() {
 
 /// A file that is missing, or of another version, tells nothing.
 bool TConditionalContents::ReadOthers() {
-  const std::string file = session_.Folders.Sub + referencesFile;
+  const std::string file = session_.Folders.Sub + ReferencesFile;
   const TFileStamp stamp = TFileStamp::Of(file);
   TReferences read;
   if (!stamp || stamp == stamp_) return false;
@@ -238,7 +237,7 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
 
   const TFolderLock lock(session_.Folders.Sub);
   ReadOthers();
-  const std::string file = session_.Folders.Sub + referencesFile;
+  const std::string file = session_.Folders.Sub + ReferencesFile;
   TReferences changed = edited();
   if (decision->OnlyHere)
     for (const std::string &name : names)

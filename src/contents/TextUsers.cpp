@@ -6,6 +6,7 @@
 #include "campaign/CampaignPreferences.h"
 #include "campaign/KeptTexts.h"
 #include "message/MergeFields.h"
+#include "message/ReferenceFiles.h"
 #include "shared/Charsets.h"
 #include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
@@ -69,6 +70,13 @@ void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all)
   const TFolderLock lock(campaignFolder);
   const std::string kept = KeepTexts(TextsNamedIn(campaignFolder, all), campaignFolder);
   if (!kept.empty()) WriteFile(campaignFolder + CampaignFile::TextsForSome, kept);
+}
+
+void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder) {
+  if (FileExists(campaignFolder + CampaignFile::TextsForSome)) return;
+  TReferences all;
+  LoadReferenceContentFromFile(all, textsFolder + ReferencesFile);
+  KeepPresentTexts(campaignFolder, all);
 }
 
 void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts) {

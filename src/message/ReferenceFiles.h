@@ -17,6 +17,8 @@
 #include <string_view>
 #include <vector>
 
+constexpr const char *ReferencesFile = "References.dat";
+
 class EOtherVersion : public ETovarelle {
 public:
   explicit EOtherVersion(const std::string &path);

@@ -80,6 +80,7 @@ TEST(TextsOfCampaigns, TravelWithTheirCampaignAndComeBack) {
   grete.Add("Portland", "Hello " + grete.Picture(blue));
   grete.Add("Salem", "Greetings");
   grete.Save("<p>{ref_Portland}{ref_Salem}</p>");
+  DelTree(grete.Folder("Letter") + CampaignFolder::TextsForSome); // as earlier versions have left it
   carl.Add("Portland", "Carl's own " + carl.Picture(red));
   const std::string ofCarl = carl.ForAll();
 
