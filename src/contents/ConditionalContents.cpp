@@ -184,11 +184,6 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
   return listed;
 }
 
-struct TConditionalContents::TDecision {
-  bool OnlyHere = false, IsForOpen = false; // what the open campaign keeps changes at once, too
-  std::vector<TTextUser> Following, Keeping;
-};
-
 /// None when the person gave up.
 std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(const std::vector<std::string> &names,
                                                                             Others others) {
@@ -196,12 +191,12 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
   const std::string &open = session_.Campaign.Folder;
   TDecision decision{.IsForOpen = others == Others::Ask};
   if (names.empty()) return decision;
+  if (std::exchange(decidedIn_, open) != open) decided_.clear();
+  if (const auto known = decided_.find(names.front()); others == Others::Ask && known != decided_.end())
+    return known->second;
   for (TTextUser &user : UsersOfTexts(names, stored_, session_.Folders.Campaigns, open))
     (others == Others::Ask && user.IsToBeSent ? decision.Following : decision.Keeping).push_back(std::move(user));
-  if (std::exchange(agreedIn_, open) != open) agreedTexts_.clear();
-  const bool isAgreed = std::ranges::all_of(
-      names, [&](const std::string &name) { return std::ranges::find(agreedTexts_, name) != agreedTexts_.end(); });
-  if (decision.Following.empty() || isAgreed) return decision;
+  if (decision.Following.empty()) return decision;
   std::string campaigns;
   for (size_t i = 0; i < std::min(shown, decision.Following.size()); ++i)
     campaigns += "\n\t" + LastFolder(decision.Following[i].Folder);
@@ -210,9 +205,7 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsSUBChangeHere", "qsSUBChangeEverywhere"}});
   if (!act) return {};
-  if (act == "qsSUBChangeHere") return TDecision{.OnlyHere = true};
-  agreedTexts_.insert(agreedTexts_.end(), names.begin(), names.end());
-  return decision;
+  return act == "qsSUBChangeHere" ? TDecision{.OnlyHere = true} : decision;
 }
 
 bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit, Others others) {
@@ -249,6 +242,8 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
     SaveReferenceContentIntoFile(stored, file);
     stamp_ = TFileStamp::Of(file);
     stored_.Items = std::move(stored.Items);
+    if (others == Others::Ask && names.size() == 1)
+      decided_[names.front()] = {.IsForOpen = true, .Following = decision->Following}; // the others keep theirs by now
   }
   for (const TReference &all : stored_.Items) // one that the campaign's own words have hidden
     if (!changed.GetReferenceWithName(all.Name)) changed.Items.push_back(all);
@@ -272,10 +267,8 @@ void TConditionalContents::GiveWords(const TDecision &decision, const std::vecto
       if (user.IsToBeSent) throw; // it would leave with other words
     }
   }
-  for (const TTextUser &user : decision.Following)
-    if (user.KeepsTexts) ReplaceKeptTexts(user.Folder, changed);
-  const std::string &open = session_.Campaign.Folder;
-  if (decision.IsForOpen && FileExists(open + CampaignFile::TextsForSome)) ReplaceKeptTexts(open, changed);
+  for (const TTextUser &user : decision.Following) ReplaceKeptTexts(user.Folder, changed, stored_);
+  if (decision.IsForOpen && session_.Campaign.IsOpen()) ReplaceKeptTexts(session_.Campaign.Folder, changed, stored_);
 }
 
 void TConditionalContents::TellChange() {

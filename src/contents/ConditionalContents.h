@@ -14,11 +14,13 @@
 // Commands ask what they need to know; they answer false or an empty name when nothing was done.
 #pragma once
 #include "base/FileStamp.h"
+#include "contents/TextUsers.h"
 #include "message/References.h"
 #include "message/RuleSentence.h"
 #include "session/Session.h"
 #include <QObject>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -93,7 +95,10 @@ signals:
 private:
   /// What becomes of the other campaigns that use a text.
   enum class Others { Ask, KeepTheirs };
-  struct TDecision;
+  struct TDecision {
+    bool OnlyHere = false, IsForOpen = false; // what the open campaign keeps changes at once, too
+    std::vector<TTextUser> Following, Keeping;
+  };
   void GiveWords(const TDecision &decision, const std::vector<std::string> &names, const TReferences &stored) const;
   std::optional<TDecision> Decide(const std::vector<std::string> &names, Others others);
   bool ReadOthers();
@@ -113,8 +118,8 @@ private:
   void ChangeRules(const std::string &reference, const std::string &content,
                    const std::function<void(TContenu &)> &edit);
   TSession &session_;
-  TReferences stored_;                   // as the file was last seen
-  TFileStamp stamp_;                     // of that file
-  std::string agreedIn_;                 // the campaign in which the person has said
-  std::vector<std::string> agreedTexts_; // that these change everywhere
+  TReferences stored_;                       // as the file was last seen
+  TFileStamp stamp_;                         // of that file
+  std::string decidedIn_;                    // the campaign in which these texts have changed for all:
+  std::map<std::string, TDecision> decided_; // nobody is asked again, and the campaigns aren't read again
 };

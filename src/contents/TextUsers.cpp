@@ -79,13 +79,21 @@ void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsF
   KeepPresentTexts(campaignFolder, all);
 }
 
-void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts) {
+void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
+                      const TReferences &former) {
+  if (!FileExists(campaignFolder + CampaignFile::TextsForSome)) return;
   const TFolderLock lock(campaignFolder);
   TReferences kept = KeptTexts(campaignFolder);
-  for (const TReference *text : texts)
-    if (TReference *old = kept.GetReferenceWithName(text->Name)) *old = *text;
+  bool isChanged = false;
+  for (const TReference *text : texts) {
+    TReference *old = kept.GetReferenceWithName(text->Name);
+    const TReference *before = former.GetReferenceWithName(text->Name);
+    if (!old || !before || !HasSameWords(*old, *before)) continue;
+    *old = *text;
+    isChanged = true;
+  }
+  if (!isChanged) return;
   std::vector<const TReference *> all;
   for (const TReference &text : kept.Items) all.push_back(&text);
-  const std::string content = KeepTexts(all, campaignFolder);
-  if (!content.empty()) WriteFile(campaignFolder + CampaignFile::TextsForSome, content);
+  WriteFile(campaignFolder + CampaignFile::TextsForSome, KeepTexts(all, campaignFolder));
 }

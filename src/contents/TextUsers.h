@@ -19,5 +19,6 @@ std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const
 void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all);
 /// The same for one that goes elsewhere, when an earlier version has saved it. The shared texts lie in `textsFolder`.
 void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder);
-/// The campaign keeps these words instead of those that it has for their names.
-void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts);
+/// Where the campaign keeps the words of `former`, it keeps these from now on.
+void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
+                      const TReferences &former);

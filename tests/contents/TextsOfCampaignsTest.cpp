@@ -2,7 +2,9 @@
 #include "campaign/CampaignFiles.h"
 #include "contents/ConditionalContents.h"
 #include "contents/OpenWorkspace.h"
+#include "editor/RulesOfTexts.h"
 #include "message/MsgBuilder.h"
+#include "recipients/Placeholders.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "workspace/CampaignArchives.h"
@@ -178,6 +180,42 @@ TEST(TextsOfCampaigns, ACopyHasTheSameAndGoesItsOwnWay) {
   EXPECT_THAT(grete.Mail(), HasSubstr("name=\"shop"));
   grete.Open("Spring");
   EXPECT_THAT(grete.Words("Portland"), HasSubstr("Hello "));
+}
+
+TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Second");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "Second"));
+  const TReferences copied = grete.workspace->Campaign.References;
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  const auto paste = [&] { return TakeRulesWith({"{ref_Portland}"}, copied, "Second", *grete.workspace); };
+  grete.Open("Spring");
+  EXPECT_TRUE(paste());
+  EXPECT_EQ(grete.Words("Portland"), "Old") << "it stands in the message already";
+  grete.New("Third");
+  EXPECT_TRUE(paste());
+  EXPECT_EQ(grete.Words("Portland"), "Second");
+  EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
+}
+
+/// The other campaigns' lists still have the former name.
+TEST(TextsOfCampaigns, FollowNoColumnOfAnother) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Our shop in {City}");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Second");
+  TCampaign &campaign = grete.workspace->Campaign;
+  campaign.Recipients.Fields()[campaign.Recipients.Fields().FindByCaption("City")].FName = "Town";
+  ReplaceEverywhereNewNames(campaign, {{"City", "Town"}});
+  campaign.SetDirty(true);
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  grete.Open("Spring");
+  EXPECT_EQ(grete.Words("Portland"), "Our shop in {City}");
+  grete.Open("Second");
+  EXPECT_EQ(grete.Words("Portland"), "Our shop in {Town}");
 }
 
 /// Whoever made the archive chose the names in it.
