@@ -608,6 +608,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
+  NoteBeside(w_, [&] { unsaved_->DropLeft(folder); });
   ForgetPlannedSend(w_.Settings, {folder, {}});
   if (!wasOpen) return true;
 
