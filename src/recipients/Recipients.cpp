@@ -175,14 +175,16 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
 TRow TRecipients::Return(TRow (TListHistory::*way)()) {
   TDataList &list = List();
   campaign_.Reached.Remember(list);
-  const std::vector<std::string> captions = campaign_.Captions();
+  const auto isOther = [this, captions = campaign_.Captions(), since = campaign_.Preferences.PeopleSince] {
+    return campaign_.Captions() != captions || campaign_.Preferences.PeopleSince != since;
+  };
   const TRow changed = (History.*way)();
   History.Follow([this] {
     FollowLinks();
     FollowReached();
   });
   markedCopies_ = 0;
-  if (campaign_.Captions() != captions) emit DestFileChanged();
+  if (isOther()) emit DestFileChanged();
   emit PersonChanged();
   emit RowsMarked(); // who comes back has his mark
   return changed;
