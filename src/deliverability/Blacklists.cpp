@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
@@ -375,7 +376,7 @@ std::string TBlacklists::SettleBeforeSend() {
 
 TRowlistsAnswer TBlacklists::ReadAllRowlists() {
   constexpr int64_t longBytes = 2'000'000; // below that it takes a moment only
-  const std::vector<std::string> selection = Pool.Selection();
+  const std::vector<std::string> selection = WithBlockedElsewhere(Pool.Selection(), session_.Campaign.Folder);
   std::vector<std::pair<std::string, TDataList>> open; // copies: windows go on showing the lists
   int64_t bytes = 0;
   for (const TList *list : Lists()) {

@@ -206,6 +206,41 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
 }
 
+/// An agency has a blacklist for each customer, and a campaign minds only its own.
+TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
+  const auto campaign = [&](const std::string &name, const std::string &sender) {
+    const std::string folder = disk / ("campaigns/" + name + "/");
+    ForcePath(folder);
+    WriteFile(folder + "Preferences.ini", "[Blacklists]\r\n0=" + name + ".dbe\r\n");
+    WriteFile(folder + "Header.ini", "[From]\r\nEmail=" + sender + "\r\n");
+  };
+  campaign("Alpha", "news@alpha.example");
+  campaign("Beta", "news@beta.example");
+  for (const char *list : {"Alpha.dbe", "Beta.dbe", "Archived.dbe"}) AddToBlacklist(disk / "lists/" + list, {});
+  ForcePath(disk / "mails/");
+  const auto listsWith = [&](const std::string &address) {
+    std::vector<std::string> lists;
+    for (const std::string &name : ListsOfAddresses(disk / "lists/"))
+      if (ReadRowlists(disk / "lists/", {disk / "lists/" + name}, {}, Doubtful::Wait).Lists->IsInBlackList(address))
+        lists.push_back(name);
+    return lists;
+  };
+  const auto all = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Beta.dbe", "Archived.dbe");
+  const auto butForBeta = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Archived.dbe");
+  const struct {
+    std::string To, Writer;
+    Matcher<std::vector<std::string>> Lists;
+  } mails[] = {{"stop@alpha.example", "anna@c.example", butForBeta}, {"office@agency.example", "bert@c.example", all}};
+  for (const auto &[to, writer, lists] : mails) {
+    WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nSubject: Unsubscribe\r\n\r\n" +
+                                        Replace(Loc("qsUSBMailtoBody"), "{email}", "work." + writer) + "\r\n");
+    const TBouncesResults results = Run({.CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
+    EXPECT_EQ(results.Unsubscribed, 1) << to;
+    EXPECT_THAT(listsWith(writer), lists) << to;
+    EXPECT_THAT(listsWith("work." + writer), lists) << "the person is asked about him";
+  }
+}
+
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
   const auto copyOf = [](const std::string &message, const std::string &to) {
     return "To: " + to + "\r\nList-Unsubscribe: <http://news.example/h?3&" + message + "&5&" +

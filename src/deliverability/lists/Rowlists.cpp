@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
@@ -75,6 +76,7 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
     if (const TDataList *open = edited ? edited(path) : nullptr) return lists->Add(KindOfList(path), *open);
     TDataList rows;
     try {
+      if (IsBlockedElsewhereFile(path)) return AddBlockedElsewhere(*lists, path);
       LoadList(rows, path);
       lists->Add(KindOfList(path), rows);
     } catch (const ETovarelle &error) {
