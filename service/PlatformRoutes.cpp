@@ -172,7 +172,8 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     case SessionStage::Announced:
     case SessionStage::Uploaded: return " : Upload not found"; // whom it writes to isn't settled
     case SessionStage::Confirmed: return store_.Life().Holds ? " : Session Held" : " : Session Pending";
-    case SessionStage::Sending: return " : Session Not Pending";
+    case SessionStage::Sending:
+      return store_.Life().Holds ? " : Session Held" : " : Session Not Pending"; // to be resumed
     case SessionStage::Asking: return " : Session Asking";
     case SessionStage::Done: return store_.Doubts(id).empty() ? " : Session Over" : " : Session In Doubt";
     case SessionStage::Broken: return " : Session In Doubt";

@@ -129,6 +129,9 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   const TRestoredService restored = Restore(data, file);
   fmt::print("Restored to {}\n", data);
   if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
+  if (!restored.KnowsLater)
+    fmt::print(
+        "Its database can't be read: who unsubscribed since the backup, before a program heard of it, is lost\n");
   if (!restored.Asking.empty())
     fmt::print("These may have left since the backup. They wait for an answer in the program that sent them:\n");
   for (const TSessionRow &session : restored.Asking) tell(session);
