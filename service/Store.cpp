@@ -293,9 +293,9 @@ TLife TStore::Life() {
   return LifeOf(*database_);
 }
 
-void TStore::EndHold(const std::string &mark) {
+void TStore::EndHold(const std::string &mark, const std::vector<std::string> &sessions) {
   const std::lock_guard lock(databaseMutex_);
-  ::EndHold(*database_, mark);
+  ::EndHold(*database_, mark, sessions);
 }
 
 bool TStore::DeleteDelivery(std::string_view campaign) {

@@ -139,8 +139,8 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   // A program that knows a session to be canceled never asks for it again, so it can't cancel it once more.
   const std::string url = TServiceSettings::FromFile(settingsFile).ProgramsUrl;
   fmt::print(
-      "These leave at their time. One that was canceled since the backup must be canceled again, at its address, "
-      "once the service runs:\n");
+      "These leave at their time, once the program that planned them has been started. One that was canceled since the "
+      "backup must be canceled again, at its address, once the service runs:\n");
   for (const TSessionRow &session : restored.Planned) {
     tell(session);
     fmt::print("    {}/cancelCampaign2?id={}&authid={}\n", url, session.Id, session.AuthId);
