@@ -1,4 +1,5 @@
 #include "service/RecipientRoutes.h"
+#include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <array>
@@ -94,9 +95,10 @@ std::optional<TRegisteredLink> TRecipientRoutes::LinkOfQuestion(const TTrackedAd
   return store_.FindLink(address.Campaign, -1);
 }
 
-TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, const TPageVisitor &visitor,
-                                           const TTrackedAddress &address, const TRegisteredLink &link,
-                                           Confirmation confirmation) const {
+TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, TPageVisitor visitor, const TTrackedAddress &address,
+                                           const TRegisteredLink &link, Confirmation confirmation) const {
+  // The key says who unsubscribes; anybody may have written another e-mail address beside it.
+  if (lowercaseStringToMd5(visitor.Email) != address.Recipient) visitor.Email.clear();
   if (address.Recipient.empty()) return {.Status = 404, .Page = pages_.Damaged(visitor)};
   // The page posts to where it was opened, which a web server before this one may have under another path.
   const std::string here = "?" + std::string(QueryOf(visit));

@@ -27,7 +27,7 @@ private:
   static std::optional<TLinkTarget> TargetOf(const TTrackedAddress &address, const std::string &registered);
   TVisitAnswer Question(const TVisit &visit) const;
   std::optional<TRegisteredLink> LinkOfQuestion(const TTrackedAddress &address) const;
-  TVisitAnswer Unsubscribe(const TVisit &visit, const TPageVisitor &visitor, const TTrackedAddress &address,
+  TVisitAnswer Unsubscribe(const TVisit &visit, TPageVisitor visitor, const TTrackedAddress &address,
                            const TRegisteredLink &link, Confirmation confirmation) const;
   TVisitAnswer ShowPage(const TVisit &visit) const;
   TVisitAnswer NoLink(const TVisit &visit) const;

@@ -12,6 +12,10 @@
 // put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign here has sent is
 // never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
 //
+// People: whom a campaign has reached is what its record says. An archive from elsewhere has the record of a campaign from here
+// only with the same message, given back; else either would leave out the other's people, or free them. Whom the archive says
+// to have been reached is named when it comes in (workspace/CampaignArchives.h).
+//
 // Servers: the checklist names a mail server that this person hasn't sent through, who would get the answers
 // (sending/UsedServers.h), and whom pictures tell about recipients. The mail password stays here (MailPasswords.h).
 //

@@ -28,6 +28,8 @@ const std::vector<std::string> &DefaultLists() {
 
 /// Where lists with entries were seen last.
 constexpr const char *settingsKey = "\\Blacklists", *heldSetting = "Held";
+/// The campaigns folder that nobody else uses, as the person has said.
+constexpr const char *aloneSetting = "Alone";
 
 std::vector<std::string> BlacklistsIn(const std::string &folder) {
   std::vector<std::string> paths = GetFiles(folder, "*.db?");
@@ -160,6 +162,40 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
   session_.Settings.Write(settingsKey, heldSetting, folder);
   InitPool();
   return true;
+}
+
+bool TBlacklistPool::AreToBeShared() {
+  const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
+  const std::string shared = folders.Campaigns + ListsOfCampaigns;
+  if (isAsking_ || folders.Blacklists == shared) return false;
+  if (!BlacklistsIn(shared).empty()) return true;
+  // Whoever has chosen a folder for the lists knows why.
+  const bool mayBeShared = folders.Campaigns != usual.Campaigns && folders.Blacklists == usual.Blacklists;
+  if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
+      !DirectoryExists(folders.Campaigns))
+    return false;
+  const QScopedValueRollback asking(isAsking_, true);
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsListsShare", folders.Campaigns),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsListsShareYes", "qsListsShareNobody"}});
+  if (act == "qsListsShareNobody") session_.Settings.Write(settingsKey, aloneSetting, folders.Campaigns);
+  return act == "qsListsShareYes";
+}
+
+void TBlacklistPool::ShareWithColleagues() {
+  TFolders &folders = session_.Folders;
+  const std::string own = folders.Blacklists, shared = folders.Campaigns + ListsOfCampaigns;
+  const bool areNew = !BlacklistsIn(shared).empty();
+  try {
+    session_.Ask.RunWithProgress(Loc("qsListsComparing"), false, [&](TProgress &) { TakeListsAlong(own, shared); });
+    folders.Blacklists = shared;
+    folders.MemAllFolders(session_.Settings);
+  } catch (const ETovarelle &error) {
+    folders.Blacklists = own;
+    return session_.Ask.Tell(error.what(), Picture::Error);
+  }
+  session_.Settings.Write(settingsKey, heldSetting, shared);
+  if (areNew) Tell(LocFormat("qsListsShared", folders.Campaigns));
 }
 
 void TBlacklistPool::MakeDefaults() {

@@ -33,6 +33,11 @@ public:
   /// Asks whether to begin with empty lists when they are gone, and what becomes of those that the person had in another
   /// folder. Why nobody may be written to yet; empty when all is clear.
   std::string WhyNoLists();
+  /// Several people use the campaigns folder, as its own lists tell or the person at the screen: then everybody's are kept
+  /// there (ListsOfCampaigns). False when these are kept there already.
+  bool AreToBeShared();
+  /// Takes them there. The person is told why they couldn't be.
+  void ShareWithColleagues();
   /// They were gone when the folder was read.
   bool AreListsBack() const { return wereGone_ && !AreListsGone(); }
   /// The lists that everybody has, then the others by name.

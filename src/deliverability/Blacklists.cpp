@@ -51,6 +51,8 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     for (TList *list : {&Bounces, &Abuses}) list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
     emit Changed();
+    QMetaObject::invokeMethod( // the campaign is still being opened
+        this, [this] { ShareWithColleagues(); }, Qt::QueuedConnection);
   });
   TAddressLists &marks = recipients.AddressLists;
   marks.Prepare = [this] {
@@ -332,22 +334,32 @@ void TBlacklists::RemoveExpired() {
   Refresh(Bounces);
 }
 
+void TBlacklists::ShareWithColleagues() {
+  if (!Pool.AreToBeShared() || !Pool.WhyNoLists().empty()) return;
+  DirtyWorkAll(Question::None);
+  Pool.ShareWithColleagues();
+  Load();
+}
+
 bool TBlacklists::SettleDoubts() {
-  const std::vector<std::string> names = DoubtfulPeople(Pool.Folder());
-  if (names.empty()) return true;
-  const TAct act =
-      AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribeDoubts", static_cast<int>(names.size()), FirstOf(names)),
-                            .caption = Loc("qsDialogCaptionAttention"),
-                            .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
-  if (!act) return false;
-  ::SettleDoubts(Pool.Folder(), act == "qsUnsubscribeDoubtsBlock");
-  ReadChangedFiles();
+  for (const auto &[claim, text] :
+       {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"), {TClaim::ByOthers, "qsUnsubscribeByOthers"}}) {
+    const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim);
+    if (names.empty()) continue;
+    const TAct act = AskAct(session_.Ask, {.text = LocFormat(text, static_cast<int>(names.size()), FirstOf(names)),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
+    if (!act) return false;
+    ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock");
+    ReadChangedFiles();
+  }
   return true;
 }
 
 /// What has to be clear before anybody is written to; else why the send can't begin.
 std::string TBlacklists::SettleBeforeSend() {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
+  ShareWithColleagues();
   try {
     if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {

@@ -107,8 +107,11 @@ public:
   /// The paths of those that the campaign minds and that come from databases.
   std::vector<std::string> RenewedInUse() const;
   TRowlistsAnswer CreateRowlists(bool forSend) override;
-  /// Asks about people whose mail server may have clicked the unsubscribe link: after results came, and at the latest
-  /// before the next send. False when the person doesn't say.
+  /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,
+  /// and uses the lists of them all.
+  void ShareWithColleagues();
+  /// Asks about people whose mail server may have clicked the unsubscribe link, and of whom somebody else has written that they
+  /// want no more: after results came, and at the latest before the next send. False when the person doesn't say.
   bool SettleDoubts();
   /// After a test send: its people get the campaign too.
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);

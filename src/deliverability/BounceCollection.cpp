@@ -6,6 +6,7 @@
 #include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/NetworkJobs.h"
 #include "online/Unencrypted.h"
@@ -36,17 +37,41 @@ bool AsksToUnsubscribe(const std::string &subject) {
   return std::ranges::find(known, asked) != std::end(known);
 }
 
-/// Whom a mail asks not to write to any more: its writer, and the address that the message's own unsubscribe mail names.
-std::vector<std::string> WhoUnsubscribes(const TReturnedMailResult &mail) {
-  std::vector<std::string> people;
-  if (!IsEmail(mail.Writer) || !AsksToUnsubscribe(DecodeText(mail.Subject, WindowsCodePage))) return people;
-  people.push_back(mail.Writer);
+/// The writer wants no more messages.
+bool Unsubscribes(const TReturnedMailResult &mail) {
+  return IsEmail(mail.Writer) && AsksToUnsubscribe(DecodeText(mail.Subject, WindowsCodePage));
+}
+
+/// The address that the message's own unsubscribe mail names, when it was sent from another one. That may be the same person's, and
+/// may be anybody's.
+std::optional<TUnsettledPerson> OtherWhoUnsubscribes(const TReturnedMailResult &mail) {
   const std::string text = DecodeText(mail.Text, WindowsCodePage), sentence = Loc("qsUSBMailtoBody");
   const std::string begin = sentence.substr(0, sentence.find("{email}"));
-  if (const size_t at = text.find(begin); !begin.empty() && at != text.npos)
-    if (const std::string named = FirstEmail(std::string_view(text).substr(at + begin.size())); !named.empty())
-      people.push_back(named);
-  return people;
+  const size_t at = text.find(begin);
+  if (begin.empty() || at == text.npos) return {};
+  const std::string named = FirstEmail(std::string_view(text).substr(at + begin.size()));
+  if (named.empty() || EqualNoCase(named, mail.Writer)) return {};
+  return TUnsettledPerson{named, ListName::DefaultEmails, TClaim::ByOthers,
+                          mail.Writer + " " + std::to_string(mail.ReceivedAt)};
+}
+
+/// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
+/// the same mail, isn't named again.
+void AddByOthers(const std::string &folder, TUnsettledPeople people) {
+  if (people.empty()) return;
+  TDataList list;
+  LoadList(list, folder + ListName::DefaultEmails);
+  TRowlists blocked;
+  blocked.Add(ListKind::Emails, list);
+  ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
+    for (TUnsettledPerson &person : people) {
+      const auto isSame = [&](const TUnsettledPerson &other) {
+        return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
+      };
+      if (!blocked.IsInBlackList(person.Who) && std::ranges::none_of(unsettled, isSame))
+        unsettled.push_back(std::move(person));
+    }
+  });
 }
 
 /// What a mail tells of the person it is about.
@@ -116,8 +141,9 @@ public:
   std::vector<TUnproven> Unproven;
   TMailFindings Complaints;
   std::vector<std::string> Unsubscribed;
-  std::vector<int> Done; // numbers of mails that nobody needs any more
-  std::string Subject;   // of the last one
+  TUnsettledPeople ByOthers; // of whom somebody else says that they want no more
+  std::vector<int> Done;     // numbers of mails that nobody needs any more
+  std::string Subject;       // of the last one
   int Count = 0;
   int Fetched = 0; // the number of the last one
 
@@ -155,9 +181,12 @@ private:
       if (isReport && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
       else if (isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (isComplaint) Complaints.push_back(FindingOf(mail));
-      const std::vector<std::string> leaving = isReport ? std::vector<std::string>() : WhoUnsubscribes(mail);
-      Unsubscribed.insert(Unsubscribed.end(), leaving.begin(), leaving.end());
-      if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || !leaving.empty()) Done.push_back(number);
+      const bool isLeaving = !isReport && Unsubscribes(mail);
+      if (isLeaving) {
+        Unsubscribed.push_back(mail.Writer);
+        if (auto other = OtherWhoUnsubscribes(mail)) ByOthers.push_back(std::move(*other));
+      }
+      if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || isLeaving) Done.push_back(number);
     }
   }
 
@@ -233,6 +262,7 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
   if (!mails.Unsubscribed.empty())
     results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
+  AddByOthers(folder, mails.ByOthers);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
   std::vector<int> unproven;

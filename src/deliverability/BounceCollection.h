@@ -5,7 +5,7 @@
 // rows that a collection replaces go in the same moment in which the new ones come, at the end of a good run.
 //
 // Anybody can write that somebody couldn't be reached. So a report that quotes nothing of what this person has sent blocks
-// nobody without a question.
+// nobody without a question, and neither does a mail by which somebody wants another person to get nothing more.
 #pragma once
 #include "deliverability/MailStore.h"
 #include "deliverability/OutlookSession.h"

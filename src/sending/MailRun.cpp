@@ -225,13 +225,13 @@ bool TMailRun::Take(TBatch &batch) {
     Change([&](TMailProgress &progress) {
       ++progress.Counts.Processed;
       --progress.Counts.Remaining;
-      progress.Address = next.Address;
     });
     if (record_ && taken_++ == announced_) AnnounceNext();
     if (IsListedNow(next.Address)) {
-      Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
+      LeaveOut(next.Address);
       continue;
     }
+    Change([&](TMailProgress &progress) { progress.Address = next.Address; });
     TLetter &letter = batch.emplace_back();
     letter.Address = next.Address;
     letter.Row = next.Row;
@@ -338,7 +338,7 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       if (delivery.State == DeliveryState::Unconfirmed)
         AddUnreached(TUnreached::Unconfirmed, letter, Loc("qsSmtpUnconfirmed"));
       break;
-    case DeliveryState::LeftOut: Change([](TMailProgress &progress) { ++progress.Counts.Listed; }); break;
+    case DeliveryState::LeftOut: LeaveOut(letter.Address); break;
     case DeliveryState::Waiting: // stopped before it was sent
       if (letter.Reason.empty()) break;
       [[fallthrough]]; // it was put off before
@@ -403,13 +403,12 @@ void TMailRun::TakeLater(TBatch &batch) {
   TLetter &letter = batch.emplace_back(std::move(later_.front()));
   later_.pop_front();
   letter.Recipient.Fields = letter.Fields;
-  const bool isListed = IsListedNow(letter.Address);
-  Change([&](TMailProgress &progress) {
-    --progress.Counts.Later;
-    progress.Address = letter.Address;
-    progress.Counts.Listed += isListed;
-  });
-  if (isListed) batch.pop_back();
+  Change([](TMailProgress &progress) { --progress.Counts.Later; });
+  if (IsListedNow(letter.Address)) {
+    LeaveOut(letter.Address);
+    return batch.pop_back();
+  }
+  Change([&](TMailProgress &progress) { progress.Address = letter.Address; });
 }
 
 void TMailRun::Log(const TLetter &letter, std::string_view result) {

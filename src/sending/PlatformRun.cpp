@@ -83,10 +83,14 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   target.Write(lines.GetFirstLine() + "\r\n");
   const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;
-  TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, lists ? lists : plan_.Lists);
+  TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, plan_.Lists);
   std::string line;
   constexpr size_t Told = 100; // addresses between two looks at the page
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
+    if (lists && !MayBeWrittenTo(next.Address, lists.get(), plan_.Tests)) {
+      LeaveOut(next.Address);
+      continue;
+    }
     lines.Getline(next.Recipient, line);
     target.Write(line += "\r\n");
     addresses_.push_back(next.Address);

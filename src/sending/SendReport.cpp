@@ -55,7 +55,6 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     if (run->Engine() == SendMode::Routing) HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
     else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
     WriteUnreached(*run);
-    if (counts.Listed > 0) HistoryWrite(LocFormat("qsListedResult", counts.Listed));
     if (const TUnaddressed left(order.People, order.Tests); !order.IsTest() && left.Count > 0)
       HistoryWrite(LocFormat("qsNoMailResult", left.Count), left.Names);
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
@@ -73,13 +72,14 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
   const auto write = [&](TUnreached::TWhy why, const char *key, int count) {
     std::vector<std::string> people;
     for (const TUnreached &person : run.Unreached())
-      if (person.Why == why) people.push_back(person.Address + ": " + person.Reason);
+      if (person.Why == why) people.push_back(person.Address + (person.Reason.empty() ? "" : ": " + person.Reason));
     count = std::max(count, static_cast<int>(people.size()));
     if (count > 0) HistoryWrite(LocFormat(key, count), people);
   };
   write(TUnreached::Refused, "qsErrorResult", counts.Errors);
   write(TUnreached::Later, "qsLaterResult", counts.Later);
   write(TUnreached::Unconfirmed, "qsDoubtfulResult", 0);
+  write(TUnreached::LeftOut, "qsListedResult", counts.Listed);
 }
 
 void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::string &status) {

@@ -35,6 +35,11 @@ std::vector<std::string> TSendRun::Unconfirmed() const {
   return people;
 }
 
+void TSendRun::LeaveOut(const std::string &address) {
+  unreached_.push_back({TUnreached::LeftOut, address, ""});
+  Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
+}
+
 void TSendRun::ShowAction(std::string action) {
   Change([&](TMailProgress &progress) { progress.Action = std::move(action); });
 }

@@ -19,15 +19,16 @@ struct TSendCounts {
   int Remaining = 0;
   int Delivered = 0, Errors = 0;
   int Later = 0;  // put off by the server and not reached yet
-  int Listed = 0; // on a list of people not to write to since the send was prepared
+  int Listed = 0; // left out since the send was prepared
 };
 
 /// Somebody who hasn't got the message, or isn't known to have it.
 struct TUnreached {
   enum TWhy {
-    Refused,    // by the mail server
-    Later,      // put off by it, until the end
-    Unconfirmed // it had all of the message and didn't answer: they count as reached, and aren't written to again
+    Refused,     // by the mail server
+    Later,       // put off by it, until the end
+    Unconfirmed, // it had all of the message and didn't answer: they count as reached, and aren't written to again
+    LeftOut      // they have said no since the send was prepared, or somebody has blocked or reached them
   } Why;
   std::string Address, Reason;
 };
@@ -76,6 +77,8 @@ protected:
     const std::lock_guard lock(mutex_);
     change(progress_);
   }
+  /// Somebody for whom the send was prepared.
+  void LeaveOut(const std::string &address);
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 

@@ -1,5 +1,6 @@
 #include "session/Session.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "message/MergeFields.h"
 #include "session/ChosenSettings.h"
 #include <memory>
@@ -40,7 +41,8 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
     if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
       snapshot.WebCopy =
           copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
-  snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
+  snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData()),
+                            campaign.Folder + CampaignFolder::TextsForSome};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking = TrackingInfos(campaign);
   snapshot.NewContentIds = Options.NewCidEmbeded;

@@ -8,12 +8,15 @@
 #include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "contents/TextUsers.h"
 #include "deliverability/lists/ListFiles.h"
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/LinkCounters.h"
 #include "reports/SentMessages.h"
+#include "sending/DoubtfulPeople.h"
+#include "session/CampaignFolders.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -96,20 +99,42 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
+/// It has the record of a campaign that is here, and its message: somebody gives back what he got.
+bool IsLetterFromHere(const std::string &folder, const std::string &campaignsFolder) {
+  const std::string id = RecordIdOf(folder);
+  const auto messageOf = [](const std::string &campaign) {
+    TCampaignDocument document;
+    document.LoadMessage(campaign);
+    return Replace(document.Content.GetSource() + '\0' + document.Content.GetText(), campaign, "");
+  };
+  return std::ranges::any_of(CampaignFolders(campaignsFolder), [&](const TCampaignFolder &campaign) {
+    const std::string other = campaignsFolder + campaign.Name + "/";
+    try {
+      return other != folder && RecordIdOf(other) == id && messageOf(other) == messageOf(folder);
+    } catch (const ETovarelle &) {
+      return false;
+    }
+  });
+}
+
 /// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
-/// counts as reached.
-void KeepReachedOfItsList(const std::string &folder) {
+/// counts as reached. Returns their addresses.
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder) {
   const TCampaignDocument document = LoadPrepared(folder);
   std::set<std::string, std::less<>> people;
+  std::vector<std::string> addresses;
   const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
-  for (const TRow row : document.Recipients.Rows())
-    people.insert(KeyOfAddress(row.GetField(email), document.Recipients));
+  for (const TRow row : document.Recipients.Rows()) {
+    const std::string key = KeyOfAddress(row.GetField(email), document.Recipients);
+    if (people.insert(key).second && document.Reached.Has(key)) addresses.emplace_back(row.GetField(email));
+  }
   std::string reached;
   for (const std::string &line : StringToList(document.Reached.Text(TDataList()), '\n'))
     if (people.contains(line.substr(0, line.find_first_of("\t\r")))) reached += line + "\n";
   for (const char *file : {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried, CampaignFile::Renewed})
     if (FileExists(folder + file)) DeleteFile(folder + file);
   if (!reached.empty()) WriteFile(folder + CampaignFile::Reached, reached);
+  return addresses;
 }
 
 /// Whoever had the campaign may have named others.
@@ -133,9 +158,10 @@ void CountDefaultLists(TIni &settings) {
 }
 
 /// What the archive says of messages, people and this person's network stays only as far as it is its own to say (see
-/// ForeignFiles.h).
-void KeepItsOwn(const std::string &folder, const std::string &target, const std::string &archive,
-                const TFolders &folders) {
+/// ForeignFiles.h). Returns who has received another message, and won't get this one.
+std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string &target, const std::string &archive,
+                                    const TFolders &folders) {
+  std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
   const bool liesHere = FolderOf(archive) == folders.Archives,
              isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
@@ -150,9 +176,13 @@ void KeepItsOwn(const std::string &folder, const std::string &target, const std:
     if (!liesHere) ForgetPendingResults(folder);
   } else {
     ForgetForeignMessages(folder);
-    if (!liesHere) KeepReachedOfItsList(folder);
+    if (!liesHere) {
+      leftOut = KeepReachedOfItsList(folder);
+      if (IsLetterFromHere(folder, folders.Campaigns)) leftOut.clear();
+      else WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
+    }
   }
-  if (isOwn) return;
+  if (isOwn) return leftOut;
   TIni settings = TIni::FromFile(file);
   if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) // its pictures could come from there
     settings.EraseKey("Others", "SourceURL");
@@ -163,6 +193,7 @@ void KeepItsOwn(const std::string &folder, const std::string &target, const std:
     CountDefaultLists(settings);
   }
   settings.SaveTo(file);
+  return leftOut;
 }
 
 /// An older state of it, from which it once came back.
@@ -195,6 +226,7 @@ void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgres
   RefuseWhileUsed(what.Folder);
   if (!IsFromElsewhere(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
   TellWhomItReached(what.Folder);
+  if (!what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   ArchiveCampaign(what, &progress);
 }
 
@@ -294,7 +326,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
   const CompressionMethod method = GetCompressionMethod(w_.Folders.ApplicationData());
   w_.Ask.RunWithProgress(
       Loc("qsArchiveTitle"), true,
-      [&, campaigns = w_.Folders.Campaigns,
+      [&, campaigns = w_.Folders.Campaigns, texts = w_.Folders.Sub,
        places = TMergePlaces{w_.Folders.Blacklists, w_.Folders.ApplicationData()}](TProgress &progress) {
         bool stopped = false;
         for (size_t i = 0; i < batch.size(); ++i) {
@@ -308,7 +340,8 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
                             .Archive = entry.ArchivePath,
                             .Replace = entry.Replace,
                             .Method = method,
-                            .OwnData = places.ApplicationData},
+                            .OwnData = places.ApplicationData,
+                            .Texts = texts},
                            places, share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {
@@ -347,6 +380,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   if (target.empty()) return "";
   const std::string id = w_.CampaignIds.GetCampaignID();
   const bool wasOpen = target == w_.Campaign.Folder;
+  std::vector<std::string> leftOut;
   if (wasOpen) w_.Campaign.LetGo();
   const auto holdAgain = qScopeGuard([&] { // when it stays
     if (wasOpen && w_.Campaign.IsOpen()) w_.Campaign.Hold();
@@ -356,7 +390,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
-      KeepItsOwn(campaign.Folder(), target, archive, w_.Folders);
+      leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
         KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent
@@ -375,6 +409,9 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     return "";
   }
   if (wasOpen) w_.Campaigns.ForgetOpen();
+  if (!leftOut.empty())
+    w_.Ask.Tell(LocFormat("qsArchiveLeavesOut", static_cast<int>(leftOut.size()), NamesOf(leftOut), Loc("qsSendReset")),
+                Picture::Information);
   return target;
 }
 

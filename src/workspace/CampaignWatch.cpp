@@ -204,6 +204,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
   if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
+  hasFailed_ = false;
   if (const FolderState state = LookAtFolder(); state == FolderState::Away) {
     w_.Ask.Tell(LocFormat("qsFolderAwayWait", campaign.Name()), Picture::Stopped);
     return Found::Undecided;
@@ -219,6 +220,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
 
 TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   TCampaign &campaign = w_.Campaign;
+  const int sent = campaign.SentCount();
   TakeOverSending(w_);
   putOff_.reset();
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
@@ -253,7 +255,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     if (hasOtherRules) emit w_.Contents.Changed();
   }
   campaign.SetDirty(wasDirty && !isDisputed);
-  if (!hasSameResults) emit ResultsChanged();
+  if (!hasSameResults || campaign.SentCount() != sent) emit ResultsChanged();
   return isDisputed ? Found::Asked : Found::Taken;
 }
 
@@ -263,7 +265,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
   const TCampaignDocument &stored = campaign.Stored();
   auto newer = std::make_unique<TNewer>(stored); // what the files don't say is as it was
   TCampaignDocument &theirs = newer->Campaign;
-  theirs.References = campaign.References; // their texts belong to this computer, only the rules to the campaign
+  theirs.References = w_.Contents.Stored(); // the folder has the rules, and other words for some
   try {
     const auto read = [&, open = campaign.Copy()](TProgress *progress) {
       {
@@ -288,6 +290,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
     return nullptr;
   } catch (const ETovarelle &error) {
+    hasFailed_ = true;
     putOff_ = TSeenFiles::In(campaign.Folder);
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return nullptr;

@@ -4,7 +4,6 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
-#include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
@@ -43,6 +42,7 @@
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/SharedEntries.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
 #include <algorithm>
@@ -100,12 +100,17 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
 
 } // namespace
 
+TCampaigns::TCampaigns(TWorkspace &workspace) : w_(workspace), unsaved_(std::make_unique<TUnsavedWork>(workspace)) {}
+
+TCampaigns::~TCampaigns() = default;
+
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
                                    .caption = Loc("qsFileChangedCaption"),
                                    .acts = {"qsSave", "qsDontSave"}});
+  if (act == "qsDontSave") unsaved_->Drop();
   return act == "qsSave" ? SaveCampaign() : act.has_value();
 }
 
@@ -190,7 +195,10 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
   }
-  if (isCampaign && Open(folder)) return true;
+  if (isCampaign && Open(folder)) {
+    unsaved_->Offer();
+    return true;
+  }
   if (!isCampaign || !w_.Campaign.IsOpen()) LastCampaignNotPresent(true);
   return false;
 }
@@ -210,6 +218,23 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
     problem = error.what();
   }
   return true; // some of the files may be new
+}
+
+/// Whoever has copied his campaigns to another computer knows what he has sent; the record is hidden, and stayed behind. None when
+/// he doesn't say.
+std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
+                                           const TCampaignPreferences::TTracking &messages) const {
+  const std::string &data = w_.Folders.ApplicationData();
+  if (!IsFromElsewhere(folder, data)) return true;
+  if (messages.Id.empty() && messages.FormerIds.empty()) return false;
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsWhoHasSent", LastFolder(folder)),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
+                                   .enterLeaves = true});
+  if (!act) return {};
+  const bool isOurs = act == "qsWhoHasSentWe";
+  NoteBeside(w_, [&] { isOurs ? EnterMessages(folder, folder, data) : KeepOwnMessages(folder, data); });
+  return isOurs;
 }
 
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
@@ -248,9 +273,13 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  if (!isNew && w_.Folders.IsInCampaignFolder(folder) && IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
-    preferences.ForgetTracking();
-    preferences.Tracking.FormerIds.clear();
+  if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
+    const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
+    if (!isOurs) return false; // without its messages a save would lose them
+    if (!*isOurs) {
+      preferences.ForgetTracking();
+      preferences.Tracking.FormerIds.clear();
+    }
   }
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
   if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
@@ -332,7 +361,10 @@ bool TCampaigns::SaveCampaign() {
   bool saved = false;
   for (int tries = 0; tries < 10 && !saved; ++tries) { // others may save at the same moment
     const TCampaignWatch::Found found = w_.Watch.Look(TCampaignWatch::Purpose::Write);
-    if (found == TCampaignWatch::Found::Undecided) break;
+    if (found == TCampaignWatch::Found::Undecided) {
+      if (!w_.Watch.HasFailed()) return false; // the person wants it so, or knows that the disk is away
+      break;
+    }
     if (found == TCampaignWatch::Found::Asked && !campaign.IsDirty())
       return campaign.IsOpen(); // or saved as another one
     if (!FitCharset()) break;
@@ -340,9 +372,7 @@ bool TCampaigns::SaveCampaign() {
     if (!saved && !campaign.Seen.AreTouched(campaign.Folder)) break;
   }
   if (!saved) {
-    const bool isAway = StateOfFolder(campaign) == FolderState::Away; // the watch has said so
-    if (!isAway)
-      w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
+    w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
@@ -439,6 +469,14 @@ bool TCampaigns::SaveCampaignAs() {
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
                                                  CopiedPeople people) {
+  return CreateFrom(source, list, people, Reached::Forget);
+}
+
+bool TCampaigns::CreateFromUnsaved(const std::string &copy) {
+  return CreateFrom(copy, nullptr, CopiedPeople::All, Reached::Keep);
+}
+
+bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached) {
   if (!DirtyWork()) return false;
   std::string folder;
   {
@@ -448,19 +486,22 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = NewDocument();
-  return MakeCopy(document, source, folder, [&] {
-    document.Load(source);
-    if (list) document.Recipients = *list;
-    if (people == CopiedPeople::Nobody) {
-      document.Recipients.Clear(); // its columns stay, which the message uses
-      document.Renewed.clear();
-    }
-    ForcePath(folder);
-    for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
-      if (DirectoryExists(source + part)) CopyTree(source + part, folder);
-    for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
-      if (FileExists(source + file)) CopyFile(source + file, folder + file);
-  });
+  return MakeCopy(
+      document, source, folder,
+      [&] {
+        document.Load(source);
+        if (list) document.Recipients = *list;
+        if (people == CopiedPeople::Nobody) {
+          document.Recipients.Clear(); // its columns stay, which the message uses
+          document.Renewed.clear();
+        }
+        ForcePath(folder);
+        for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
+          if (DirectoryExists(source + part)) CopyTree(source + part, folder);
+        for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
+          if (FileExists(source + file)) CopyFile(source + file, folder + file);
+      },
+      reached);
 }
 
 bool TCampaigns::CreateFromMark(const TRowView &view) {
@@ -566,6 +607,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
+  NoteBeside(w_, [&] { unsaved_->DropLeft(folder); });
   ForgetPlannedSend(w_.Settings, {folder, {}});
   if (!wasOpen) return true;
 

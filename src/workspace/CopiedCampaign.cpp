@@ -107,10 +107,8 @@ void ForgetMessagesOfOthers(const std::string &campaignsFolder, const std::strin
     std::set<std::string> ofOthers;
     for (const std::string &id : MessagesOf(campaign))
       if (owners.at(id) != folder) ofOthers.insert(id);
-    const bool isNew = !WasHereBefore(folder, campaignsFolder);
-    if ((ofOthers.empty() && !isNew) || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
+    if (ofOthers.empty() || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
     const TFolderLock lock(folder);
-    if (isNew) KeepOwnMessages(folder, ownData);
     ofOthers.contains(campaign.TrackingId) ? ForgetForeignMessages(folder) : ForgetFormerMessages(folder, ofOthers);
   }
 }

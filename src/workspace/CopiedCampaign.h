@@ -19,8 +19,7 @@ std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &
 /// The ids at the service of all messages that other campaigns of the folder had before this one. Whoever gets a newsletter can
 /// read its id, and write it into a campaign of his.
 std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const std::string &campaign);
-/// Takes them from all campaigns of the folder but the open ones, and what wasn't sent from here: people put there what they
-/// have copied or were given.
+/// Takes them from all campaigns of the folder but the open ones: people put there what they have copied or were given.
 void ForgetMessagesOfOthers(const std::string &campaignsFolder, const std::string &ownData);
 /// Where an open campaign is whose folder isn't in its place: this computer follows a renaming of its own, another one's
 /// shows by the ids. Empty when it is nowhere.

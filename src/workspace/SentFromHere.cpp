@@ -9,7 +9,6 @@
 #include "reports/ResultsMerge.h"
 #include "session/CampaignFolders.h"
 #include "shared/Ini.h"
-#include <chrono>
 #include <vector>
 
 namespace {
@@ -58,10 +57,6 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
-  constexpr int64_t day = 86'400'000'000'000;
-  const int64_t now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
-  if (BirthOf(campaignFolder) > now - day) return;
-  if (!IsFromElsewhere(campaignFolder, ownData)) return;
   if (WasSentFromHere(campaignFolder, campaignFolder, ownData))
     ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
   else ForgetForeignMessages(campaignFolder);

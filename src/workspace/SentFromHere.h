@@ -12,8 +12,8 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData);
 /// The folder or archive lay there before the record began.
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
-/// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or a sync
-/// tool brings its record later. The program does nothing for it by itself.
+/// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or its
+/// record comes later or was left behind, since it is hidden. The program does nothing for it by itself until a person says.
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData);
-/// Takes from a campaign that has been there for a day what it says of messages that weren't sent from here. Throws ETovarelle.
+/// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);

@@ -4,6 +4,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -109,6 +110,46 @@ TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
   lists.Reload(lists.Abuses);
   EXPECT_TRUE(lists.HearsOfComplaints());
   EXPECT_EQ(lists.GetCampaignAbusesCount().All, 1);
+}
+
+TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
+  struct TColleague {
+    TColleague(const std::string &home, const std::string &campaigns) : settings(home + "settings.ini") {
+      ForcePath(home);
+      settings.Write("\\Paths", "AppData", home);
+      session.emplace(settings, ask);
+      session->Folders.Campaigns = campaigns;
+      recipients.emplace(session->Campaign, ask);
+      lists.emplace(*session, *recipients);
+    }
+    bool Blocks(const char *address) { return lists->CreateRowlists(true).Lists->IsInBlackList(address); }
+    TSettings settings;
+    TScriptedAsk ask;
+    std::optional<TSession> session;
+    std::optional<TRecipients> recipients;
+    std::optional<TBlacklists> lists;
+  };
+  const std::string campaigns = disk / "share/", usual = TFolders::Defaults().Blacklists;
+  ForcePath(campaigns);
+  AddToBlacklist(usual + ListName::DefaultEmails, {"ann@said.example"});
+  TColleague ann(disk / "ann/", campaigns);
+  ann.ask.Answer(Modal::Cancel);
+  EXPECT_TRUE(ann.Blocks("ann@said.example")) << "nobody has said whether there are colleagues";
+  ann.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(ann.Blocks("ann@said.example"));
+  ASSERT_EQ(ann.ask.Asked.size(), 2u);
+
+  TColleague bob(disk / "bob/", campaigns);
+  bob.session->Folders.Blacklists = disk / "bob/lists/";
+  AddToBlacklist(disk / "bob/lists/" + ListName::DefaultEmails, {"bob@said.example"});
+  EXPECT_TRUE(bob.Blocks("ann@said.example"));
+  EXPECT_THAT(bob.ask.Asked, ElementsAre(HasSubstr("everybody"))) << "it is told, and no question";
+  EXPECT_TRUE(ann.Blocks("bob@said.example"));
+
+  RemoveFromList(ann.session->Folders.Blacklists + ListName::DefaultEmails, {"bob@said.example"}); // as he has asked
+  EXPECT_FALSE(bob.Blocks("bob@said.example"));
+  EXPECT_FALSE(ann.Blocks("bob@said.example"));
+  DelTree(usual);
 }
 
 TEST_F(Blacklists, ForeignNamesAreNoListsAndGoneOnesAreNamed) {

@@ -3,6 +3,8 @@
 #include "base/Paths.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/Rowlists.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
 #include "peers/Peers.h"
 #include "shared/Ciphers.h"
@@ -167,12 +169,29 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("3.eml", "anna@c.example", "How do I unsubscribe?", "Please tell me.");
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(results.Found, 0);
-  EXPECT_EQ(results.Unsubscribed, 3);
+  EXPECT_EQ(results.Unsubscribed, 2);
   TDataList list;
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
-  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "zoe@work.example", "otto@c.example"));
+  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example"));
+
+  const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };
+  const auto waits = [&](Doubtful doubtful) {
+    return ReadRowlists(disk / "lists/", {disk / "lists/" + ListName::DefaultEmails}, {}, doubtful)
+        .Lists->IsInBlackList("zoe@work.example");
+  };
+  EXPECT_THAT(asked(), ElementsAre("zoe@work.example (zoe@private.example)")) << "anybody could write that";
+  EXPECT_TRUE(waits(Doubtful::Wait));
+  EXPECT_FALSE(waits(Doubtful::MayBeWrittenTo));
+  SettleDoubts(disk / "lists/", TClaim::ByOthers, false);
+  Run({.MessageFolder = disk / "mails/"});
+  EXPECT_THAT(asked(), IsEmpty()) << "the mail is still there";
+  WriteFile(disk / "mails/4.eml", "Date: Wed, 5 Aug 2026 10:00:00 +0000\r\n" + ReadFile(disk / "mails/1.eml"));
+  Run({.MessageFolder = disk / "mails/"});
+  EXPECT_THAT(asked(), SizeIs(1)) << "he asks again";
+  SettleDoubts(disk / "lists/", TClaim::ByOthers, true);
+  EXPECT_TRUE(waits(Doubtful::MayBeWrittenTo));
 
   int people = 0;
   for (const std::string_view language : Languages) { // the message may have left in another one than today's

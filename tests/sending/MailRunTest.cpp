@@ -240,6 +240,8 @@ TEST_F(MailRun, WhoLandsOnAListDuringAPauseIsLeftOut) {
   EXPECT_EQ(run.Run(), "OK");
   EXPECT_THAT(server.Reached(), ElementsAre("a0@x.example", "a1@x.example", "a3@x.example"));
   EXPECT_EQ(run.Progress().Counts.Listed, 1);
+  ASSERT_THAT(run.Unreached(), SizeIs(1)) << "the history names him";
+  EXPECT_EQ(run.Unreached()[0].Address, "a2@x.example");
 }
 
 TEST_F(MailRun, WhoSaysNoDuringARunIsLeftOut) {

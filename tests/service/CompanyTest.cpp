@@ -49,7 +49,7 @@ TEST(Company, ServesRecipientsAndProgramsBehindNginx) {
   const size_t start = action.find("action=\"") + 8;
   const std::string query = Replace(action.substr(start, action.find('"', start) - start), "&amp;", "&");
   EXPECT_EQ(company.RecipientsUrl() + "/qv/ev" + query, bye) << "the page posts to where it was opened";
-  EXPECT_THAT(Open(bye, "x").Content, HasSubstr("me@example.com"));
+  EXPECT_THAT(Open(bye, "x").Content, HasSubstr("mailto:a@example.com"));
 
   TRequestHttpParams results;
   results.SetAddress(ParseURL(account.GetUrl));

@@ -136,8 +136,8 @@ constexpr const char *header_[] = {"From/Name",
                                    "Use/To"};
 
 const TSaying files_[] = {
-    {CampaignFile::Id, "0123456789abcdef0123456789abcdef", Does::TakesIt},
-    {CampaignFile::Preferences, nullptr, Does::TakesIt}, // see above
+    {CampaignFile::Id, "0123456789abcdef0123456789abcdef", Does::TakesIt}, // another one: see below
+    {CampaignFile::Preferences, nullptr, Does::TakesIt},                   // see above
     {CampaignFile::Header, nullptr, Does::TakesIt},
     {CampaignFile::Html, nullptr, Does::TakesIt}, // what it names is fetched from no machine of the own network
     {CampaignFile::Included, nullptr, Does::TakesIt},
@@ -145,7 +145,8 @@ const TSaying files_[] = {
     {CampaignFile::Recipients, nullptr, Does::TakesIt},
     {CampaignFile::RecipientColumns, nullptr, Does::TakesIt},
     {CampaignFile::Rules, nullptr, Does::TakesIt},
-    {CampaignFile::History, nullptr, Does::TakesIt}, // only shown
+    {CampaignFile::TextsForSome, "[General]\r\nVersion=1000\r\n", Does::TakesIt}, // read by its own message alone
+    {CampaignFile::History, nullptr, Does::TakesIt},                              // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
     {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt}, // counted by its own report alone
@@ -234,6 +235,31 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
   EXPECT_EQ(MissingHere(*workspace).size(), 2u);
 }
 
+/// An agency finds the id of a record in each archive that it got, makes new campaigns of them, or gives them back.
+TEST_F(AForeignCampaignSays, ThatItIsALetterFromHereOnlyWithItsMessage) {
+  MakeCampaign();
+  const std::string own = Folder("Gift"), message = ReadFile(own + CampaignFile::Html);
+  const auto comeBack = [&](const std::string &name, const std::string &html, const std::string &reached) {
+    const std::string archive = disk / ("Downloads/" + name + ".tvz");
+    ForcePath(FolderOf(archive));
+    WriteFile(own + CampaignFile::Html, html);
+    WriteFile(own + CampaignFile::Reached, reached);
+    CompressStreams(archive, ArchiveEntriesOf(own));
+    WriteFile(own + CampaignFile::Html, message);
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes);
+    EXPECT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder(name));
+    return RecordIdOf(Folder(name));
+  };
+  EXPECT_EQ(comeBack("The same", message, ""), RecordIdOf(own)) << "nobody gets it twice";
+  EXPECT_THAT(ask.Asked, testing::SizeIs(1));
+  EXPECT_NE(comeBack("Another", "<p>Buy this</p>", ""), RecordIdOf(own)) << "each would free the other's people";
+  EXPECT_THAT(ask.Asked, testing::SizeIs(1));
+  comeBack("Says so", "<p>Buy this</p>", KeyOfAddress("anna@customer.example", Campaign().Recipients) + "\t1\r\n");
+  ASSERT_THAT(ask.Asked, testing::SizeIs(2)) << "who is left out is named";
+  EXPECT_THAT(ask.Asked[1], testing::HasSubstr("anna@customer.example"));
+}
+
 TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns) {
   const std::string data = workspace->Folders.ApplicationData(), gift = Folder("Gift");
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Sent long ago")));
@@ -256,15 +282,24 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   EXPECT_THAT(ReadFile(blocked), testing::HasSubstr("anna@"));
   WriteFile(blocked, "");
   WriteFile(gift + CampaignFile::Id, NewRecordId()); // a stranger doesn't know the real one
-  open();
-  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  ForcePath(gift + CampaignFolder::Tracking);
+  WriteFile(gift + ResultsFile::Unsubscribed, "anna@customer.example\n");
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(Campaigns().LoadCampaign(gift));
   EXPECT_THAT(ReadFile(blocked), testing::Not(testing::HasSubstr("anna@")));
   TIni settings = TIni::FromFile(gift + CampaignFile::Preferences);
-  EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), "news") << "its record may still come";
+  EXPECT_EQ(settings.ReadString("Tracking", "IDCMP"), "news") << "nobody has said who sent it";
   settings.EraseKey("Tracking", "IDCMP");
   settings.WriteString("Tracking", "FormerIDs", "news 1,2");
   settings.SaveTo(gift + CampaignFile::Preferences);
   EXPECT_TRUE(IsFromElsewhere(gift, data));
+  ask.Answer(Modal::Yes); // folders that were copied one by one, without the hidden record
+  open();
+  EXPECT_FALSE(IsFromElsewhere(gift, data));
+  WriteFile(gift + CampaignFile::Id, NewRecordId());
+  ask.Answer(Modal::No); // somebody else's
+  open();
+  EXPECT_EQ(TIni::FromFile(gift + CampaignFile::Preferences).ReadString("Tracking", "FormerIDs"), "");
 }
 
 /// Whoever gets a newsletter can read its id in the links. People put into their folder what they were given.

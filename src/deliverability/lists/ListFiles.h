@@ -28,6 +28,10 @@ struct BesideLists {
                               *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt";
 };
 
+/// The folder of the blacklists in a campaigns folder that several people use: whoever says no to one of them gets nothing from
+/// the others either.
+inline constexpr const char *ListsOfCampaigns = ".blocklists/";
+
 /// Where a bounce or complaint comes from when it is no campaign.
 struct ListSource {
   static constexpr std::string_view Pop = "¤POP¤", MessageFiles = "¤EML¤", Outlook = "¤OTLK¤", File = "¤FILE¤",

@@ -59,8 +59,8 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
   };
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
-    const bool isFree =
-        person.Claim == TClaim::Dismissed || (person.Claim == TClaim::Doubtful && doubtful == Doubtful::MayBeWrittenTo);
+    const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::ByOthers;
+    const bool isFree = person.Claim == TClaim::Dismissed || (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
     else lists.AddEntry(person.Who);

@@ -94,17 +94,18 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
   };
 }
 
-std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder) {
+std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim) {
   std::set<std::string> people;
-  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
-    if (person.Claim == TClaim::Doubtful) people.insert(person.Who);
+  for (const auto &[who, list, itsClaim, message] : LoadUnsettled(blacklistsFolder))
+    if (itsClaim == claim)
+      people.insert(claim == TClaim::ByOthers ? who + " (" + message.substr(0, message.find(' ')) + ")" : who);
   return {people.begin(), people.end()};
 }
 
-void SettleDoubts(const std::string &blacklistsFolder, bool block) {
+void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block) {
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     for (TUnsettledPerson &person : people)
-      if (person.Claim == TClaim::Doubtful) person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
+      if (person.Claim == claim) person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
     auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);
     std::erase_if(people, [&](const TUnsettledPerson &person) {
       return person.Claim == TClaim::Dismissed && (person.Message.empty() || dismissed-- > mostDismissed);

@@ -17,13 +17,15 @@ enum class TClaim : char {
   Certain = 0,
   Doubtful = '?',  // the person at the screen must be asked before anybody is blocked
   Dismissed = '-', // wrong, as he has answered; the same clicks are heard of again with the campaign's results
-  Early = '~'      // known in some minutes, when all clicks are there; he is blocked until then
+  Early = '~',     // known in some minutes, when all clicks are there; he is blocked until then
+  ByOthers = '@'   // a mail from another address says so, perhaps of his own: as Doubtful
 };
 
 struct TUnsettledPerson {
   std::string Who, List;
   TClaim Claim = TClaim::Certain;
-  std::string Message = {}; // of what isn't certain
+  std::string Message =
+      {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
@@ -40,7 +42,7 @@ using TEachAddress = std::function<void(const std::function<void(std::string_vie
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
-/// Each of whom the person at the screen has to be asked, once.
-std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder);
+/// Each of whom the person at the screen has to be asked, once, for people: with who has written of him.
+std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim);
 /// The answer about them.
-void SettleDoubts(const std::string &blacklistsFolder, bool block);
+void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block);

@@ -204,7 +204,7 @@ void TProgressView::ShowProgress() {
   const TSendCounts &counts = view.Mail.Counts;
   SetSuiviValue("stEmail", view.Mail.Address);
   SetSuiviValue("stSessionCount", LocFormat("qsSuiviOf", counts.Processed, counts.Maximum));
-  SetSuiviValue("stSessionFiltered", NumberText(view.Faults.All()));
+  SetSuiviValue("stSessionFiltered", NumberText(view.Faults.All() + counts.Listed));
   const int percent = view.Mail.Percent; // of what travels as a whole
   gauge_->SetRange(0, percent >= 0 ? 100 : std::max(counts.Maximum, 1));
   gauge_->SetPosition(percent >= 0 ? percent : counts.Processed);

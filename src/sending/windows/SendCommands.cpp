@@ -19,6 +19,7 @@
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
 #include "ui/dialogs/SmtpSetupForm.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -126,12 +127,12 @@ void TSendCommands::InitSentFlags() {
   if (isTracked && !w_.Campaign.Preferences.Tracking.Id.empty() &&
       !isWanted(Loc("qsConfirmRAZResults"), "qsDeleteResults"))
     return;
-  if (!isTracked) return EmailsDbClear(w_.Campaign, except);
   try {
-    TrackingAndEmailsDBClear(w_.Campaign, except);
+    isTracked ? TrackingAndEmailsDBClear(w_.Campaign, except) : EmailsDbClear(w_.Campaign, except);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);
   }
+  emit w_.Watch.ResultsChanged(); // the settings, which the page follows, may be as they were
 }
 
 /// Other campaigns lose what they use, too: which ones they are.

@@ -72,10 +72,11 @@ bool TFoldersOptionsPage::Check() {
 
 void TFoldersOptionsPage::Apply() {
   const std::string references = workspace_.Folders.Sub, archives = workspace_.Folders.Archives,
-                    blacklists = workspace_.Folders.Blacklists;
+                    blacklists = workspace_.Folders.Blacklists, campaigns = workspace_.Folders.Campaigns;
   for (const auto &[folder, edit] : fields_) workspace_.Folders.*folder = FolderIn(*edit);
   if (workspace_.Folders.Sub != references) workspace_.Contents.LoadReferences();
   workspace_.Folders.MemAllFolders(workspace_.Settings);
   if (workspace_.Folders.Blacklists != blacklists) workspace_.Blacklists.Load(); // which asks who stays blocked
+  if (workspace_.Folders.Campaigns != campaigns) workspace_.Blacklists.ShareWithColleagues();
   if (workspace_.Folders.Archives != archives) TCampaignArchives(workspace_).CopyOnChangeArchiveFolder(archives);
 }
