@@ -37,6 +37,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CheatsOptionsPage.h"
 #include "workspace/windows/ConnectionOptionsPage.h"
@@ -261,6 +262,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
          workspace_.Watch.Start([atRest = std::make_shared<TAtRest>()] { return (*atRest)(); });
          if (accountAnswer_) PostOnce(this, "news", [this] { news_.Show(); });
        }},
+      {"unsaved work", [this] { workspace_.Campaigns.Unsaved().OfferOfDeleted(); }},
       {"planned send", [this] { workspace_.Campaigns.RecallPlannedSends([this] { ShowPage("nbpEnvoi"); }); }},
       {"work options", [this] { QTimer::singleShot(WorkOptionsPause, this, [this] { workOptions_.Start(); }); }},
   };

@@ -14,6 +14,7 @@ std::optional<OldResults> AskAboutResults(const TCampaign &campaign, TAsk &ask) 
 }
 
 void BeginAnotherMessage(TCampaign &campaign, OldResults results) {
-  if (results == OldResults::Delete) campaign.ClearHtml();
-  else campaign.Content.SetSource("");
+  if (results == OldResults::Delete) return campaign.ClearHtml();
+  campaign.Content.SetSource("");
+  campaign.Content.Change([](TMessageRecords &message) { message.Links.EndUnsubscribing(); });
 }

@@ -28,6 +28,7 @@ struct TArchiving {
   bool Replace = false; // an archive of that name
   CompressionMethod Method = CompressionMethod::Deflate;
   std::string OwnData = {}; // the person's, which keep the password of the mail server
+  std::string Texts = {};   // the folder of the texts for some that all campaigns share
 };
 /// Finishes an interrupted save, packs, reads the archive again and compares; only then the folder goes. Gives the size of
 /// the archive. Throws EAbort when the person stops it, else ETovarelle with a text for people: the campaign is then where it

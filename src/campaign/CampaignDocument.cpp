@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/KeptTexts.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/SaveIt.h"
 #include "campaign/StoredText.h"
@@ -168,7 +169,7 @@ bool TCampaignDocument::LoadMessage(const std::string &folder) {
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
   constexpr int64_t longest = 20 << 20; // no mail server takes more; an archive of a few kilobytes may bring gigabytes
   for (const char *part : {CampaignFile::Header, CampaignFile::Preferences, CampaignFile::Text, CampaignFile::Html,
-                           CampaignFile::Included, CampaignFile::Rules})
+                           CampaignFile::Included, CampaignFile::Rules, CampaignFile::TextsForSome})
     if (FileSize(folder + part) > longest) throw EFileError(folder + part, EFBIG);
   Folder = Content.CampaignFolder = folder;
   Id = RecordIdOf(folder);
@@ -193,9 +194,19 @@ bool TCampaignDocument::Load(const std::string &folder) {
     message.HeaderInfos = fields.Infos;
     message.HeaderUse = fields.Use;
   });
+  TakeKeptTexts(References, folder);
   LoadRuleFromFile(References, folder + CampaignFile::Rules, RuleCaptions());
   LoadHistory();
   return changed;
+}
+
+std::vector<const TReference *> TCampaignDocument::UsedTexts() const {
+  const THeaderInfos &infos = Content.HeaderInfos;
+  const std::string html = WithWholeFields(Content.GetSource());
+  std::vector<std::string_view> texts{html,         Content.GetText(), infos.Subject, infos.FromName,
+                                      infos.ToName, infos.ReplyToName, infos.CcName,  infos.Organization};
+  texts.insert(texts.end(), Preferences.GlobalVars.begin(), Preferences.GlobalVars.end());
+  return ReferencesIn(texts, References);
 }
 
 std::string TCampaignDocument::EmailField() const {
@@ -258,6 +269,14 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   if (!Id.empty()) save.Put(CampaignFile::Id, [&] { return Id; });
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });
+  if (!IsReferencesFileOfOtherVersion(folder + CampaignFile::TextsForSome))
+    save.Write(CampaignFile::TextsForSome, [&](TFileSet &files) {
+      std::vector<const TReference *> kept = UsedTexts();
+      for (const TReference &text : References.Items)
+        if (text.Own && std::ranges::find(kept, &text) == kept.end()) kept.push_back(&text);
+      const std::string texts = KeepTexts(kept, folder);
+      texts.empty() ? files.Remove(CampaignFile::TextsForSome) : files.Put(CampaignFile::TextsForSome, texts);
+    });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
   if (!save.Commit(seen)) return false;
   KeepMailPasswordPrivate(folder, Preferences.Smtp);
@@ -406,7 +425,7 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
   for (const TReference &reference : References.Items)
     for (const TContenu &content : reference.Contents) texts += HTTPDecode(content.Text, true);
 
-  const auto clear = [&](const char *part, const std::vector<std::string> &used) {
+  const auto clear = [&](const std::string &part, const std::vector<std::string> &used) {
     try {
       for (const std::string &file : GetFiles(folder + part, "*.*")) {
         const std::string name = FileNameOf(file);
@@ -424,6 +443,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
   const bool isComplete = std::all_of(Content.Attachments.begin(), Content.Attachments.end(),
                                       [](const std::string &attachment) { return FileExists(attachment); });
   if (isComplete) clear(CampaignFolder::Attached, attached);
+  texts = HTTPDecode(ReadFileIfExists(folder + CampaignFile::TextsForSome).value_or(""), true);
+  clear(CampaignFolder::TextsForSome + std::string(CampaignFolder::Included), {});
 }
 
 void TCampaignDocument::ChangeRootFolder(const std::string &folder) {

@@ -29,8 +29,11 @@ public:
   std::string Renewed; // the text of CampaignFile::Renewed, which goes with the list
   TSendHistory History;
   TSeenFiles Seen; // as Load found them
-  /// Conditional contents: their texts belong to the installation, their rules to the campaign.
+  /// Conditional contents: their texts belong to the installation, their rules to the campaign. Before Load they are those of
+  /// the installation; the folder may hold other words for some (KeptTexts.h).
   TReferences References;
+  /// Those that the message names, also by way of another.
+  std::vector<const TReference *> UsedTexts() const;
   std::vector<std::string> Captions() const; // of the list's columns
   std::string EmailField() const;            // the placeholder of that with the addresses
   /// Those that rules may name. None before there are people: the columns come with their list.

@@ -66,6 +66,7 @@ void NormaliseNames(const std::string &folder) {
                                        "Recipients",
                                        "Tracking",
                                        "Captures",
+                                       "ForSome",
                                        CampaignFile::Preferences,
                                        CampaignFile::Header,
                                        CampaignFile::Html,
@@ -81,7 +82,8 @@ void NormaliseNames(const std::string &folder) {
                                        CampaignFile::FinishedSessions,
                                        CampaignFile::DelayedSessions,
                                        CampaignFile::TrackingResults,
-                                       CampaignFile::Captures};
+                                       CampaignFile::Captures,
+                                       CampaignFile::TextsForSome};
   std::map<std::string, std::vector<std::string>> known; // each folder is read once: on a share every look takes time
   for (const std::string name : names) {
     const std::string path = folder + name, parent = FolderOf(path), plain = FileNameOf(path);

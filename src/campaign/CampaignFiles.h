@@ -14,6 +14,7 @@
 //   Recipients/Blocked.txt                who has said no to the sender of its archive (deliverability/lists/BlockedElsewhere.h)
 //   Recipients/Renewed.txt                whom the database named that renews the list (recipients/RenewedPeople.h)
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
+//   ForSome/References.dat                the conditional contents that the message uses, see KeptTexts.h
 //   Tracking/Results.txt, Captures/       what the online services brought
 //   Tracking/People.txt                   whom the letter of those results has reached, see LetterPeople.h
 //   Sessions/                             people of sessions whose end the routing platform hasn't told yet
@@ -35,12 +36,12 @@ struct CampaignFile {
                               *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
                               *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
                               *LetterPeople = "Tracking/People.txt", *OwedDeletion = "Tracking/Delivered.txt",
-                              *Captures = "Captures/Captures.ini";
+                              *Captures = "Captures/Captures.ini", *TextsForSome = "ForSome/References.dat";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",
                               *Text = "Text/", *Recipients = "Recipients/", *Tracking = "Tracking/",
-                              *Captures = "Captures/", *Sessions = "Sessions/";
+                              *Captures = "Captures/", *Sessions = "Sessions/", *TextsForSome = "ForSome/";
 };
 
 /// Finishes an interrupted save, drops what it left behind and gives the files their names. False when the

@@ -1,6 +1,7 @@
 #include "composition/Hyperlink.h"
 #include "base/Files.h"
 #include "message/HtmlParser.h"
+#include "message/LinkPlaces.h"
 #include "message/WrittenAddresses.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
@@ -11,7 +12,7 @@
 
 namespace {
 
-constexpr std::string_view Placeholder = "http://YourUnsubscribeLink", Web = "http://", Mail = "mailto:";
+constexpr std::string_view Web = "http://", Mail = "mailto:";
 
 size_t KindWithPrefix(std::string_view prefix) {
   const auto &kinds = LinkKinds();
@@ -101,7 +102,12 @@ bool THyperlinkEdit::IsDormant() const {
 
 void THyperlinkEdit::Track(bool on) {
   tracked_ = on;
-  if (!on) unsubscribes_ = false;
+  if (!on) Unsubscribe(false);
+}
+
+void THyperlinkEdit::Unsubscribe(bool on) {
+  unsubscribes_ = on;
+  if (!on) typed_ = AddressBeforeUnsubscribing(typed_);
 }
 
 bool THyperlinkEdit::Unsubscribes() const {
@@ -123,11 +129,23 @@ std::string THyperlinkEdit::OtherUnsubscribeLink() const {
   return link == content_.Links.Find(ListedAddress(content_, result.Address)) ? "" : link->Url;
 }
 
+/// Other links lead there that don't unsubscribe.
+bool THyperlinkEdit::IsSharedWithOthers(const std::string &address) const {
+  const TTrackedLink *link = content_.Links.Find(ListedAddress(content_, address));
+  if (!link || (link->Tracked && link->Unsubscribe)) return false;
+  const std::vector<TLinkPlace> places = LinkPlaces(content_.GetSource());
+  const auto count =
+      std::ranges::count_if(places, [&](const auto &place) { return IsSameLink(place.Address, link->Url); });
+  return count > (IsSameLink(former_, link->Url) ? 1 : 0);
+}
+
 THyperlink THyperlinkEdit::Result() const {
   std::string address = Finished();
   if (ShowsServicePage()) {
     if (const TTrackedLink *link = content_.Links.IsLinkForUSB()) address = link->Url;
-    else if (!LinkKinds()[KindOfLink(address)].CanTrack) address = Placeholder;
+    else address = LinkKinds()[KindOfLink(address)].CanTrack ? AddressToUnsubscribe(address) : UnsubscribePlaceholder;
+  } else if (unsubscribes_ == true && IsSharedWithOthers(address)) {
+    address = AddressToUnsubscribe(address);
   }
   if (address.empty()) return {};
   return {address, Tracked(), Unsubscribes(), IsDormant()};
@@ -147,6 +165,7 @@ void StoreHyperlink(TMessageContent &content, const THyperlink &link) {
 
 std::vector<std::string> KnownAddresses(const TMessageContent &content) {
   std::set<std::string> known(content.ContentLinks().begin(), content.ContentLinks().end());
+  std::erase_if(known, IsAddressToUnsubscribe); // it belongs to its place
   THTMLPARSER::Parse(content.GetSource(), [&](const THTMLITEM &item) {
     if (!item.Opens(HtmlTag::A)) return;
     for (const char *attribute : {"name", "id"})

@@ -42,7 +42,7 @@ public:
   bool Tracked() const;
   void Track(bool on);
   bool Unsubscribes() const;
-  void Unsubscribe(bool on) { unsubscribes_ = on; }
+  void Unsubscribe(bool on);
   /// The service's page is where the link leads: there is no address to type.
   bool ShowsServicePage() const { return servicePage_ && unsubscribes_ == true; }
 
@@ -59,6 +59,7 @@ private:
   const TTrackedLink *Listed() const;
   /// A link of a campaign that isn't followed, whose marks were left alone.
   bool IsDormant() const;
+  bool IsSharedWithOthers(const std::string &address) const;
   const TMessageContent &content_;
   bool servicePage_;
   std::string former_, typed_;

@@ -1,5 +1,11 @@
 #include "contents/ConditionalContents.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "base/FolderLock.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/KeptTexts.h"
+#include "contents/TextUsers.h"
 #include "editor/IncludedPictures.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
@@ -11,10 +17,10 @@
 #include "shared/WhoseVersion.h"
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 namespace {
 
-constexpr const char *referencesFile = "References.dat";
 constexpr size_t LongestName = 40; // of one that the program makes
 constexpr int MostRowsRead = 100'000, MostValues = 500;
 
@@ -42,7 +48,7 @@ const TContenu *TConditionalContents::Content(const std::string &reference, cons
 }
 
 void TConditionalContents::LoadReferences() {
-  const std::string file = session_.Folders.Sub + referencesFile;
+  const std::string file = session_.Folders.Sub + ReferencesFile;
   TReferences read;
   const TFileStamp stamp = TFileStamp::Of(file);
   LoadReferenceContentFromFile(read, file);
@@ -52,16 +58,34 @@ void TConditionalContents::LoadReferences() {
   TellChange();
 }
 
-/// The rules are those of the open campaign, and so are the names of columns in texts that it shows to some.
+/// The rules are those of the open campaign, and so are its own words and the names of columns in texts that it shows to some.
+/// A text that has changed for others stays here as the campaign keeps it.
 void TConditionalContents::Take(TReferences read) {
-  TReferences &references = session_.Campaign.References;
-  const std::string rules = RulesFileContent(references);
-  stored_ = std::move(read);
-  references.Items = stored_.Items;
-  ReadRules(references, rules, session_.Campaign.RuleCaptions());
-  for (TReference &reference : references.Items)
+  TCampaign &campaign = session_.Campaign;
+  TReferences taken = campaign.References;
+  taken.Items = read.Items;
+  const auto put = [&taken](const TReference &own) {
+    TReference *known = taken.GetReferenceWithName(own.Name);
+    known ? *known = own : taken.Items.emplace_back(own);
+  };
+  const auto hasChanged = [&](const std::string &name) {
+    const TReference *before = stored_.GetReferenceWithName(name), *now = read.GetReferenceWithName(name);
+    return !before || !now || !HasSameWords(*before, *now);
+  };
+  if (campaign.IsOpen()) {
+    TReferences kept = read;
+    TakeKeptTexts(kept, campaign.Folder);
+    for (const TReference &text : kept.Items) // those that were deleted here stay in its folder until the next save
+      if (text.Own && campaign.References.GetReferenceWithName(text.Name) && hasChanged(text.Name)) put(text);
+  }
+  ReadRules(taken, RulesFileContent(campaign.References), campaign.RuleCaptions());
+  for (TReference &reference : taken.Items)
     for (TContenu &content : reference.Contents)
-      if (!content.Rules.empty()) content.Text = references.WithNewNames(content.Text);
+      if (!content.Rules.empty()) content.Text = taken.WithNewNames(content.Text);
+  for (const TReference &own : campaign.References.Items)
+    if (own.Own) put(own);
+  stored_ = std::move(read);
+  campaign.References = std::move(taken);
 }
 
 bool TConditionalContents::TakeOthers() {
@@ -72,7 +96,7 @@ bool TConditionalContents::TakeOthers() {
 
 /// A file that is missing, or of another version, tells nothing.
 bool TConditionalContents::ReadOthers() {
-  const std::string file = session_.Folders.Sub + referencesFile;
+  const std::string file = session_.Folders.Sub + ReferencesFile;
   const TFileStamp stamp = TFileStamp::Of(file);
   TReferences read;
   if (!stamp || stamp == stamp_) return false;
@@ -89,11 +113,12 @@ void TConditionalContents::TakePictures() {
   TReferences taken = References();
   for (TReference &reference : taken.Items)
     for (TContenu &content : reference.Contents) {
+      if (reference.Own) continue; // the campaign has them
       const std::string text = WithOwnPictures(content.Text);
       isNew |= text != content.Text;
       content.Text = text;
     }
-  if (isNew) Change([&](TReferences &references) { references = std::move(taken); });
+  if (isNew) Change([&](TReferences &references) { references = taken; });
 }
 
 std::string TConditionalContents::WithOwnPictures(const std::string &text) const {
@@ -105,7 +130,7 @@ void TConditionalContents::AddExamples(const std::string &folder) {
   Change([&](TReferences &references) { AddDemoReferences(references, folder); });
 }
 
-/// With the names that columns had before the open campaign gave them others.
+/// With the names that columns had before the open campaign gave them others, and without its own words.
 TReferences TConditionalContents::ForEverybody(TReferences references) const {
   for (TReference &reference : references.Items)
     for (TContenu &content : reference.Contents) {
@@ -114,13 +139,21 @@ TReferences TConditionalContents::ForEverybody(TReferences references) const {
       if (same && references.WithNewNames(same->Text) == content.Text) content.Text = same->Text;
       else if (!same || same->Text != content.Text) content.Text = references.WithFormerNames(content.Text);
     }
+  const auto isHidden = [&, edited = references](const TReference &stored) {
+    const TReference *now = edited.GetReferenceWithName(stored.Name),
+                     *before = References().GetReferenceWithName(stored.Name);
+    return (now && now->Own) || (before && before->Own);
+  };
+  std::erase_if(references.Items, [](const TReference &reference) { return reference.Own; });
+  for (size_t i = 0; i < stored_.Items.size(); ++i)
+    if (const TReference &stored = stored_.Items[i]; isHidden(stored) && !references.GetReferenceWithName(stored.Name))
+      references.Items.insert(references.Items.begin() + std::ptrdiff_t(std::min(i, references.Items.size())), stored);
+  references.ClearAllRules();
   return references;
 }
 
 void TConditionalContents::StoreTexts() {
-  if (ForEverybody(References()).Items != References().Items)
-    Change([](TReferences &references) { references.Renamed.clear(); });
-  else session_.Campaign.References.Renamed.clear();
+  if (!References().Renamed.empty()) Change([](TReferences &references) { references.Renamed.clear(); });
 }
 
 std::vector<const TReference *> TConditionalContents::Listed() const {
@@ -151,20 +184,91 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
   return listed;
 }
 
-void TConditionalContents::Change(const std::function<void(TReferences &)> &edit) {
-  const TFolderLock lock(session_.Folders.Sub);
+/// None when the person gave up.
+std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(const std::vector<std::string> &names,
+                                                                            Others others) {
+  constexpr size_t shown = 10;
+  const std::string &open = session_.Campaign.Folder;
+  TDecision decision{.IsForOpen = others == Others::Ask};
+  if (names.empty()) return decision;
+  if (std::exchange(decidedIn_, open) != open) decided_.clear();
+  if (const auto known = decided_.find(names.front()); others == Others::Ask && known != decided_.end())
+    return known->second;
+  for (TTextUser &user : UsersOfTexts(names, stored_, session_.Folders.Campaigns, open))
+    (others == Others::Ask && user.IsToBeSent ? decision.Following : decision.Keeping).push_back(std::move(user));
+  if (decision.Following.empty()) return decision;
+  std::string campaigns;
+  for (size_t i = 0; i < std::min(shown, decision.Following.size()); ++i)
+    campaigns += "\n\t" + LastFolder(decision.Following[i].Folder);
+  if (decision.Following.size() > shown) campaigns += "\n\t...";
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSUBAlsoUsedBy", names.front(), campaigns),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsSUBChangeHere", "qsSUBChangeEverywhere"}});
+  if (!act) return {};
+  return act == "qsSUBChangeHere" ? TDecision{.OnlyHere = true} : decision;
+}
+
+bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit, Others others) {
   ReadOthers(); // the file is written whole
-  const std::string file = session_.Folders.Sub + referencesFile;
-  TReferences changed = References();
-  edit(changed);
+  const auto edited = [&] {
+    TReferences references = References();
+    edit(references);
+    return references;
+  };
+  // Texts of all campaigns that have other words afterwards, or none.
+  const auto changedTexts = [this](const TReferences &changed) {
+    std::vector<std::string> names;
+    for (const TReference &stored : stored_.Items) {
+      const TReference *now = changed.GetReferenceWithName(stored.Name);
+      if (!now || !HasSameWords(*now, stored)) names.push_back(stored.Name);
+    }
+    return names;
+  };
+  const std::vector<std::string> names = changedTexts(ForEverybody(edited()));
+  const std::optional<TDecision> decision = Decide(names, others);
+  if (!decision) return false;
+
+  const TFolderLock lock(session_.Folders.Sub);
+  ReadOthers();
+  const std::string file = session_.Folders.Sub + ReferencesFile;
+  TReferences changed = edited();
+  if (decision->OnlyHere)
+    for (const std::string &name : names)
+      if (TReference *own = changed.GetReferenceWithName(name)) own->Own = true;
   TakeForeignRules(changed, session_.Campaign.RuleCaptions());
   TReferences stored = ForEverybody(changed);
-  SaveReferenceContentIntoFile(stored, file);
-  stamp_ = TFileStamp::Of(file);
-  stored.ClearAllRules();
-  stored_.Items = std::move(stored.Items);
+  if (stored.Items != stored_.Items || !FileExists(file)) {
+    GiveWords(*decision, names, stored);
+    SaveReferenceContentIntoFile(stored, file);
+    stamp_ = TFileStamp::Of(file);
+    stored_.Items = std::move(stored.Items);
+    if (others == Others::Ask && names.size() == 1)
+      decided_[names.front()] = {.IsForOpen = true, .Following = decision->Following}; // the others keep theirs by now
+  }
+  for (const TReference &all : stored_.Items) // one that the campaign's own words have hidden
+    if (!changed.GetReferenceWithName(all.Name)) changed.Items.push_back(all);
   session_.Campaign.References = std::move(changed);
+  if (decision->OnlyHere) session_.Campaign.SetDirty(true);
   TellChange();
+  return true;
+}
+
+/// First of all: whoever reads the new texts looks at what his campaign keeps.
+void TConditionalContents::GiveWords(const TDecision &decision, const std::vector<std::string> &names,
+                                     const TReferences &stored) const {
+  std::vector<const TReference *> changed;
+  for (const std::string &name : names)
+    if (const TReference *text = stored.GetReferenceWithName(name)) changed.push_back(text);
+  for (const TTextUser &user : decision.Keeping) {
+    if (user.KeepsTexts) continue;
+    try {
+      KeepPresentTexts(user.Folder, stored_);
+    } catch (const EFileError &) {
+      if (user.IsToBeSent) throw; // it would leave with other words
+    }
+  }
+  for (const TTextUser &user : decision.Following) ReplaceKeptTexts(user.Folder, changed, stored_);
+  if (decision.IsForOpen && session_.Campaign.IsOpen()) ReplaceKeptTexts(session_.Campaign.Folder, changed, stored_);
 }
 
 void TConditionalContents::TellChange() {
@@ -226,13 +330,14 @@ std::string TConditionalContents::AddForSome(const TTextForSome &text) {
   // Every list keeps its column of addresses.
   const int email = session_.Campaign.Recipients.GetFieldByContent(ContentKind::Email);
   const std::string everybody = email < 0 ? text.Rule.Field : session_.Campaign.Recipients.getFieldCaption(email);
+  const std::string words = WithOwnPictures(text.Text), otherwise = WithOwnPictures(text.Otherwise);
   Change([&](TReferences &references) {
     references.DeleteReferenceWithName(name); // see IsTaken
     references.AddReference(name);
-    references.AddContentReference(name, content, text.Text, false);
+    references.AddContentReference(name, content, words, false);
     references.GetContentWithName(name, content)->AddRule(text.Rule);
-    if (text.Otherwise.empty()) return;
-    references.AddContentReference(name, others, text.Otherwise, false);
+    if (otherwise.empty()) return;
+    references.AddContentReference(name, others, otherwise, false);
     references.GetContentWithName(name, others)->AddRule({.Field = everybody, .Kind = SeekKind::BeginsWith});
   });
   session_.Campaign.SetDirty(true);
@@ -287,8 +392,8 @@ std::string TConditionalContents::AddContent(const std::string &reference) {
   const std::string name = AskName("qsSUBNewContent", "qsSUBLabelContent", "", "qsSUBContentAlreadyPresents",
                                    [&](const std::string &wanted) { return Content(reference, wanted) != nullptr; });
   if (name.empty()) return "";
-  Change([&](TReferences &references) {
-    references.AddContentReference(reference, name, "", false);
+  const auto add = [&](TReferences &references) {
+    if (!references.AddContentReference(reference, name, "", false)) return; // somebody has deleted it
     // Behind a content for everybody nobody would ever get it.
     TReference &changed = *references.GetReferenceWithName(reference);
     const auto &contents = changed.Contents;
@@ -296,8 +401,8 @@ std::string TConditionalContents::AddContent(const std::string &reference) {
       return !content.Inverted && content.Rules.size() == 1 && IsForEverybody(content.Rules[0]);
     };
     if (contents.size() > 1 && isForAll(contents[contents.size() - 2])) changed.MoveUpContent(name);
-  });
-  return name;
+  };
+  return Change(add, Others::Ask) ? name : "";
 }
 
 std::string TConditionalContents::RenameContent(const std::string &reference, const std::string &content) {
@@ -314,7 +419,10 @@ std::string TConditionalContents::RenameContent(const std::string &reference, co
 
 bool TConditionalContents::DeleteContent(const std::string &reference, const std::string &content) {
   if (!Content(reference, content) || !MayDelete("qsSUBDeleteContentMsg", "qsSUBDeleteContentTitle")) return false;
-  Change([&](TReferences &references) { references.GetReferenceWithName(reference)->DeleteContent(content); });
+  const auto erase = [&](TReferences &references) {
+    if (TReference *owner = references.GetReferenceWithName(reference)) owner->DeleteContent(content);
+  };
+  if (!Change(erase, Others::Ask)) return false;
   session_.Campaign.SetDirty(true);
   return true;
 }
@@ -323,7 +431,10 @@ bool TConditionalContents::DeleteAllContent(const std::string &reference) {
   const TReference *owner = References().GetReferenceWithName(reference);
   if (!owner || owner->Contents.empty() || !MayDelete("qsSUBDeleteAllContentMsg", "qsSUBDeleteAllContentTitle"))
     return false;
-  Change([&](TReferences &references) { references.GetReferenceWithName(reference)->Contents.clear(); });
+  const auto clear = [&](TReferences &references) {
+    if (TReference *emptied = references.GetReferenceWithName(reference)) emptied->Contents.clear();
+  };
+  if (!Change(clear, Others::Ask)) return false;
   session_.Campaign.SetDirty(true);
   return true;
 }
@@ -340,24 +451,24 @@ bool TConditionalContents::SaveContentText(const std::string &reference, const s
       return false;
     }
   }
-  Change([&](TReferences &references) { references.SaveContentText(reference, content, WithOwnPictures(text)); });
-  return true;
+  const std::string own = WithOwnPictures(text);
+  return Change([&](TReferences &references) { references.SaveContentText(reference, content, own); }, Others::Ask);
 }
 
 void TConditionalContents::MoveContent(const std::string &reference, const std::string &content, bool up) {
-  Change([&](TReferences &references) {
+  const auto move = [&](TReferences &references) {
     if (TReference *owner = references.GetReferenceWithName(reference))
       up ? owner->MoveUpContent(content) : owner->MoveDownContent(content);
-  });
+  };
+  Change(move, Others::Ask);
 }
 
 void TConditionalContents::InvertContent(const std::string &reference, const std::string &content) {
   if (!Content(reference, content)) return;
-  Change([&](TReferences &references) {
-    TContenu &found = *references.GetContentWithName(reference, content);
-    found.Inverted = !found.Inverted;
-  });
-  session_.Campaign.SetDirty(true);
+  const auto invert = [&](TReferences &references) {
+    if (TContenu *found = references.GetContentWithName(reference, content)) found->Inverted = !found->Inverted;
+  };
+  if (Change(invert, Others::Ask)) session_.Campaign.SetDirty(true);
 }
 
 // Rules

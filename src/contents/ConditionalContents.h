@@ -7,14 +7,21 @@
 // References and contents belong to the installation: each change is in "References.dat" at once, and one that can't be
 // stored isn't made (EFileError, EOtherVersion). Rules belong to the campaign and wait for its next save.
 //
+// Other campaigns never change unnoticed: who changes a text that one still to be sent uses is asked, once, whether it changes
+// there too. Else the open campaign gets words of its own, which wait for its next save. Letters that were sent, and those whose
+// text is renamed or deleted, keep their words (campaign/KeptTexts.h).
+//
 // Commands ask what they need to know; they answer false or an empty name when nothing was done.
 #pragma once
 #include "base/FileStamp.h"
+#include "contents/TextUsers.h"
 #include "message/References.h"
 #include "message/RuleSentence.h"
 #include "session/Session.h"
 #include <QObject>
 #include <functional>
+#include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -86,6 +93,14 @@ signals:
   void Changed();
 
 private:
+  /// What becomes of the other campaigns that use a text.
+  enum class Others { Ask, KeepTheirs };
+  struct TDecision {
+    bool OnlyHere = false, IsForOpen = false; // what the open campaign keeps changes at once, too
+    std::vector<TTextUser> Following, Keeping;
+  };
+  void GiveWords(const TDecision &decision, const std::vector<std::string> &names, const TReferences &stored) const;
+  std::optional<TDecision> Decide(const std::vector<std::string> &names, Others others);
   bool ReadOthers();
   void Take(TReferences read);
   TReferences ForEverybody(TReferences references) const;
@@ -98,11 +113,13 @@ private:
   std::string AskName(const char *caption, const char *label, const std::string &name, const char *takenKey,
                       const std::function<bool(const std::string &)> &isTaken);
   bool MayDelete(const char *text, const char *caption) const;
-  /// Changes and stores all, or throws and leaves everything as it was.
-  void Change(const std::function<void(TReferences &)> &edit);
+  /// Changes and stores all, or throws and leaves everything as it was. False when the person gave up.
+  bool Change(const std::function<void(TReferences &)> &edit, Others others = Others::KeepTheirs);
   void ChangeRules(const std::string &reference, const std::string &content,
                    const std::function<void(TContenu &)> &edit);
   TSession &session_;
-  TReferences stored_; // as the file was last seen
-  TFileStamp stamp_;   // of that file
+  TReferences stored_;                       // as the file was last seen
+  TFileStamp stamp_;                         // of that file
+  std::string decidedIn_;                    // the campaign in which these texts have changed for all:
+  std::map<std::string, TDecision> decided_; // nobody is asked again, and the campaigns aren't read again
 };

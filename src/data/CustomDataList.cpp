@@ -169,6 +169,42 @@ void TCustomDataList::TakeFields(const TCustomDataList &copy) {
   Changed(ManyRows);
 }
 
+void TCustomDataList::ReturnTo(const TCustomDataList &copy) {
+  constexpr uint8_t shown = FlagMask(RowFlag::Shown) | FlagMask(RowFlag::ShownInSecond);
+  const size_t rows = std::max(lines_.size(), copy.lines_.size()); // no number is given to a second row
+  std::vector<uint8_t> flags = copy.flags_;
+  flags.resize(rows, Gone);
+  for (size_t id = 0; id < flags.size(); ++id)
+    if (!(flags[id] & Gone))
+      flags[id] = Has(static_cast<TRowId>(id))
+                      ? flags_[id]
+                      : (flags[id] | shown) & static_cast<uint8_t>(~FlagMask(RowFlag::ToDelete));
+  BeginUpdate();
+  text_ = copy.text_;
+  lines_ = copy.lines_;
+  lines_.resize(rows);
+  flags_ = std::move(flags);
+  rows_.Assign(copy.rows_);
+  std::vector<int> origins;
+  for (const TFieldDef &field : copy.fields_) {
+    const auto same = std::ranges::find_if(
+        fields_, [&](const TFieldDef &own) { return own.FName == field.FName && own.Content == field.Content; });
+    origins.push_back(same == fields_.end() ? -1 : static_cast<int>(same - fields_.begin()));
+  }
+  bool areSame = origins.size() == fields_.fields_.size();
+  for (size_t i = 0; i < origins.size(); ++i) areSame &= origins[i] == static_cast<int>(i);
+  if (!areSame) {
+    fields_ = copy.fields_;
+    TellColumns(origins);
+  }
+  Changed(ManyRows);
+  EndUpdate();
+}
+
+size_t TCustomDataList::BytesBeside(std::unordered_set<const char *> &known) const {
+  return text_.BytesBeside(known) + lines_.size() * (sizeof(TLineRef) + 1) + rows_.ids_.size() * sizeof(TRowId);
+}
+
 void TCustomDataList::LoadFromDatalist(const TCustomDataList &source, unsigned flagMask) {
   if (&source == this) return;
   BeginUpdate();
@@ -206,6 +242,10 @@ void TCustomDataList::ColumnsChanged(int insertedAt, int deletedAt) {
       if (from == deletedAt) ++from;
       if (i != insertedAt) origins[static_cast<size_t>(i)] = from++;
     }
+  TellColumns(origins);
+}
+
+void TCustomDataList::TellColumns(const std::vector<int> &origins) {
   for (TTableListener *listener : std::vector<TTableListener *>(listeners_)) listener->ColumnsChanged(origins);
   Changed(NoChange);
 }
@@ -214,6 +254,7 @@ void TCustomDataList::AddListener(TTableListener &listener) { listeners_.push_ba
 void TCustomDataList::RemoveListener(TTableListener &listener) { std::erase(listeners_, &listener); }
 
 void TCustomDataList::Changed(unsigned change, TRowId row, bool counts) {
+  version_ += counts;
   if (counts && !(state_ & 1) && !dirty_) SetDirty(true);
   if ((pending_ & OneRow) && (change & OneRow) && row != pendingRow_) change |= ManyRows;
   pending_ |= change;

@@ -59,6 +59,11 @@ public:
   TRow InsertLine(int index, std::string_view line) { return rows_[rows_.Insert(index, line)]; }
   /// The lines of a copy that was made of this table as it is now: of its changes those of fields alone.
   void TakeFields(const TCustomDataList &copy);
+  /// The rows, their order and the columns of a copy that was made of this table earlier or before such a return. Rows stay
+  /// the same ones, with their marks; those that come back are shown.
+  void ReturnTo(const TCustomDataList &copy);
+  /// Another one after each change of rows, their order or the columns; flags, names and widths don't count.
+  uint64_t Version() const { return version_; }
   virtual void Clear(bool columnsToo = false);
   /// The columns of another table and copies of its rows that have every flag of the mask.
   void LoadFromDatalist(const TCustomDataList &source, unsigned flagMask = 0);
@@ -69,6 +74,8 @@ public:
   template <class TValue> void SetFlags(RowFlag flag, const TValue &value);
   /// What the rows' text takes in memory.
   size_t TextBytes() const { return text_.HeldBytes(); }
+  /// What a copy takes beside text that others hold already (see TableText.h).
+  size_t BytesBeside(std::unordered_set<const char *> &known) const;
 
   /// The separator of Getline, SetLine, AddLine and the table's file.
   void SetSplit(char separator) { separator_ = separator; }
@@ -122,6 +129,7 @@ private:
   void Changed(unsigned change, TRowId row = 0, bool counts = true);
   /// `insertedAt` and `deletedAt` are -1 when the columns are new altogether.
   void ColumnsChanged(int insertedAt, int deletedAt);
+  void TellColumns(const std::vector<int> &origins);
 
   std::vector<TLineRef> lines_; // by row id
   std::vector<uint8_t> flags_;  // by row id
@@ -133,6 +141,7 @@ private:
   TRowId pendingRow_ = 0;
   int updating_ = 0;
   unsigned state_ = 0;
+  uint64_t version_ = 0;
   bool dirty_ = false;
   TFieldList cleanFields_; // what they were when the table was last clean
   std::string dateFormat_ = "dMy";

@@ -13,6 +13,7 @@ struct TImportedList {
   TAutoUpdateListInfos Refresh;
   int UnevenRows = 0;        // with more fields than the first line
   int FirstUneven = 0;       // its number, from 1
+  int LineBreaks = 0;        // within cells, which are blanks now
   int HiddenRows = 0;        // that a spreadsheet doesn't show, and that were left out
   bool NeedsAddress = false; // nobody comes in without one
 };

@@ -103,6 +103,13 @@ uint32_t TTableText::AddBlock(std::shared_ptr<char[]> bytes, uint32_t used) {
   return static_cast<uint32_t>(blocks_.size() - 1);
 }
 
+size_t TTableText::BytesBeside(std::unordered_set<const char *> &known) const {
+  size_t bytes = 0;
+  for (const TBlockOfLines &block : blocks_)
+    if (known.insert(block.bytes.get()).second) bytes += block.size;
+  return bytes;
+}
+
 uint32_t TTableText::NewBlock(uint32_t size) {
   const uint32_t index = AddBlock(NewTextBlock(size), size);
   blocks_[index].used = 0;

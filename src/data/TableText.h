@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 /// Block 18 bits, offset 22 bits, length 24 bits. 0 is the empty line.
@@ -50,6 +51,8 @@ public:
   TLineRef Moved(TLineRef line);
 
   size_t HeldBytes() const { return held_; }
+  /// What this text holds beyond the blocks that are known already; from now on they are, too.
+  size_t BytesBeside(std::unordered_set<const char *> &known) const;
 
 private:
   static constexpr uint32_t WholeBlock = (1 << 24) - 1;

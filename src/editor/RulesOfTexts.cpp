@@ -1,10 +1,12 @@
 #include "editor/RulesOfTexts.h"
 #include "base/Paths.h"
+#include "campaign/KeptTexts.h"
 #include "message/MergeFields.h"
 #include "message/RuleSentence.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
+#include <algorithm>
 
 namespace {
 
@@ -13,37 +15,64 @@ struct TContentRules {
   std::vector<TRegle> Rules;
 };
 
+/// The words that one of the campaigns alone has. True when there were any.
+bool TakeWords(TReferences &ours, const std::vector<const TReference *> &theirs, const std::vector<std::string> &used) {
+  bool isChanged = false;
+  for (const TReference *text : theirs) {
+    TReference *known = ours.GetReferenceWithName(text->Name);
+    if (!text->Own && !(known && known->Own)) continue;
+    if (known && (HasSameWords(*known, *text) || std::ranges::find(used, known->Name) != used.end())) continue;
+    TReference taken = *text;
+    taken.Own = true;
+    for (TContenu &content : taken.Contents) { // the rules are asked about
+      const TContenu *same = known ? known->GetContentWithName(content.Name) : nullptr;
+      content.Rules = same ? same->Rules : std::vector<TRegle>();
+    }
+    if (known) *known = std::move(taken);
+    else ours.Items.push_back(std::move(taken));
+    isChanged = true;
+  }
+  return isChanged;
+}
+
 } // namespace
 
 bool TakeRulesWith(const std::vector<std::string_view> &texts, const TReferences &theirs, const std::string &campaign,
-                   TSession &session) {
+                   TSession &session, PresentMessage present) {
   TReferences known = theirs; // as they are in this campaign, whose list may lack a column
   if (const auto captions = session.Campaign.RuleCaptions(); !captions.empty())
     known.ModifiyRuleWithCampaignColumn(captions);
-  TReferences &ours = session.Campaign.References;
+  TReferences ours = session.Campaign.References;
+  std::vector<std::string> used;
+  if (present == PresentMessage::Stays)
+    for (const TReference *text : session.Campaign.UsedTexts()) used.push_back(text->Name);
+  const std::vector<const TReference *> brought = ReferencesIn(texts, theirs);
+  const bool hasOtherWords = TakeWords(ours, brought, used);
   std::vector<TContentRules> taken;
   std::string differences;
-  for (const TReference *reference : ReferencesIn(texts, theirs))
+  for (const TReference *reference : brought)
     for (const TContenu &content : reference->Contents) {
       const TContenu *own = ours.GetContentWithName(reference->Name, content.Name);
-      const TContenu *brought = known.GetContentWithName(reference->Name, content.Name);
-      if (!own || own->Rules == brought->Rules) continue;
+      const TContenu *other = known.GetContentWithName(reference->Name, content.Name);
+      if (!own || own->Rules == other->Rules) continue;
       if (!own->Rules.empty())
         differences +=
             LocFormat("qsRulesDiffer", reference->Name + ", " + content.Name, SentenceOf(content), SentenceOf(*own)) +
             "\n";
-      taken.push_back({reference->Name, content.Name, brought->Rules});
+      taken.push_back({reference->Name, content.Name, other->Rules});
     }
-  if (taken.empty()) return true;
+  if (taken.empty() && !hasOtherWords) return true;
   if (!differences.empty()) {
     const TAct act = AskAct(session.Ask, {.text = LocFormat("qsWhoseRules", campaign, differences),
                                           .caption = Loc("qsDialogCaptionAttention"),
                                           .acts = {"qsRulesOfOther", "qsRulesOfThis"}});
     if (!act) return false;
-    if (act == "qsRulesOfThis") return true;
+    if (act == "qsRulesOfThis") taken.clear();
+    if (taken.empty() && !hasOtherWords) return true;
   }
   for (TContentRules &content : taken)
     ours.GetContentWithName(content.Reference, content.Content)->Rules = std::move(content.Rules);
+  session.Campaign.References = std::move(ours);
   session.Campaign.SetDirty(true);
   emit session.Campaign.ContentChanged(0);
   return true;

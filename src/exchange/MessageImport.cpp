@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/AnotherMessage.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/KeptTexts.h"
 #include "campaign/PageImport.h"
 #include "editor/QualityCache.h"
 #include "editor/RulesOfTexts.h"
@@ -142,9 +143,10 @@ void TMessageImport::SetText(const std::string &text) {
 /// False when the person gave up.
 bool TMessageImport::TakeRules(const TCampaignDocument &other) {
   TReferences theirs = session_.Campaign.References;
+  TakeKeptTexts(theirs, other.Folder);
   LoadRuleFromFile(theirs, other.Folder + CampaignFile::Rules, {});
-  return TakeRulesWith({other.Content.GetSource(), other.Content.GetText()}, theirs, LastFolder(other.Folder),
-                       session_);
+  return TakeRulesWith({other.Content.GetSource(), other.Content.GetText()}, theirs, LastFolder(other.Folder), session_,
+                       PresentMessage::Goes);
 }
 
 bool TMessageImport::HtmlFromCampaign(const std::string &folder) {

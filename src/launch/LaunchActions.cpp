@@ -318,7 +318,7 @@ void TLaunchActions::ArchiveCampaigns() {
 
   const auto archived = std::make_shared<int>(0);
   Work(
-      [this, rules, data, archived, places = TMergePlaces{w_.Folders.Blacklists, data},
+      [this, rules, data, archived, texts = w_.Folders.Sub, places = TMergePlaces{w_.Folders.Blacklists, data},
        method = GetCompressionMethod(data)](TJob &job) {
         TWorkFolder::DropLeft(rules.Campaigns);
         const TOldCampaigns old = FindOldCampaigns(rules);
@@ -341,7 +341,8 @@ void TLaunchActions::ArchiveCampaigns() {
                             .Archive = ArchiveFor(rules.Archives, name, action),
                             .Replace = action == ArchiveAction::Replace,
                             .Method = method,
-                            .OwnData = data},
+                            .OwnData = data,
+                            .Texts = texts},
                            places, job);
             job.Tell([this, folder] {
               log_.News(Loc("qsLaunchAutoArchiveDone"));

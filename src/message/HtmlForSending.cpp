@@ -3,6 +3,7 @@
 #include "engine/blocks/Md5.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlReferences.h"
+#include "message/LinkPlaces.h"
 #include "message/LocalAddresses.h"
 #include "message/MergeFields.h"
 #include "message/PhysicalUrl.h"
@@ -14,8 +15,6 @@
 #include <optional>
 
 namespace {
-
-constexpr std::string_view OwnUnsubscribeLink = "http://yourunsubscribelink";
 
 class TSendingRewriter {
 public:
@@ -53,7 +52,9 @@ private:
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
-        if (TrimRightChars(LowerText(physical), "/") == OwnUnsubscribeLink) return UnsubscribeByMail();
+        const bool isOfService = link->Unsubscribe && campaign_.Tracking.UsbKind != UnsubscribeKind::Own;
+        if (isOfService || IsSameLink(TrimRightChars(physical, "/"), UnsubscribePlaceholder))
+          return UnsubscribeByMail();
       }
     }
     if (const auto part = embedded_.find(physical); !IsLink(place) && part != embedded_.end()) return part->second;
@@ -136,5 +137,5 @@ std::string CalcEmbedFileID(std::string_view address, std::string_view hostName)
   size_t dot = hostName.rfind('.');
   if (dot != std::string_view::npos && dot > 0) dot = hostName.rfind('.', dot - 1);
   if (dot != std::string_view::npos) hostName.remove_prefix(dot + 1);
-  return MD5DigestToStr(MD5String(LowerText(address))) + "@" + std::string(hostName);
+  return MD5DigestToStr(MD5String(address)) + "@" + std::string(hostName);
 }

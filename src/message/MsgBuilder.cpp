@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "message/Base64File.h"
 #include "message/ContentPictures.h"
+#include "message/LinkPlaces.h"
 #include "message/LocalAddresses.h"
 #include "message/MessageWriter.h"
 #include "message/ObjectCache.h"
@@ -62,16 +63,24 @@ bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
   return BeginsNoCase(service, "https://") && !GetBuildUSBLink(campaign).empty();
 }
 
-/// The text version has the link by which the HTML unsubscribes, where it holds the placeholder for one.
+/// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else
+/// at its end.
 std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
-  constexpr std::string_view placeholder = "http://YourUnsubscribeLink", field = "{$List-Unsubscribe}";
+  constexpr std::string_view field = "{$List-Unsubscribe}";
   const TTrackingInfos &tracking = campaign.Tracking;
-  if (!tracking.Active || !campaign.Links.IsLinkForUSB()) return campaign.Text;
+  const TTrackedLink *link = campaign.Links.IsLinkForUSB();
+  if (!tracking.Active || !link) return campaign.Text;
+  const std::string own = tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field);
   std::string text = campaign.Text;
-  for (const char *written : {"\"%s/\"", "\"%s\"", "<%s/>", "<%s>", "%s/", "%s"})
-    text = ReplaceNoCase(text, Replace(written, "%s", placeholder),
-                         tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field));
-  return text;
+  for (const std::string_view address : {std::string_view(link->Url), UnsubscribePlaceholder}) {
+    if (!IsAddressToUnsubscribe(address) && address != UnsubscribePlaceholder) continue; // others may lead there, too
+    for (const char *written : {"\"%s/\"", "\"%s\"", "<%s/>", "<%s>", "%s/", "%s"})
+      text = ReplaceNoCase(text, Replace(written, "%s", address), own);
+  }
+  const bool isOwnPage = tracking.UsbKind == UnsubscribeKind::Own && text.find(link->Url) != std::string::npos;
+  if (TrimView(text).empty() || isOwnPage || tracking.UsbKind == UnsubscribeKind::None || text.find(own) != text.npos)
+    return text;
+  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + own + "\r\n";
 }
 
 } // namespace

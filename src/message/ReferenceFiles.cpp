@@ -81,6 +81,12 @@ void WriteReference(TIni &ini, const std::string &section, const TReference &ref
   }
 }
 
+void WriteReferences(TIni &ini, const TReferences &references) {
+  ini.WriteInteger("General", "Version", ReferencesVersion);
+  ini.WriteInteger("General", "RefCount", static_cast<int64_t>(references.Items.size()));
+  for (size_t i = 0; i < references.Items.size(); ++i) WriteReference(ini, "R" + Number(i + 1), references.Items[i]);
+}
+
 std::string DecodeRules(std::string_view bytes) {
   if (bytes.starts_with("\xFF\xFE")) return DecodeText(bytes.substr(2), Utf16CodePageOfRules);
   if (bytes.starts_with("\xFE\xFF")) return DecodeText(bytes.substr(2), Utf16BigEndianOfRules);
@@ -166,10 +172,19 @@ ReadState LoadReferenceContentFromFile(TReferences &references, const std::strin
 void SaveReferenceContentIntoFile(const TReferences &references, const std::string &path) {
   TIni ini = TIni::FromFile(path);
   if (!ini.Text().empty() && IsOtherVersion(ini)) throw EOtherVersion(path);
-  ini.WriteInteger("General", "Version", ReferencesVersion);
-  ini.WriteInteger("General", "RefCount", static_cast<int64_t>(references.Items.size()));
-  for (size_t i = 0; i < references.Items.size(); ++i) WriteReference(ini, "R" + Number(i + 1), references.Items[i]);
+  WriteReferences(ini, references);
   ini.SaveTo(path);
+}
+
+std::string ReferencesFileContent(const TReferences &references) {
+  TIni ini;
+  WriteReferences(ini, references);
+  return ini.Text();
+}
+
+bool IsReferencesFileOfOtherVersion(const std::string &path) {
+  const TIni ini = TIni::FromFile(path);
+  return !ini.Text().empty() && IsOtherVersion(ini);
 }
 
 void AddDemoReferences(TReferences &references, const std::string &folder) {

@@ -17,6 +17,8 @@
 #include <string_view>
 #include <vector>
 
+constexpr const char *ReferencesFile = "References.dat";
+
 class EOtherVersion : public ETovarelle {
 public:
   explicit EOtherVersion(const std::string &path);
@@ -28,6 +30,9 @@ enum class ReadState { Missing, Read, OtherVersion };
 /// Replaces the references by those of the file.
 ReadState LoadReferenceContentFromFile(TReferences &references, const std::string &path);
 void SaveReferenceContentIntoFile(const TReferences &references, const std::string &path);
+/// A new file of that kind, for those who replace several files as one.
+std::string ReferencesFileContent(const TReferences &references);
+bool IsReferencesFileOfOtherVersion(const std::string &path);
 /// Adds what "References.dat" of the folder has more: new references, and new contents to those that are there.
 void AddDemoReferences(TReferences &references, const std::string &folder);
 

@@ -1,4 +1,5 @@
 #include "message/TrackedLinks.h"
+#include "message/LinkPlaces.h"
 #include <algorithm>
 #include <charconv>
 #include <compare>
@@ -120,6 +121,12 @@ void TTrackedLinks::UnsubscribeTrackedLink(std::string_view url, bool value) {
   if (auto *link = const_cast<TTrackedLink *>(Find(url))) link->Unsubscribe = value;
 }
 
+void TTrackedLinks::EndUnsubscribing() {
+  for (const TTrackedLink &link : std::vector<TTrackedLink>(items_))
+    if (link.Unsubscribe && !IsSameLink(link.Url, UnsubscribePlaceholder))
+      ChangeAddress(link.Url, AddressOfFormer(link.Url, link.LinkId));
+}
+
 void TTrackedLinks::UntrackAllBut(const std::vector<std::string> &addresses) {
   std::vector<bool> kept(items_.size() + 1);
   for (const auto &address : addresses) kept[IndexOf(address)] = true;
@@ -196,6 +203,8 @@ bool TTrackedLinks::TextToEntry(std::string_view text, char separator, TTrackedL
   link.Url = url;
   return true;
 }
+
+bool IsSameLink(std::string_view a, std::string_view b) { return !AddressBefore(a, b) && !AddressBefore(b, a); }
 
 bool SupportedTrackingProtocol(std::string_view url) {
   for (std::string_view scheme : {"http://", "https://", "mailto:", "ftp://"})

@@ -42,6 +42,9 @@ public:
   /// Links that aren't among the addresses become untracked; the opening stays as it is.
   void UntrackAllBut(const std::vector<std::string> &addresses);
   void SetHits(int32_t id, int32_t hits);
+  /// For another message. Links that unsubscribed keep mark and id, since people have got mails with these, but under an address
+  /// that no page has: a link of the new message that leads to the same one is another.
+  void EndUnsubscribing();
 
   /// The entry of an address. Scheme and host compare without letter case, the rest as it stands.
   const TTrackedLink *Find(std::string_view url) const;
@@ -63,6 +66,9 @@ private:
   std::vector<TTrackedLink> items_;                    // sorted by address without letter case
   std::unordered_map<int32_t, std::string> addresses_; // by id: results name thousands of links by it
 };
+
+/// Scheme and host compare without letter case.
+bool IsSameLink(std::string_view a, std::string_view b);
 
 /// Only such links can be tracked.
 bool SupportedTrackingProtocol(std::string_view url);

@@ -1,4 +1,6 @@
 #include "publishing/MessageLinks.h"
+#include "message/HtmlReferences.h"
+#include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/Template.h"
 #include "message/WrittenAddresses.h"
@@ -7,14 +9,46 @@
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <set>
 #include <utility>
 
 namespace {
 
-constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink", NotTested = "-1";
+constexpr std::string_view NotTested = "-1";
 
 bool IsWeb(std::string_view address) { return BeginsNoCase(address, "http://") || BeginsNoCase(address, "https://"); }
+
+/// The links of the page that lead there, by their numbers.
+std::vector<size_t> PlacesOf(const std::vector<TLinkPlace> &places, const std::string &address) {
+  std::vector<size_t> found;
+  for (size_t i = 0; i < places.size(); ++i)
+    if (IsSameLink(places[i].Address, address)) found.push_back(i);
+  return found;
+}
+
+/// What people choose among: "Read more", "Read more (2)".
+std::vector<std::string> NamesOf(const std::vector<TLinkPlace> &places, const std::vector<size_t> &chosen) {
+  std::vector<std::string> names;
+  std::map<std::string, int> counts;
+  for (const size_t i : chosen) {
+    const std::string &name = places[i].Text.empty() ? places[i].Address : places[i].Text;
+    const int count = ++counts[name];
+    names.push_back(count == 1 ? name : name + " (" + std::to_string(count) + ")");
+  }
+  return names;
+}
+
+/// The text version as somebody wrote it: it changes where it has the same links as the page.
+std::string TextWithAddressAt(const std::string &text, const std::string &address, size_t place, size_t places,
+                              const std::string &own) {
+  constexpr char Mark = '\x01';
+  std::string changed = ReplaceAddress(text, address, std::string(1, Mark));
+  if (static_cast<size_t>(std::ranges::count(changed, Mark)) != places) return text;
+  for (size_t i = 0, at = 0; (at = changed.find(Mark, at)) != changed.npos; ++i)
+    changed.replace(at, 1, i == place ? own : address);
+  return changed;
+}
 
 /// Fills the fields of addresses with the values of the chosen recipient.
 class TChosenRecipient {
@@ -132,26 +166,61 @@ void TMessageLinks::SetTracked(size_t index, bool on) {
   SetMarks(std::move(links));
 }
 
-bool TMessageLinks::MayUnsubscribe(size_t index) const {
-  if (!CanMark(index)) return false;
+std::optional<size_t> TMessageLinks::AskUnsubscribePlace(size_t index) const {
+  if (!CanMark(index)) return std::nullopt;
   const std::string &address = links_[index].Address;
-  if (EqualNoCase(address, UnsubscribePlaceholder)) return true;
+  if (IsSameLink(address, UnsubscribePlaceholder)) return 0;
+  const std::vector<TLinkPlace> links = LinkPlaces(session_.Campaign.Content.GetSource());
+  if (const std::vector<size_t> places = PlacesOf(links, address); places.size() > 1) {
+    const std::optional<int> place =
+        session_.Ask.AskChoice({.text = LocFormat("qsUnsubscribeByPlace", address),
+                                .choices = NamesOf(links, places),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .picture = Picture::Question,
+                                .chosen = static_cast<int>(places.size()) - 1}); // newsletters have it at their end
+    return place ? std::optional(static_cast<size_t>(*place)) : std::nullopt;
+  }
   const TActQuestion question{.text = LocFormat("qsUnsubscribeByLink", address),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsUseThisLink"},
                               .leave = "qsDontUseThisLink",
                               .enterLeaves = true};
-  return AskAct(session_.Ask, question).has_value();
+  return AskAct(session_.Ask, question) ? std::optional<size_t>(0) : std::nullopt;
 }
 
-void TMessageLinks::SetUnsubscribe(size_t index, bool on) {
-  if (!CanMark(index)) return;
+void TMessageLinks::SetUnsubscribe(size_t index, bool on, size_t place) {
+  if (!CanMark(index) || links_[index].Unsubscribe == on) return;
+  std::string chosen = links_[index].Address;
+  for (const TMessageLink &link : std::vector<TMessageLink>(links_))
+    if (link.Unsubscribe) TakeOwnAddress(link.Address);
+  if (on) chosen = GiveOwnAddress(chosen, place);
   std::vector<TMessageLink> links = links_;
-  if (on)
-    for (TMessageLink &link : links) link.Unsubscribe = false;
-  links[index].Unsubscribe = on;
-  links[index].Tracked |= on;
+  for (TMessageLink &link : links) {
+    link.Unsubscribe = on && IsSameLink(link.Address, chosen);
+    link.Tracked |= link.Unsubscribe;
+  }
   SetMarks(std::move(links));
+}
+
+/// Others may lead to the same page now or later. A page of the person's own that finds its way by what stands behind "#" gets
+/// its address as it is, unless others have it already.
+std::string TMessageLinks::GiveOwnAddress(const std::string &address, size_t place) {
+  TMessageContent &content = session_.Campaign.Content;
+  const std::vector<size_t> places = PlacesOf(LinkPlaces(content.GetSource()), address);
+  const bool isOwnPage = TTrackingSettings(session_).Kind() == UnsubscribeKind::Own;
+  if (place >= places.size() || (isOwnPage && places.size() == 1 && address.find('#') != address.npos)) return address;
+  const std::string own = AddressToUnsubscribe(address);
+  content.SetBoth(WithAddressAt(content.GetSource(), places[place], own, content.CorrectHtmlLinksSep),
+                  TextWithAddressAt(content.GetText(), address, place, places.size(), own));
+  return own;
+}
+
+void TMessageLinks::TakeOwnAddress(const std::string &address) {
+  if (!IsAddressToUnsubscribe(address)) return;
+  TMessageContent &content = session_.Campaign.Content;
+  const std::string before = AddressBeforeUnsubscribing(address);
+  content.SetBoth(ReplaceAddressInHtml(content.GetSource(), address, before, content.CorrectHtmlLinksSep),
+                  ReplaceAddress(content.GetText(), address, before));
 }
 
 void TMessageLinks::SetMarks(std::vector<TMessageLink> links) {
@@ -205,7 +274,7 @@ std::string TMessageLinks::PreviewAddress(size_t index) const {
   if (link.Unsubscribe && tracking.IsTracked() && tracking.Kind() != UnsubscribeKind::Own)
     address = UnsubscribePreviewUrl(session_, row);
   else address = TChosenRecipient(session_, row).SubstituteWithSelectedDest(link.Address, entry && entry->Unsubscribe);
-  const bool isShown = !EqualNoCase(address, UnsubscribePlaceholder) && MayShow(address, address);
+  const bool isShown = !IsSameLink(address, UnsubscribePlaceholder) && MayShow(address, address);
   return isShown ? address : "";
 }
 
@@ -223,7 +292,7 @@ bool TMessageLinks::InitCheck() {
   std::vector<std::string> addresses;
   checked_.clear();
   for (TMessageLink &link : links_) {
-    const bool isPlaceholder = EqualNoCase(link.Address, UnsubscribePlaceholder);
+    const bool isPlaceholder = IsSameLink(link.Address, UnsubscribePlaceholder);
     const bool isByService = HasServicePage(link) || (isPlaceholder && TTrackingSettings(session_).HasServicePage());
     addresses.push_back(isByService ? UnsubscribePreviewUrl(session_, recipients_.GetCurrent())
                                     : recipient.SubstituteWithSelectedDest(link.Address, true));

@@ -38,10 +38,11 @@ public:
   bool CanMark(size_t index) const;
   /// What loses its tracked mark no longer unsubscribes either.
   void SetTracked(size_t index, bool on);
-  /// Whoever clicks it gets no more mails: the person sees the address and decides.
-  bool MayUnsubscribe(size_t index) const;
-  /// There is one such link, and it is tracked.
-  void SetUnsubscribe(size_t index, bool on);
+  /// Whoever clicks it gets no more mails: the person sees the address and decides by which of the places that lead there.
+  /// None: by no one.
+  std::optional<size_t> AskUnsubscribePlace(size_t index) const;
+  /// There is one such link, and it is tracked. The chosen place gets an address of its own; see message/LinkPlaces.h.
+  void SetUnsubscribe(size_t index, bool on, size_t place = 0);
   /// The campaign is followed from now on, with the links marked here.
   void FollowMarks();
 
@@ -66,6 +67,8 @@ signals:
 
 private:
   void Update();
+  std::string GiveOwnAddress(const std::string &address, size_t place);
+  void TakeOwnAddress(const std::string &address);
   void SetMarks(std::vector<TMessageLink> links);
   void StoreMarks();
   bool HasServicePage(const TMessageLink &link) const;

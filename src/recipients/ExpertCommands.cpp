@@ -105,6 +105,7 @@ void TExpertCommands::UnlockEmailsOfFile() {
 void TExpertCommands::FillByRepetition(int field) {
   TDataList &list = recipients_.List();
   if (field < 0 || field >= list.GetfieldCount()) return;
+  const TListHistory::TStep step(recipients_.History);
   int period = 0;
   list.BeginUpdate();
   for (int i = 0; i < list.GetCount(); ++i) {

@@ -48,6 +48,22 @@ void TIncomingLists::RunLong(const char *caption, int rows, const std::function<
   ask_.RunWithProgress(Loc(caption), true, [&](TProgress &progress) { work(&progress); });
 }
 
+/// Where the list comes from returns with it.
+TListHistory::TBeside TIncomingLists::Source() {
+  return [this] {
+    const TCampaignPreferences &now = campaign_.Preferences;
+    return [this, file = now.LastImportFile, since = now.PeopleSince, tables = now.AutoUpdate,
+            renewed = campaign_.Renewed] {
+      campaign_.Renewed = renewed;
+      campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
+        settings.LastImportFile = file;
+        settings.PeopleSince = since;
+        settings.AutoUpdate = tables;
+      });
+    };
+  };
+}
+
 std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
   const std::vector<int> columns = PlaceholderColumns(list);
   if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmail(list.Get(0).GetField(columns[0]))))
@@ -120,6 +136,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
+  if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (imported.UnevenRows) result += "||" + LocFormat("qsImportUnevenRows", imported.UnevenRows, imported.FirstUneven);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (const int marked = List().GetFlagCount(RowFlag::Marked)) result += "||" + LocFormat("qsImportMarked", marked);
@@ -166,9 +183,11 @@ int TIncomingLists::Complete(TImportedList imported) {
   RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
   emit DestFileChanged();
-  std::string result = imported.HiddenRows ? LocFormat("qsImportHiddenRows", imported.HiddenRows) : "";
-  if (!corrected.empty()) result += (result.empty() ? "" : "||") + TextOfCorrected(corrected);
-  if (!result.empty()) TellImport(result, Picture::Information);
+  std::string result;
+  if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
+  if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
+  if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
+  if (!result.empty()) TellImport(result.substr(2), Picture::Information);
   return source.GetCount();
 }
 
@@ -226,6 +245,7 @@ void TIncomingLists::Append(const TDataList &source, TColumnPairs &pairs) {
   TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", source.GetCount(),
           [&](TProgress *progress) { AppendTo(list, reached, source, pairs, progress); });
+  const TListHistory::TStep step(History, Source());
   static_cast<TCustomDataList &>(List()) = std::move(list); // its file stays the campaign's
   campaign_.Reached = std::move(reached);
 }
@@ -264,10 +284,15 @@ bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed,
     ShareSentFlags(list);
     MarkUnusableAddresses(list);
   });
+  const bool startsAnew = results_ == OldResults::Delete;
   if (!KeepReached(list)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
-  static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
+  {
+    const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
+    static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
+  }
+  if (startsAnew) History.Clear(); // the former people belong to the former letter
   campaign_.Reached.Remember(List());
   campaign_.SetDirty(true);
   return true;

@@ -6,6 +6,7 @@
 #pragma once
 #include "campaign/AnotherMessage.h"
 #include "campaign/Campaign.h"
+#include "data/ListHistory.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/RecipientDialogs.h"
 #include "shared/Ask.h"
@@ -22,8 +23,10 @@ struct TImportedList;
 class TIncomingLists : public QObject {
   Q_OBJECT
 public:
-  TIncomingLists(TCampaign &campaign, TAsk &ask) : campaign_(campaign), ask_(ask) {}
+  TIncomingLists(TCampaign &campaign, TAsk &ask) : History(campaign.Recipients), campaign_(campaign), ask_(ask) {}
   TDataList &List() const { return campaign_.Recipients; }
+  /// What people did to the list. Whatever they do goes in as a step; TRecipients takes it back.
+  TListHistory History;
 
   /// Set by the window that has these dialogs; without them nobody is asked.
   TRecipientDialogs *Dialogs = nullptr;
@@ -56,6 +59,7 @@ protected:
   TAsk &ask_;
 
 private:
+  TListHistory::TBeside Source();
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   /// False when the person gave up, and then this list stays.
   bool Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names);

@@ -148,6 +148,13 @@ void CountUnevenRows(TImportedList &imported) {
   }
 }
 
+/// Each row has a line, and what is more was within quotes.
+int BreaksInCells(std::string_view text, const TDataList &list) {
+  const auto lines = 1 + std::ranges::count(text.substr(0, text.find_last_not_of("\r\n") + 1), '\n');
+  const int header = list.GetFormatFlags() & ffHeader ? 1 : 0;
+  return std::max(0, static_cast<int>(lines) - list.GetCount() - header);
+}
+
 bool IsOneOf(char32_t c, std::u32string_view characters) { return characters.find(c) != characters.npos; }
 
 bool IsLetter(char32_t c) {
@@ -233,6 +240,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name, ch
   if (imported.List.GetfieldCount() == 1)
     if (const char used = MostUsedSeparator(list)) imported.List.LoadFromText(list, {.Separator = used});
   if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", name);
+  imported.LineBreaks = BreaksInCells(list, imported.List);
   CountUnevenRows(imported);
   MendRows(imported.List);
   DropClosingLines(imported.List);

@@ -77,7 +77,7 @@ bool HoldPeople(std::string_view cells) {
   return std::any_of(values.begin(), values.end(), HasAddress);
 }
 
-TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list) {
+TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen) {
   TPastedRows rows{std::move(lines), std::move(shown)};
   const std::string first = rows.Lines.substr(0, rows.Lines.find('\n'));
   const std::vector<std::string> values = StringToList(first, '\t');
@@ -94,6 +94,9 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
   } else if (const int email = list.GetFieldByContent(ContentKind::Email); address != values.end() && email >= 0) {
     const auto usual = std::find(rows.Columns.begin(), rows.Columns.end(), email);
     if (HaveAddresses(rows.Lines, usual - rows.Columns.begin())) return rows;
+    const auto from = std::find(rows.Columns.begin(), rows.Columns.end(), chosen);
+    const auto room = std::count_if(from, rows.Columns.end(), [&](int column) { return column != email; });
+    if (room + 1 >= std::ssize(values)) rows.Columns.erase(rows.Columns.begin(), from);
     std::erase(rows.Columns, email);
     const auto place = std::min(address - values.begin(), static_cast<std::ptrdiff_t>(rows.Columns.size()));
     rows.Columns.insert(rows.Columns.begin() + place, email);

@@ -25,5 +25,6 @@ std::string TextOfSpreadsheet(std::string text);
 bool HoldPeople(std::string_view cells);
 
 /// Rows of it. A header line among them tells the columns; without one the values go to the `shown` columns in their
-/// order, but for addresses that stand elsewhere: they go to theirs.
-TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list);
+/// order, but for addresses that stand elsewhere: they go to theirs. Values that don't fit so begin in the column that a
+/// person has `chosen`, as in a spreadsheet.
+TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataList &list, int chosen = -1);

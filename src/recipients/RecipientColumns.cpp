@@ -35,6 +35,7 @@ TActQuestion GreetingQuestion() {
 } // namespace
 
 int TRecipientColumns::ColumnInsertion(const std::string &caption, ContentKind kind, int position) {
+  const TListHistory::TStep step(recipients_.History);
   const int field =
       List().InsertColumn(position, FieldType::Str, kind, caption.empty() ? GetNewColCaption(List()) : caption);
   if (kind == ContentKind::Greeting) InitEnumsGreetingColumn(List());
@@ -53,7 +54,22 @@ bool TRecipientColumns::ColumnDeletion(int field) {
   return true;
 }
 
+/// Conditions of texts for some people lose a column that is deleted, and have it again when it comes back.
+static void ReturnColumns(TCampaign &campaign, const TReferences &before) {
+  for (TReference &reference : campaign.References.Items)
+    for (TContenu &content : reference.Contents) {
+      const TReference *known = before.GetReferenceWithName(reference.Name);
+      const TContenu *former = known ? known->GetContentWithName(content.Name) : nullptr;
+      for (size_t i = 0; former && i < std::min(content.Rules.size(), former->Rules.size()); ++i)
+        if (std::string &field = content.Rules[i].Field; campaign.Recipients.Fields().FindByCaption(field) < 0)
+          field = former->Rules[i].Field;
+    }
+}
+
 void TRecipientColumns::Delete(const std::vector<int> &fields) {
+  const TListHistory::TStep step(recipients_.History, [&campaign = campaign_] {
+    return [&campaign, before = campaign.References] { ReturnColumns(campaign, before); };
+  });
   for (auto field = fields.rbegin(); field != fields.rend(); ++field) List().DeleteColumn(*field);
   campaign_.References.ModifiyRuleWithCampaignColumn(campaign_.Captions());
 }
@@ -112,6 +128,7 @@ int TRecipientColumns::CreateDataField(ContentKind kind) {
   TFieldDef column;
   column.Content = kind;
   const std::string caption = ::Replace(column.GetCaption(), " ", "_");
+  const TListHistory::TStep step(recipients_.History);
   List().InsertColumn(0, FieldType::Str, kind, CanMakeColWithCaption(caption, List()) ? caption : FreeFieldWord());
   NormaliseColumns(List(), campaign_.Content.Links);
   return List().GetFieldByContent(kind);
@@ -251,6 +268,9 @@ int TRecipientColumns::UpdateGreetingColumn(bool force, const TRowList &rows) {
   const int greeting = GetIdxColumnGreeting(created);
   if (greeting < 0) return -1;
   const bool hasFirstNames = List().GetFieldByContent(ContentKind::FirstName) >= 0;
-  if (created || (hasFirstNames && (force || MayFillGreetings()))) UpdateGreetingColumnWithFirstName(List(), rows);
+  if (created || (hasFirstNames && (force || MayFillGreetings()))) {
+    const TListHistory::TStep step(recipients_.History);
+    UpdateGreetingColumnWithFirstName(List(), rows);
+  }
   return greeting;
 }

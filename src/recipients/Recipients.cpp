@@ -7,6 +7,7 @@
 #include "campaign/FolderState.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
+#include "data/RowsWhere.h"
 #include "recipients/ColumnRules.h"
 #include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
@@ -37,14 +38,19 @@ std::string NumberToDelete(const std::vector<TRow> &rows) {
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campaign, ask) {
   connect(&campaign, &TCampaign::Opened, this, [this] {
     moved_.clear();
+    History.Clear();
     SetCurrent({});
     emit DestFileChanged();
   });
   connect(&campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
     if (!(changes & TMessageContent::LinksChanged) || !campaign_.IsOpen()) return;
-    AddLinksCols(List(), campaign_.Content.Links);
-    if (!campaign_.HasResults()) DropLinksCols(List(), campaign_.Content.Links);
+    History.Follow([this] { FollowLinks(); });
   });
+}
+
+void TRecipients::FollowLinks() {
+  AddLinksCols(List(), campaign_.Content.Links);
+  if (!campaign_.HasResults()) DropLinksCols(List(), campaign_.Content.Links);
 }
 
 void TRecipients::OfferToClean() {
@@ -78,6 +84,7 @@ void TRecipients::MarkLostLetters(TRowView &view) {
   }
   list.EndUpdate();
   emit RowsMarked();
+  if (!view.MarkedCount()) ask_.Tell(Loc("qsNothingMarked"));
 }
 
 int TRecipients::MarkDest(TRowView &view, unsigned rules) {
@@ -93,6 +100,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   } catch (const EAbort &) {
     return 0;
   }
+  const TListHistory::TStep step(History);
   list.BeginUpdate();
   if (rules & MarkRule::All) view.MarkAll(false), markedCopies_ = marks.Duplicates;
   for (const TRowId id : marks.Rows) view.Mark(TRow(list, id), true);
@@ -101,6 +109,7 @@ int TRecipients::MarkDest(TRowView &view, unsigned rules) {
   if (!marks.Corrections.empty()) campaign_.Reached.Restore(list);
   list.EndUpdate();
   emit RowsMarked();
+  if (rules & MarkRule::All && marks.Rows.empty()) ask_.Tell(Loc("qsNothingMarked"));
   if (rules & MarkRule::Correct)
     ask_.Ask({.text = LocFormat("qsCorrectedAddresses", static_cast<int>(marks.Corrections.size())),
               .caption = Loc("qsDialogCaptionAttention"),
@@ -119,7 +128,8 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
 
 bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
   if (rows.empty()) return false;
-  const bool matters = rows.size() > 1 || IsSent(rows[0]);
+  const bool areReached = std::ranges::any_of(rows, [](const TRow &row) { return IsSent(row); });
+  const bool matters = areReached || (rows.size() > 1 && asking == Asking::WhenItMatters);
   if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
     return false;
   Delete(rows);
@@ -134,7 +144,7 @@ static std::vector<size_t> PeopleOf(const std::vector<TRow> &rows) {
   return people;
 }
 
-/// `which` tells whom it is about. There is no way back, so Enter means No.
+/// `which` tells whom it is about. Enter means No.
 bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent) {
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
@@ -150,6 +160,7 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
 }
 
 void TRecipients::Delete(const std::vector<TRow> &rows) {
+  const TListHistory::TStep step(History);
   TDataList &list = List();
   list.BeginUpdate();
   for (const TRow &row : rows) {
@@ -163,7 +174,44 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
 
 // Rows
 
+TRow TRecipients::Return(TRow (TListHistory::*way)()) {
+  TDataList &list = List();
+  campaign_.Reached.Remember(list);
+  const auto isOther = [this, captions = campaign_.Captions(), since = campaign_.Preferences.PeopleSince] {
+    return campaign_.Captions() != captions || campaign_.Preferences.PeopleSince != since;
+  };
+  const TRow changed = (History.*way)();
+  History.Follow([this] {
+    FollowLinks();
+    FollowReached();
+  });
+  markedCopies_ = 0;
+  if (isOther()) emit DestFileChanged();
+  emit PersonChanged();
+  emit RowsMarked(); // who comes back has his mark
+  return changed;
+}
+
+/// Rows that came back say what is known of their people now.
+void TRecipients::FollowReached() {
+  TDataList &list = List();
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+  list.BeginUpdate();
+  for (const TRow row : RowsWhere(list.Rows(), [&](const TRow &each) {
+         return ReadSentState(each.GetField(sent)) == SentState::Sent && !campaign_.Reached.Has(each.GetField(md5));
+       }))
+    row.SetField(sent, "");
+  campaign_.Reached.Restore(list);
+  list.EndUpdate();
+}
+
+void TRecipients::TypeInto(const TRow &row, int field, std::string_view text) {
+  const TListHistory::TStep step(History, TListHistory::CellOf(row, field));
+  SetCell(row, field, text);
+}
+
 void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
+  const TListHistory::TStep step(History);
   std::string value = Trim(text);
   const ContentKind kind = List().GetFieldContent(field);
   if (kind == ContentKind::Greeting) {
@@ -188,13 +236,15 @@ std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
   if (moved_.empty()) return people;
   const int email = List().GetFieldByContent(ContentKind::Email);
   for (const TRow row : List().Rows())
-    if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first))
+    if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first)) {
       people.push_back({.Former = moved->second, .Address = moved->first});
-  moved_.clear();
+      moved_.erase(moved); // others were taken back, and may be typed again
+    }
   return people;
 }
 
 void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
+  const TListHistory::TStep step(History);
   TDataList &list = List();
   list.BeginUpdate();
   constexpr size_t few = 20;
@@ -225,6 +275,7 @@ void TRecipients::AddressesChanged() {
 }
 
 TRow TRecipients::InsertLines(int index, TPastedRows rows) {
+  const TListHistory::TStep step(History);
   TDataList &list = List();
   TRow last;
   list.BeginUpdate();
@@ -242,6 +293,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
 }
 
 TRow TRecipients::InsertPerson(const TRow &behind) {
+  const TListHistory::TStep step(History);
   return List().InsertLine(behind ? List().IndexOf(behind) + 1 : -1, "");
 }
 
@@ -262,6 +314,7 @@ void TRecipients::SetSeenView(const TRowView &view) {
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
+  History.Clear(); // who was written to stays in the list as it was then
   const TEdited before = Edited();
   if (!ofRun.empty()) campaign_.Reached.Reach(List(), ofRun);
   const bool isMet = MeetRecord([this](std::string_view address) {

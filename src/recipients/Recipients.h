@@ -38,14 +38,21 @@ public:
   void MarkLostLetters(TRowView &view);
   /// Of the whole list, also rows that nobody sees now. False when nothing was deleted.
   bool DeleteMarked(const TRowView &view);
-  /// Asks with the number of people: always, or when several go or the campaign knows something of one.
-  enum class Asking { Always, WhenItMatters };
+  /// Asks with the number of people: always, when several go or one was written to, or of those alone.
+  enum class Asking { Always, WhenItMatters, OfReached };
   bool DeleteRows(const std::vector<TRow> &rows, Asking asking = Asking::WhenItMatters);
 
   // Rows
 
+  /// Take back what a person did last to the list, and do it again. Who was reached stays so. The row to look at; none
+  /// without one.
+  TRow Undo() { return Return(&TListHistory::Undo); }
+  TRow Redo() { return Return(&TListHistory::Redo); }
+
   /// What a person typed into a cell or pasted there.
   void SetCell(const TRow &row, int field, std::string_view text);
+  /// The same letter by letter, which are taken back together.
+  void TypeInto(const TRow &row, int field, std::string_view text);
   /// Cells of a spreadsheet, with tabs and line ends between them, into these rows and fields. What goes beyond them gets
   /// new rows at the end and new columns.
   void SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells);
@@ -88,6 +95,9 @@ private:
   struct TEdited {
     bool Campaign, List;
   };
+  TRow Return(TRow (TListHistory::*way)());
+  void FollowLinks();
+  void FollowReached();
   TEdited Edited() const { return {campaign_.IsDirty(), List().IsDirty()}; }
   bool MeetRecord(const TReachedPeople::TStateOf &stateOf = {});
   bool SaveList(TEdited before);

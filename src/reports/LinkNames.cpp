@@ -1,8 +1,6 @@
 #include "reports/LinkNames.h"
-#include "base/Paths.h"
-#include "message/HtmlParser.h"
+#include "message/LinkPlaces.h"
 #include "shared/Strings.h"
-#include "shared/Urls.h"
 #include <algorithm>
 #include <set>
 #include <utility>
@@ -10,22 +8,6 @@
 namespace {
 
 constexpr size_t MostShown = 60; // characters
-
-/// A picture without a text for those who don't see it has at least a file.
-std::string NameOfPicture(const THTMLITEM &picture) {
-  for (const char *attribute : {"alt", "title"})
-    if (const std::string text = Trim(picture.StringbyName(attribute)); !text.empty()) return text;
-  return ExtractFilenameNoExt(UrlToFilename(picture.StringbyName("src")));
-}
-
-/// Of an item, with a blank where the page has one between it and the next.
-void AddText(std::string &text, const THTMLITEM &item) {
-  const auto isBlank = [](char c) { return std::string_view(" \t\r\n").find(c) != std::string_view::npos; };
-  const bool isApart = !text.empty() && !isBlank(text.back());
-  if (isApart && isBlank(item.Source.front())) text += ' ';
-  text += Trim(item.Text());
-  if (!text.empty() && !isBlank(text.back()) && isBlank(item.Source.back())) text += ' ';
-}
 
 struct TWebAddress {
   std::string Host, Path; // with "/" at the beginning
@@ -78,28 +60,8 @@ std::string Shorter(const TWebAddress &address, const TCommon &common, bool isHo
 
 std::map<std::string, std::string> TextsOfLinks(std::string_view html) {
   std::map<std::string, std::string> texts;
-  std::string address, text, picture;
-  const auto finish = [&] {
-    std::string &known = texts[address];
-    if (known.empty()) known = Trim(text).empty() ? picture : Trim(text);
-    address.clear();
-  };
-  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
-    if (item.Opens(HtmlTag::AREA)) {
-      std::string &known = texts[std::string(item.StringbyName("href"))];
-      if (known.empty()) known = NameOfPicture(item);
-    }
-    if (!address.empty()) {
-      if (item.Kind == HtmlItemKind::Text) AddText(text, item);
-      else if (item.Opens(HtmlTag::IMG) && picture.empty()) picture = NameOfPicture(item);
-      else if (item.Opens(HtmlTag::BR)) text += ' ';
-    }
-    if (item.Closes(HtmlTag::A) || item.Opens(HtmlTag::A)) {
-      if (!address.empty()) finish();
-      text.clear(), picture.clear();
-      if (item.Opens(HtmlTag::A)) address = item.StringbyName("href");
-    }
-  });
+  for (TLinkPlace &place : LinkPlaces(html))
+    if (std::string &known = texts[place.Address]; known.empty()) known = std::move(place.Text);
   return texts;
 }
 

@@ -1,5 +1,6 @@
 #include "reports/LinkResults.h"
 #include "campaign/CountedLinks.h"
+#include "message/LinkPlaces.h"
 #include "reports/LinkNames.h"
 #include "session/Session.h"
 #include "session/TrackingSettings.h"
@@ -79,14 +80,15 @@ std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool ope
     const LinkKind kind = KindOf(*link);
     if (kind == LinkKind::Opening && !openTracking) continue;
     if (kind != LinkKind::Opening) ++number;
+    const std::string url = AddressBeforeUnsubscribing(link->Url);
     const bool hasAddress = kind == LinkKind::Link || (kind == LinkKind::Unsubscribe && unsubscribing.empty());
     results.push_back({.LinkId = link->LinkId,
                        .Kind = kind,
                        .Number = kind == LinkKind::Opening ? 0 : number,
                        .Caption = CaptionOf(kind, number),
-                       .Address = AddressOf(kind, link->Url, unsubscribing),
+                       .Address = AddressOf(kind, url, unsubscribing),
                        .Text = {},
-                       .Short = hasAddress ? link->Url : "",
+                       .Short = hasAddress ? url : "",
                        .Note = {},
                        .Hits = link->Hits,
                        .Percent = {}});

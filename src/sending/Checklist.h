@@ -26,6 +26,7 @@ private:
   int Content(std::string_view section) const;
   int Header(std::string_view section) const;
   int SendParams(std::string_view section) const;
+  int Added(std::string_view section) const;
 
   /// What only the message tells that would leave.
   struct TBuilt {
@@ -38,7 +39,15 @@ private:
   };
   static TBuilt Build(const TSession &session, bool html);
 
+  /// What each message gets and where it is published; and other senders, whose these were until now. Empty without one.
+  struct TAdded {
+    std::string Signature, WebCopy;
+    std::string SignatureOf, WebCopyOf, LoginOf, BouncesOf;
+  };
+  static TAdded FindAdded(const TSession &session);
+
   const TBuilt built_;
+  const TAdded added_;
   const THeaderInfos header_;
   const std::string sampleHeader_;
   const TSmtpSetup smtp_;
@@ -49,7 +58,8 @@ private:
   const int objects_, embedded_, people_, unsent_, tests_;
   const bool isStrangeServer_;
   const std::string strangeAnswers_;
-  const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
+  const std::string missing_; // pictures that could not be loaded
+  const std::string told_;    // the hosts to which addresses of pictures pass on values of recipients
 };
 
 /// What the sender, his company and the subject still have of an example campaign.

@@ -13,6 +13,7 @@
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
 #include "sending/UsedServers.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -199,7 +200,10 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
-  if (!order_.IsTest()) NoteAnswerAddresses(session_);
+  if (!order_.IsTest()) {
+    NoteAnswerAddresses(session_);
+    TSenders(session_).Note(campaign);
+  }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));

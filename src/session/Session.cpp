@@ -1,7 +1,9 @@
 #include "session/Session.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "message/MergeFields.h"
 #include "session/ChosenSettings.h"
+#include "session/Senders.h"
 #include <memory>
 
 namespace {
@@ -40,7 +42,8 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
     if (const TUploadFtpSite *site = UploadSites.Find(copy->FTPNickName))
       snapshot.WebCopy =
           copy->GetContent(*site, campaign.Preferences.CampaignId, Options.CorrectHTMLLinksSep ? "&amp;" : "&");
-  snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData())};
+  snapshot.SharedFolders = {Folders.Sub, TSignatures::PicturesFolder(Folders.ApplicationData()),
+                            campaign.Folder + CampaignFolder::TextsForSome};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking = TrackingInfos(campaign);
   snapshot.NewContentIds = Options.NewCidEmbeded;
@@ -52,6 +55,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
 
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {
   TTrackingInfos tracking = campaign.TrackingInfos();
+  tracking.UsbAdmin = UnsubscribeContact(campaign); // never stored: the next campaign may be another company's
   tracking.Suspended = Account.ForceNoTrk;
   tracking.HitUrl = Account.HitUrl;
   tracking.UsbUrl = Account.UsbUrl;

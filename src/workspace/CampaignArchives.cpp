@@ -8,6 +8,7 @@
 #include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "contents/TextUsers.h"
 #include "deliverability/lists/ListFiles.h"
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
@@ -227,6 +228,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (!IsFromElsewhere(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
   what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
   TellWhomItReached(what.Folder);
+  if (!what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   ArchiveCampaign(what, &progress);
 }
 
@@ -326,7 +328,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
   const CompressionMethod method = GetCompressionMethod(w_.Folders.ApplicationData());
   w_.Ask.RunWithProgress(
       Loc("qsArchiveTitle"), true,
-      [&, campaigns = w_.Folders.Campaigns,
+      [&, campaigns = w_.Folders.Campaigns, texts = w_.Folders.Sub,
        places = TMergePlaces{w_.Folders.Blacklists, w_.Folders.ApplicationData()}](TProgress &progress) {
         bool stopped = false;
         for (size_t i = 0; i < batch.size(); ++i) {
@@ -340,7 +342,8 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
                             .Archive = entry.ArchivePath,
                             .Replace = entry.Replace,
                             .Method = method,
-                            .OwnData = places.ApplicationData},
+                            .OwnData = places.ApplicationData,
+                            .Texts = texts},
                            places, share);
             entry.State = TArchiveInfo::State::Archived;
           } catch (const EAbort &) {

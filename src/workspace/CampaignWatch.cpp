@@ -204,6 +204,7 @@ TCampaignWatch::Found TCampaignWatch::Look(Purpose purpose) {
   if (isLooking_) return Found::Undecided;      // a question of the first look is on the screen
   const QScopedValueRollback looking(isLooking_, true);
   written_.reset();
+  hasFailed_ = false;
   if (const FolderState state = LookAtFolder(); state == FolderState::Away) {
     w_.Ask.Tell(LocFormat("qsFolderAwayWait", campaign.Name()), Picture::Stopped);
     return Found::Undecided;
@@ -264,7 +265,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
   const TCampaignDocument &stored = campaign.Stored();
   auto newer = std::make_unique<TNewer>(stored); // what the files don't say is as it was
   TCampaignDocument &theirs = newer->Campaign;
-  theirs.References = campaign.References; // their texts belong to this computer, only the rules to the campaign
+  theirs.References = w_.Contents.Stored(); // the folder has the rules, and other words for some
   try {
     const auto read = [&, open = campaign.Copy()](TProgress *progress) {
       {
@@ -289,6 +290,7 @@ std::unique_ptr<TCampaignWatch::TNewer> TCampaignWatch::Read() {
     putOff_ = TSeenFiles::In(campaign.Folder); // whoever relies on the files reads them then
     return nullptr;
   } catch (const ETovarelle &error) {
+    hasFailed_ = true;
     putOff_ = TSeenFiles::In(campaign.Folder);
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return nullptr;

@@ -43,6 +43,8 @@ public:
   /// or not.
   enum class Purpose { Read, Write };
   Found Look(Purpose purpose = Purpose::Read);
+  /// Undecided since the files couldn't be read, not by the person's choice.
+  bool HasFailed() const { return hasFailed_; }
   /// The pen goes on to others in a moment.
   void Saved();
   /// A send has saved what it sends: from here to its end only facts come in. Others may write once messages leave.
@@ -82,7 +84,7 @@ private:
   TPen::THeld writer_;
   QTimer timer_;
   std::function<bool()> isFree_;
-  bool isLooking_ = false, isSending_ = false, isAway_ = false;
+  bool isLooking_ = false, isSending_ = false, isAway_ = false, hasFailed_ = false;
   std::function<void()> whenBack_;
   int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0;
   int64_t recorded_ = 0;                            // the size of the record

@@ -4,7 +4,6 @@
 #include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
-#include "campaign/FolderState.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
@@ -24,6 +23,7 @@
 #include "sending/SessionHistory.h"
 #include "session/AskUnlessNoMore.h"
 #include "session/ChosenSettings.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -43,6 +43,7 @@
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/SharedEntries.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include <QTimer>
 #include <algorithm>
@@ -100,12 +101,17 @@ std::string SampleCampaign(const std::string &campaignsFolder) {
 
 } // namespace
 
+TCampaigns::TCampaigns(TWorkspace &workspace) : w_(workspace), unsaved_(std::make_unique<TUnsavedWork>(workspace)) {}
+
+TCampaigns::~TCampaigns() = default;
+
 bool TCampaigns::DirtyWork() {
   emit w_.Campaign.FlushEdits();
   if (!w_.Campaign.IsOpen() || !w_.Campaign.IsDirty()) return true;
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsFileChanged", w_.Campaign.Name()),
                                    .caption = Loc("qsFileChangedCaption"),
                                    .acts = {"qsSave", "qsDontSave"}});
+  if (act == "qsDontSave") unsaved_->Drop();
   return act == "qsSave" ? SaveCampaign() : act.has_value();
 }
 
@@ -124,6 +130,7 @@ TCampaignDocument TCampaigns::NewDocument() const {
     message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
     w_.Program.GiveTo(message.HeaderInfos);
   });
+  TSenders(w_).GiveOwn(document);
   return document;
 }
 
@@ -190,7 +197,10 @@ bool TCampaigns::LoadCampaign(std::string folder) {
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
   }
-  if (isCampaign && Open(folder)) return true;
+  if (isCampaign && Open(folder)) {
+    unsaved_->Offer();
+    return true;
+  }
   if (!isCampaign || !w_.Campaign.IsOpen()) LastCampaignNotPresent(true);
   return false;
 }
@@ -272,6 +282,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       preferences.ForgetTracking();
       preferences.Tracking.FormerIds.clear();
     }
+    if (!preferences.Tracking.Id.empty()) TSenders(w_).NoteFirst(document);
   }
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
   if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
@@ -332,8 +343,7 @@ bool TCampaigns::FitCharset() {
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
                                    .caption = Loc("qsDialogCaptionAttention"),
-                                   .acts = {"qsSwitchToUtf8"},
-                                   .leave = "qsDontSwitch"});
+                                   .acts = {"qsSwitchToUtf8"}});
   if (!act) return false;
   content.SetProjectCharset("UTF-8");
   return true;
@@ -354,7 +364,10 @@ bool TCampaigns::SaveCampaign() {
   bool saved = false;
   for (int tries = 0; tries < 10 && !saved; ++tries) { // others may save at the same moment
     const TCampaignWatch::Found found = w_.Watch.Look(TCampaignWatch::Purpose::Write);
-    if (found == TCampaignWatch::Found::Undecided) break;
+    if (found == TCampaignWatch::Found::Undecided) {
+      if (!w_.Watch.HasFailed()) return false; // the person wants it so, or knows that the disk is away
+      break;
+    }
     if (found == TCampaignWatch::Found::Asked && !campaign.IsDirty())
       return campaign.IsOpen(); // or saved as another one
     if (!FitCharset()) break;
@@ -362,9 +375,7 @@ bool TCampaigns::SaveCampaign() {
     if (!saved && !campaign.Seen.AreTouched(campaign.Folder)) break;
   }
   if (!saved) {
-    const bool isAway = StateOfFolder(campaign) == FolderState::Away; // the watch has said so
-    if (!isAway)
-      w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
+    w_.Ask.Ask({.text = Loc("qsSaveError"), .caption = Loc("qsDialogCaptionAttention"), .picture = Picture::Error});
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
@@ -461,6 +472,14 @@ bool TCampaigns::SaveCampaignAs() {
 
 bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list,
                                                  CopiedPeople people) {
+  return CreateFrom(source, list, people, Reached::Forget);
+}
+
+bool TCampaigns::CreateFromUnsaved(const std::string &copy) {
+  return CreateFrom(copy, nullptr, CopiedPeople::All, Reached::Keep);
+}
+
+bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached) {
   if (!DirtyWork()) return false;
   std::string folder;
   {
@@ -470,19 +489,27 @@ bool TCampaigns::CreateNewCampaignFromAnotherOne(const std::string &source, cons
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = NewDocument();
-  return MakeCopy(document, source, folder, [&] {
-    document.Load(source);
-    if (list) document.Recipients = *list;
-    if (people == CopiedPeople::Nobody) {
-      document.Recipients.Clear(); // its columns stay, which the message uses
-      document.Renewed.clear();
-    }
-    ForcePath(folder);
-    for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
-      if (DirectoryExists(source + part)) CopyTree(source + part, folder);
-    for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
-      if (FileExists(source + file)) CopyFile(source + file, folder + file);
-  });
+  bool wasSent = false;
+  const bool made = MakeCopy(
+      document, source, folder,
+      [&] {
+        document.Load(source);
+        wasSent = !document.Preferences.Tracking.Id.empty();
+        if (list) document.Recipients = *list;
+        if (people == CopiedPeople::Nobody) {
+          document.Recipients.Clear(); // its columns stay, which the message uses
+          document.Renewed.clear();
+        }
+        ForcePath(folder);
+        for (const char *part : {"Html/", CampaignFolder::Attached, CampaignFolder::Text, CampaignFolder::Recipients})
+          if (DirectoryExists(source + part)) CopyTree(source + part, folder);
+        for (const char *file : {CampaignFile::Preferences, CampaignFile::Header, CampaignFile::Rules})
+          if (FileExists(source + file)) CopyFile(source + file, folder + file);
+      },
+      reached);
+  // The copy may be for another company.
+  if (made && wasSent && !IsFromElsewhere(source, w_.Folders.ApplicationData())) TSenders(w_).NoteFirst(w_.Campaign);
+  return made;
 }
 
 bool TCampaigns::CreateFromMark(const TRowView &view) {
@@ -588,6 +615,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
+  NoteBeside(w_, [&] { unsaved_->DropLeft(folder); });
   ForgetPlannedSend(w_.Settings, {folder, {}});
   if (!wasOpen) return true;
 

@@ -3,19 +3,22 @@
 #pragma once
 #include "campaign/CampaignDocument.h"
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 class TProgress;
 class TRowView;
+class TUnsavedWork;
 class TWorkspace;
 struct TNameRequest;
 struct TPlannedSend;
 
 class TCampaigns {
 public:
-  explicit TCampaigns(TWorkspace &workspace) : w_(workspace) {}
+  explicit TCampaigns(TWorkspace &workspace);
+  ~TCampaigns();
 
   /// Offers to save the open campaign before another takes its place. False: everything stays.
   bool DirtyWork();
@@ -43,6 +46,8 @@ public:
   /// A new campaign with the message and the recipients of another, or with the given list.
   bool CreateNewCampaignFromAnotherOne(const std::string &source, const TDataList *list = nullptr,
                                        CopiedPeople people = CopiedPeople::All);
+  /// The same with unsaved changes of a campaign that is gone. Who was reached stays so.
+  bool CreateFromUnsaved(const std::string &copy);
   /// A new campaign for the marked people: an empty one, or with the message of the open one.
   bool CreateFromMark(const TRowView &view);
   /// Asks first. True when the program goes on with the same campaign as before.
@@ -76,17 +81,21 @@ public:
   /// What another start of the program handed over, line by line: a campaign for a list ("-QM", "-QN").
   void HandOver(const std::vector<std::string> &lines);
 
+  /// What a crash or a power cut would take.
+  TUnsavedWork &Unsaved() { return *unsaved_; }
+
 private:
   bool Recall(const TPlannedSend &planned, const std::function<void()> &onBegin);
   void AskAboutLostPlan(const TPlannedSend &planned);
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;
   std::string AskForFolder(TNameRequest request);
+  enum class Reached { Forget, Keep };
+  bool CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached);
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
   std::optional<bool> IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);
-  enum class Reached { Forget, Keep };
   bool SaveCopy(const TNameRequest &request, Reached reached = Reached::Forget);
   std::string PlaceOfFiles() const;
   /// Stores the document in a new folder, which `copyFiles` fills first, as a campaign that was never sent.
@@ -94,5 +103,6 @@ private:
                 const std::function<void()> &copyFiles, Reached reached = Reached::Forget);
 
   TWorkspace &w_;
+  const std::unique_ptr<TUnsavedWork> unsaved_;
   std::string handOverMode_, handedList_;
 };

@@ -27,6 +27,7 @@
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/StoredSending.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/WhoSaysNo.h"
 
 namespace {
@@ -139,6 +140,9 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
   AddFileSources(Sources, Ask);
   AddContactSources(Sources, Ask, {.WindowsContacts = GetSysFolder(ShellFolder::Home) + "Contacts/"});
   QObject::connect(&Campaign, &TCampaign::Opened, &RoutingSessions, [this] { Collections.KeepRoutingIds(); });
+  TUnsavedWork &unsaved = Campaigns.Unsaved();
+  QObject::connect(&Recipients, &TRecipients::DestFileChanged, &unsaved, &TUnsavedWork::Keep);
+  QObject::connect(&Contents, &TConditionalContents::Changed, &unsaved, &TUnsavedWork::KeepSoon);
 }
 
 TWorkspace::~TWorkspace() = default;

@@ -100,6 +100,28 @@ TEST(Hyperlink, WithoutTrackingALinkIsFollowedOnWishOnly) {
   EXPECT_FALSE(HintOfLink(content, "#top", "").Tracked);
 }
 
+TEST(Hyperlink, OnlyTheChangedLinkUnsubscribesAmongThoseToOnePage) {
+  const std::string shop = "http://shop.example/", own = shop + "#unsubscribe-link";
+  for (const bool servicePage : {false, true}) {
+    TMessageContent content;
+    content.SetSource("<a href='" + shop + "'>buy</a><a href='" + shop + "'>no more</a>");
+    THyperlinkEdit link(content, servicePage, shop);
+    link.Unsubscribe(true);
+    const THyperlink result = link.Result();
+    EXPECT_EQ(result.Address, own);
+    content.SetSource("<a href='" + shop + "'>buy</a><a href='" + own + "'>no more</a>");
+    StoreHyperlink(content, result);
+    EXPECT_FALSE(content.Links.Find(shop)->Unsubscribe);
+    EXPECT_EQ(content.Links.IsLinkForUSB()->Url, own);
+    EXPECT_THAT(KnownAddresses(content), testing::ElementsAre(shop));
+
+    THyperlinkEdit back(content, servicePage, own);
+    EXPECT_TRUE(back.Unsubscribes());
+    back.Unsubscribe(false);
+    EXPECT_EQ(back.Result().Address, shop);
+  }
+}
+
 TEST(Hyperlink, TheServicesPageNeedsNoAddress) {
   TMessageContent content;
   THyperlinkEdit link(content, true, "");

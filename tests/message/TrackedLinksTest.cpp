@@ -1,5 +1,22 @@
 #include "message/TrackedLinks.h"
+#include "message/LinkPlaces.h"
 #include <gtest/gtest.h>
+
+TEST(LinkPlaces, TheAddressOfThePlaceThatUnsubscribes) {
+  for (const auto &[address, own] :
+       {std::pair<std::string, std::string>{"https://a.eg", "https://a.eg#unsubscribe-link"},
+        {"https://a.eg/?m={Email}#end", "https://a.eg/?m={Email}#end&unsubscribe-link"},
+        {"mailto:a@b.eg", "mailto:a@b.eg?keywords=unsubscribe-link"},
+        {"mailto:a@b.eg?subject=x", "mailto:a@b.eg?subject=x&keywords=unsubscribe-link"}}) {
+    EXPECT_EQ(AddressToUnsubscribe(address), own);
+    EXPECT_EQ(AddressToUnsubscribe(own), own);
+    EXPECT_EQ(AddressBeforeUnsubscribing(own), address);
+    EXPECT_EQ(AddressBeforeUnsubscribing(AddressOfFormer(own, 12)), address);
+  }
+  EXPECT_EQ(AddressToUnsubscribe(UnsubscribePlaceholder), UnsubscribePlaceholder);
+  for (const char *foreign : {"https://a.eg/unsubscribe-link", "https://a.eg#unsubscribe-links", "unsubscribe-link"})
+    EXPECT_FALSE(IsAddressToUnsubscribe(foreign)) << foreign;
+}
 
 TEST(TrackedLinks, IdsAreNeverGivenTwice) {
   TTrackedLinks links;

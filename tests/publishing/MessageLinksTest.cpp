@@ -1,4 +1,5 @@
 #include "publishing/MessageLinks.h"
+#include "message/LinkPlaces.h"
 #include "peers/RawServer.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
@@ -47,16 +48,58 @@ TEST_F(MessageLinks, OneLinkUnsubscribesAndIsTracked) {
   const size_t a = Index(upper), b = Index("http://b.example/"), script = Index("javascript:x()");
   links.SetTracked(b, false);
   links.SetUnsubscribe(a, true);
-  links.SetUnsubscribe(b, true);
+  links.SetUnsubscribe(Index("http://b.example/"), true);
+  const std::string chosen = AddressToUnsubscribe("http://b.example/");
   EXPECT_EQ(Marks(upper), "T");
-  EXPECT_EQ(Marks("http://b.example/"), "TU");
-  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "http://b.example/");
-  links.SetTracked(b, false);
-  EXPECT_EQ(Marks("http://b.example/"), "");
+  EXPECT_EQ(Marks(chosen), "TU");
+  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, chosen);
+  links.SetTracked(Index(chosen), false);
+  EXPECT_EQ(Marks(chosen), "");
   EXPECT_FALSE(Content().Links.IsLinkForUSB());
   links.SetTracked(script, true);
   EXPECT_EQ(Marks("javascript:x()"), "");
   EXPECT_TRUE(session.Campaign.IsDirty());
+}
+
+TEST_F(MessageLinks, ThePersonChoosesTheLinkThatUnsubscribesAmongThoseToOnePage) {
+  const std::string shop = "http://shop.example/?a=1&b=2", own = shop + "#unsubscribe-link",
+                    other = "http://b.example/";
+  const auto page = [](const std::string &first, const std::string &second, const std::string &third) {
+    const auto link = [](const std::string &address, const char *text) {
+      return "<a href=\"" + Replace(address, "&", "&amp;") + "\">" + text + "</a>";
+    };
+    return link(first, "<img alt=\"Logo\" src=\"http://shop.example/l.png\">") + link(second, "Roses") +
+           link(third, "Roses") + link("http://b.example/", "b");
+  };
+  struct {
+    const char *text;   // as a person has written it
+    std::string chosen; // the same with the choice
+  } const texts[] = {
+      {"Roses ( %s ), more: ( %s ) ( %s )", "Roses ( " + shop + " ), more: ( " + own + " ) ( " + shop + " )"},
+      {"Our shop: %s.", "Our shop: " + shop + "."}};
+  for (const UnsubscribeKind kind : {UnsubscribeKind::Own, UnsubscribeKind::Service})
+    for (const auto &[written, chosen] : texts) {
+      Open(page(shop, shop, shop));
+      const std::string text = Replace(written, "%s", shop);
+      Content().SetText(text);
+      session.Campaign.ChangePreferences(
+          [&](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = static_cast<int>(kind); });
+      session.Person.AnswerChoice(1);
+      const auto place = links.AskUnsubscribePlace(Index(shop));
+      ASSERT_EQ(place, 1u);
+      links.SetUnsubscribe(Index(shop), true, *place);
+      EXPECT_EQ(Content().GetSource(), page(shop, own, shop));
+      EXPECT_EQ(Content().GetText(), chosen);
+      EXPECT_EQ(Marks(shop), "T");
+      EXPECT_EQ(Marks(own), "TU");
+      Content().SetSource(Content().GetSource() + Link(shop));
+      EXPECT_EQ(Marks(shop), "T") << "a link that is added later";
+
+      links.SetUnsubscribe(Index(other), true);
+      EXPECT_EQ(Content().GetText(), text);
+      EXPECT_EQ(Marks(shop), "T");
+      EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, AddressToUnsubscribe(other));
+    }
 }
 
 TEST_F(MessageLinks, MarksWaitUntilTheCampaignIsFollowed) {
@@ -81,13 +124,14 @@ TEST_F(MessageLinks, AFieldShowsTheChosenRecipientButNobodyIsUnsubscribed) {
   const auto preview = [&](const std::string &address) { return links.PreviewAddress(Index(address)); };
   EXPECT_EQ(preview(page), "http://a.example/?m=joe%40b.example&n=Joe%20Doe");
   links.SetUnsubscribe(Index(bye), true);
-  EXPECT_EQ(preview(bye), "http://a.example/bye?m=jane.doe%40example.com");
+  const std::string chosen = AddressToUnsubscribe(bye);
+  EXPECT_EQ(preview(chosen), "http://a.example/bye?m=jane.doe%40example.com#unsubscribe-link");
   EXPECT_EQ(preview("http://YourUnsubscribeLink"), "");
   EXPECT_EQ(preview("mailto:me@a.example"), "");
   session.Account.wwwRoot = "http://service.example/";
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = 1; });
-  EXPECT_THAT(preview(bye), StartsWith("http://service.example/0/usb.htm?l="));
-  EXPECT_THAT(links.Caption(links.Items()[Index(bye)]), StartsWith("Unsubscribe ("));
+  EXPECT_THAT(preview(chosen), StartsWith("http://service.example/0/usb.htm?l="));
+  EXPECT_THAT(links.Caption(links.Items()[Index(chosen)]), StartsWith("Unsubscribe ("));
 }
 
 TEST_F(MessageLinks, OnlyWhoAsksForItSeesTheOwnNetwork) {

@@ -94,6 +94,14 @@ TEST_F(RecipientColumns, DeletingAColumnTellsThatATextForSomeNeedsIt) {
     EXPECT_FALSE(columns.ColumnDeletion(Field(caption)));
   }
   EXPECT_THAT(ask.Asked, ElementsAre(testing::Not(HasSubstr("{")), HasSubstr("{Ville}")));
+  const auto condition = [this] { return campaign.References.GetContentWithName("offer", "c")->Rules[0].Field; };
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(columns.ColumnDeletion(Field("Ville")));
+  EXPECT_EQ(condition(), "");
+  recipients.Undo();
+  EXPECT_EQ(condition(), "Ville");
+  recipients.Redo();
+  EXPECT_EQ(condition(), "");
 }
 
 TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {

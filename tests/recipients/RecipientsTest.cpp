@@ -3,6 +3,7 @@
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
+#include "recipients/RecipientColumns.h"
 #include <filesystem>
 
 using testing::ElementsAre;
@@ -17,6 +18,11 @@ protected:
     for (int i = 0; i < List().GetCount(); ++i)
       if (List().Get(i).GetFlag(RowFlag::Marked)) marked.push_back(i);
     return marked;
+  }
+  static std::string Join(const std::vector<std::string> &values) {
+    std::string text;
+    for (const std::string &value : values) text += "|" + value;
+    return text;
   }
   void Type(int row, const std::string &caption, const std::string &text) {
     recipients.SetCell(List().Get(row), Field(caption), text);
@@ -180,6 +186,63 @@ TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   EXPECT_FALSE(FileExists(folder + CampaignFile::Reached));
 }
 
+// What is taken back
+
+TEST_F(Recipients, WhateverAPersonDidIsTakenBack) {
+  Open("Email\tNom\r\na@x.example\tA\r\nb@x.example\tB\r\na@x.example\tC\r\n");
+  const auto text = [this] { return List().Fields().Header(',') + Join(Values("Email")) + Join(Values("Nom")); };
+  TRecipientColumns columns(campaign, recipients, ask);
+  const std::pair<const char *, std::function<void()>> commands[] = {
+      {"deletes", [&] { recipients.DeleteRows({List().Get(1)}); }},
+      {"types", [&] { Type(0, "Nom", "Z"); }},
+      {"types an address", [&] { Type(0, "Email", "z@x.example"); }},
+      {"pastes cells", [&] { recipients.SetCells({List().Get(0)}, {Field("Nom")}, "1\t2\n3"); }},
+      {"pastes people",
+       [&] {
+         recipients.InsertLines(0, {"d@x.example\tD\n", {Field("Email"), Field("Nom")}});
+       }},
+      {"mistypes one", [&] { Type(0, "Email", "e@x,example"); }},
+      {"corrects", [&] { recipients.MarkDest(recipients.View, MarkRule::Correct); }},
+      {"deletes a column", [&] { ask.Answer(Modal::Yes), columns.ColumnDeletion(Field("Nom")); }},
+      {"inserts one", [&] { columns.ColumnInsertion("Nom", ContentKind::None, 0); }},
+      {"imports", [&] { recipients.SrcSelectText(File("new.csv", "Mail;Nom\ne@x.example;E\n")); }},
+      {"adds a list", [&] { recipients.Complete(RecipientsTextImport("Email;Nom\nf@x.example;F\n", "more")); }},
+  };
+  std::vector<std::string> texts;
+  for (const auto &[what, run] : commands) {
+    texts.push_back(text());
+    run();
+    ASSERT_NE(text(), texts.back()) << what;
+  }
+  const std::string last = text();
+  for (size_t i = std::size(commands); i-- > 0;) {
+    recipients.Undo();
+    EXPECT_EQ(text(), texts[i]) << "who " << commands[i].first;
+  }
+  EXPECT_FALSE(recipients.History.CanUndo());
+  EXPECT_EQ(campaign.Preferences.LastImportFile, "");
+  while (recipients.History.CanRedo()) recipients.Redo();
+  EXPECT_EQ(text(), last);
+}
+
+TEST_F(Recipients, WhoWasReachedStaysSoWhateverIsTakenBack) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t\r\nc@x.example\t1\r\n");
+  ask.Answer(Modal::Yes);
+  recipients.DeleteRows({List().Get(0), List().Get(2)});
+  const std::string others[] = {"c@x.example"};
+  campaign.Reached.Free(List(), others); // he may have it again, and isn't in the list just now
+  recipients.Undo();
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", ""));
+  Type(0, "Email", "d@x.example");
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
+  recipients.Undo();
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "c@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", ""));
+  Type(1, "Email", "e@x.example");
+  ASSERT_TRUE(recipients.EmailsDbMerge()); // a send begins
+  EXPECT_FALSE(recipients.History.CanUndo());
+}
+
 // The journal of a send
 
 TEST_F(Recipients, WhomAnInterruptedSendHasReachedIsKnownWhenTheCampaignOpens) {
@@ -255,6 +318,24 @@ TEST_F(Recipients, PastedValuesFindTheirColumns) {
     recipients.InsertLines(-1, RowsOfSpreadsheet(TextOfSpreadsheet(text), {0, 1}, List()));
     EXPECT_EQ(Values("Nom"), names) << what;
     EXPECT_EQ(Values("Email"), addresses) << what;
+  }
+}
+
+TEST_F(Recipients, PeopleWithoutHeadingsBeginInTheChosenColumn) {
+  const struct {
+    const char *what, *text, *chosen, *row;
+  } cases[] = {
+      {"where the block belongs", "Max\tMuster\tm@x.example\n", "First", "||Max|Muster|m@x.example"},
+      {"whole rows", "7\tHerr\tMax\tMuster\tm@x.example\n", "First", "7|Herr|Max|Muster|m@x.example"},
+      {"no room there", "7\tHerr\tMax\tm@x.example\n", "Last", "7|Herr|Max||m@x.example"},
+      {"the address first", "m@x.example\tMax\tMuster\n", "First", "||Max|Muster|m@x.example"},
+  };
+  for (const auto &[what, text, chosen, row] : cases) {
+    Open("No\tTitle\tFirst\tLast\tEmail\r\n");
+    const TRow last = recipients.InsertLines(-1, RowsOfSpreadsheet(text, {0, 1, 2, 3, 4}, List(), Field(chosen)));
+    std::vector<std::string> values;
+    for (int field = 0; field < 5; ++field) values.emplace_back(last.GetField(field));
+    EXPECT_EQ(Join(values).substr(1), row) << what;
   }
 }
 

@@ -7,6 +7,7 @@
 #include "online/LinksList.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
+#include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -115,11 +116,12 @@ TMessageSnapshot TrackedCampaign(const TServicePeer &service) {
 }
 
 /// The address of a link in the message of one recipient.
-std::string SentAddress(const TMessageSnapshot &campaign, std::string_view url, bool unsubscribe) {
+std::string SentAddress(const TMessageSnapshot &campaign, std::string_view url, bool unsubscribe,
+                        const std::string &key = RecipientKey(7)) {
   const TTrackedLink *link = campaign.Links.Find(url);
   const std::string marked =
       GetTRKURL(campaign, url, link ? link->LinkId : TTrackedLinks::OpeningId, false, unsubscribe);
-  return GetTRKURLFinal(campaign, marked, "anna+news@example.com", RecipientKey(7), "de", AddressPart::Whole);
+  return GetTRKURLFinal(campaign, marked, "anna+news@example.com", key, "de", AddressPart::Whole);
 }
 
 } // namespace
@@ -218,7 +220,7 @@ TEST(Service, FollowsLinksOfMessages) {
 
 TEST(Service, UnsubscribesByEveryKindOfLink) {
   const TServicePeer &service = Service();
-  const std::string url = "http://shop.example.com/bye";
+  const std::string url = "http://shop.example.com/bye", anna = lowercaseStringToMd5("anna+news@example.com");
   for (const SendMode mode : {SendMode::Direct, SendMode::Relay})
     for (const UnsubscribeKind kind :
          {UnsubscribeKind::Own, UnsubscribeKind::Service, UnsubscribeKind::ServiceConfirmed}) {
@@ -229,7 +231,7 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
       campaign.Links.AddTrackedLink(url, true);
       ASSERT_THAT(Ask(service, "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
 
-      const std::string address = SentAddress(campaign, url, true);
+      const std::string address = SentAddress(campaign, url, true, anna);
       TFollowed followed = Follow(address);
       if (kind == UnsubscribeKind::Own) {
         EXPECT_EQ(followed.location, url);
@@ -243,15 +245,17 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
         EXPECT_EQ(followed.status, 200);
       }
       EXPECT_THAT(HitsOf(FetchResults(service, campaign.Tracking.CampaignId)),
-                  ElementsAre(Pair(std::to_string(campaign.Links.Find(url)->LinkId), RecipientKey(7))));
+                  ElementsAre(Pair(std::to_string(campaign.Links.Find(url)->LinkId), anna)));
       if (kind == UnsubscribeKind::Own) continue;
       const std::string language = mode == SendMode::Direct ? "de" : "fr"; // the relay knows no recipient's language
       EXPECT_THAT(followed.page,
                   AllOf(HasSubstr("<b>anna+news@example.com</b>"), HasSubstr("mailto:admin@shop.example.com"),
                         HasSubstr("<html lang=\"" + language + "\">")));
+      EXPECT_THAT(Follow(SentAddress(campaign, url, true)).page, Not(HasSubstr("<b>anna+news")))
+          << "whoever's key stands in the link is unsubscribed";
       if (mode == SendMode::Relay) continue;
 
-      const std::string damaged = Replace(address, HTTPEncode(RecipientKey(7)), "damaged");
+      const std::string damaged = Replace(address, HTTPEncode(anna), "damaged");
       for (const char *body : {"", "List-Unsubscribe=One-Click"}) {
         followed = Follow(damaged, body);
         EXPECT_EQ(followed.status, 404);
@@ -321,6 +325,16 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
             404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1, 1)).status, 404);
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ub?", std::string(70000, 'x')).status, 413);
+}
+
+/// Of a company with hundreds of campaigns.
+TEST(Service, TakesLongLists) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service);
+  std::vector<TListedLink> links;
+  for (int i = 1; i <= 1000; ++i) links.push_back({campaign, i, "http://shop.example.com/" + std::to_string(i)});
+  EXPECT_THAT(SaveLinks(service, links), HasSubstr("LinksList Saved"));
+  EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1000, 1)).location, "http://shop.example.com/1000");
 }
 
 TEST(Service, ObeysOnlyWhoKnowsItsSecret) {

@@ -97,7 +97,7 @@ TEST_F(CampaignWatch, OnePersonWritesAtATime) {
   Type(other, 0, "Name", "Bob's");
   ask.Answer(TAnswer{.button = Modal::Cancel, .closed = true});
   EXPECT_FALSE(other.Campaigns.SaveCampaign()) << "nothing is decided";
-  EXPECT_THAT(ask.Asked, Contains(HasSubstr("is changing the campaign")));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("is changing the campaign"))) << "and who has chosen that needs no word";
   EXPECT_TRUE(other.Campaign.IsDirty());
   ask.Answer(Modal::Cancel); // "Later"
   EXPECT_EQ(other.Watch.Look(), Found::Undecided);

@@ -147,7 +147,8 @@ const TSaying files_[] = {
     {CampaignFile::Recipients, nullptr, Does::TakesIt},
     {CampaignFile::RecipientColumns, nullptr, Does::TakesIt},
     {CampaignFile::Rules, nullptr, Does::TakesIt},
-    {CampaignFile::History, nullptr, Does::TakesIt}, // only shown
+    {CampaignFile::TextsForSome, "[General]\r\nVersion=1000\r\n", Does::TakesIt}, // read by its own message alone
+    {CampaignFile::History, nullptr, Does::TakesIt},                              // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
     {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt}, // counted by its own report alone

@@ -1,5 +1,6 @@
 #include "contents/windows/ContentTabs.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "contents/ConditionalContents.h"
 #include "contents/TextFiles.h"
 #include "editor/windows/DesignView.h"
@@ -38,21 +39,24 @@ struct TContentTabs::TTexts {
 /// What the views edit. Contents can't hold the characters that part texts in their files.
 class TContentTabs::THeldText : public TEditedText {
 public:
-  THeldText(std::shared_ptr<TTexts> texts, std::string TTexts::*text, std::string folder, bool isContent)
-      : texts_(std::move(texts)), text_(text), folder_(std::move(folder)), isContent_(isContent) {}
+  THeldText(std::shared_ptr<TTexts> texts, std::string TTexts::*text, std::string folder, const TCampaign *ofCampaign)
+      : texts_(std::move(texts)), text_(text), folder_(std::move(folder)), campaign_(ofCampaign) {}
   std::string Get() const override { return (*texts_).*text_; }
   void Set(const std::string &text) override {
     const std::string part = text_ == &TTexts::html ? PartOfPage(text) : text;
-    (*texts_).*text_ = isContent_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;
+    (*texts_).*text_ = campaign_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;
     if ((*texts_).*text_ != part) QApplication::beep();
   }
   std::string Folder() const override { return folder_; }
+  std::string SecondFolder() const override {
+    return campaign_ ? campaign_->Folder + CampaignFolder::TextsForSome : "";
+  }
 
 private:
   std::shared_ptr<TTexts> texts_;
   std::string TTexts::*text_;
   std::string folder_;
-  bool isContent_;
+  const TCampaign *campaign_; // for a content, of which it may have words of its own
 };
 
 TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
@@ -64,7 +68,7 @@ TContentTabs::TContentTabs(TWorkspace &workspace, Kind kind)
                                        : TSignatures::PicturesFolder(workspace.Folders.ApplicationData());
   if (!isContent) ForcePath(folder); // nobody else makes it
   const auto held = [&](std::string TTexts::*text) {
-    return std::make_unique<THeldText>(texts_, text, folder, isContent);
+    return std::make_unique<THeldText>(texts_, text, folder, isContent ? &workspace.Campaign : nullptr);
   };
   design_ = new TDesignView(workspace, *commands_, held(&TTexts::html));
   design_->LightenPicture = workspace.LightenPicture;
@@ -246,7 +250,8 @@ void TContentTabs::Import() {
   if (!text) return;
   Html();
   const std::string stored = isText ? *text : design_->Pictures().TakeObjects(*text);
-  THeldText(texts_, isText ? &TTexts::text : &TTexts::html, "", kind_ == Kind::Content).Set(stored);
+  THeldText(texts_, isText ? &TTexts::text : &TTexts::html, "", kind_ == Kind::Content ? &workspace_.Campaign : nullptr)
+      .Set(stored);
   view->ShowContent();
 }
 

@@ -199,7 +199,8 @@ void TDesignView::Find(const std::string &text, bool fromStart, bool backward, s
 
 void TDesignView::ShowContent() {
   const std::string source = text_->Get();
-  const std::vector<std::string> folders{text_->Folder() + "Html/"};
+  std::vector<std::string> folders{text_->Folder() + "Html/"};
+  if (const std::string second = text_->SecondFolder(); !second.empty()) folders.push_back(second + "Html/");
   const bool isSamePage = editor_->Folders == folders && !editor_->IsDown() && !isStale_;
   if (source == shown_ && isSamePage) return;
   isStale_ = false;

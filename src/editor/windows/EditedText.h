@@ -15,6 +15,8 @@ public:
   virtual void Touched() {}
   /// Its pictures lie below this folder, in "Html/".
   virtual std::string Folder() const = 0;
+  /// Those of others that it shows may lie below this one; empty without.
+  virtual std::string SecondFolder() const { return ""; }
 };
 
 class TMessageHtml : public TEditedText {

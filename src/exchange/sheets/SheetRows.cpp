@@ -73,6 +73,7 @@ void TSheetRows::Cell(int column, std::string_view value) {
   text_.append(static_cast<size_t>(column - column_), '\t');
   column_ = column;
   AppendCell(text_, value, keepsBreaks_);
+  breaks_ += static_cast<int>(std::ranges::count(value, '\n'));
   CheckSize(text_.size());
 }
 
@@ -152,6 +153,7 @@ TImportedList TSheetRows::TakeList(const std::string &name) {
     text_ = {};
   }
   imported.HiddenRows = hidden_;
+  imported.LineBreaks = breaks_;
   return imported;
 }
 

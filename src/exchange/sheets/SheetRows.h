@@ -53,7 +53,7 @@ private:
   int column_ = 0; // of the present row
   int count_ = 0;
   int seen_ = 0; // empty rows too
-  int hidden_ = 0;
+  int hidden_ = 0, breaks_ = 0;
   std::set<int> lacking_; // columns with formulas without a result
   int lackingCells_ = 0;
   bool takesHidden_ = false;

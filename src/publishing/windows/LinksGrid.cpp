@@ -115,10 +115,24 @@ void TLinksGrid::DoubleClicked(int column, int row) {
   const auto index = static_cast<size_t>(row);
   if (!link || (column != Tracked && column != Unsubscribe) || !links_.CanMark(index)) return;
   chosen_ = link->Address; // the grid hasn't told yet
-  const bool on = column == Tracked ? !link->Tracked : !link->Unsubscribe;
-  if (column == Tracked) links_.SetTracked(index, on);
-  else links_.SetUnsubscribe(index, on);
-  if (on) links_.FollowMarks();
+  const bool isSet = column == Unsubscribe ? ChangeUnsubscribe(row) : !link->Tracked;
+  if (column == Tracked) links_.SetTracked(index, isSet);
+  if (isSet) links_.FollowMarks();
+}
+
+bool TLinksGrid::ChangeUnsubscribe(int row) {
+  const TMessageLink *link = Link(row);
+  const bool on = link && !link->Unsubscribe;
+  const auto index = static_cast<size_t>(row);
+  const std::optional<size_t> place = on ? links_.AskUnsubscribePlace(index) : 0;
+  if (!link || !place) return false;
+  links_.SetUnsubscribe(index, on, *place);
+  for (size_t i = 0; i < links_.Items().size(); ++i) // the place may have a row of its own now
+    if (links_.Items()[i].Unsubscribe) {
+      chosen_ = links_.Items()[i].Address;
+      SetSelectedRow(static_cast<int>(i));
+    }
+  return on;
 }
 
 void TLinksGrid::ShowHint(const TCol *col, int row) {

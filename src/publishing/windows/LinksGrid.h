@@ -10,6 +10,8 @@ public:
   explicit TLinksGrid(TMessageLinks &links);
   /// After the list, a mark or the language has changed. The same link stays chosen.
   void Refresh();
+  /// Asks before people unsubscribe by a link. False when they don't.
+  bool ChangeUnsubscribe(int row);
 
   std::string GetCellText(const TCol &col, int row) const override;
 

@@ -87,8 +87,7 @@ QWidget *TLinksView::MakeToolBar() {
 }
 
 void TLinksView::UnsubscribeClicked() {
-  const bool on = unsubscribe_->isChecked();
-  if (!on || links_.MayUnsubscribe(Index())) links_.SetUnsubscribe(Index(), on);
+  grid_->ChangeUnsubscribe(grid_->GetSelectedRow());
   Update();
 }
 

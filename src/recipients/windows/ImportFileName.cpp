@@ -28,8 +28,9 @@ TImportFileName::TImportFileName(QWidget *parent) : QWidget(parent) {
   setFont(Face(Type::Small));
 }
 
-void TImportFileName::SetLastImportedDestFileName(const std::string &tag) {
+void TImportFileName::SetLastImportedDestFileName(const std::string &tag, bool isRefreshed) {
   tag_ = tag;
+  isRefreshed_ = isRefreshed;
   setVisible(!tag.empty());
   setToolTip(Text());
   setAccessibleName(Text());
@@ -38,7 +39,8 @@ void TImportFileName::SetLastImportedDestFileName(const std::string &tag) {
 
 QString TImportFileName::Text() const {
   const std::string colon = InterfaceLanguage() == "fr" ? " : " : ": ";
-  return QString::fromStdString(Loc("qsLastImportedSource") + colon + SourceName(tag_));
+  const std::string advice = isRefreshed_ ? ". " + Loc("qsRefreshedSource") : "";
+  return QString::fromStdString(Loc("qsLastImportedSource") + colon + SourceName(tag_) + advice);
 }
 
 QSize TImportFileName::sizeHint() const { return {200, fontMetrics().height() + 2 * Space::Tight}; }

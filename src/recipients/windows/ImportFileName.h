@@ -10,8 +10,8 @@ class TImportFileName : public QWidget {
   Q_OBJECT
 public:
   explicit TImportFileName(QWidget *parent = nullptr);
-  /// Hidden without a source.
-  void SetLastImportedDestFileName(const std::string &tag);
+  /// Hidden without a source. People are told where to change values that are fetched again.
+  void SetLastImportedDestFileName(const std::string &tag, bool isRefreshed = false);
   QString Text() const;
   QSize sizeHint() const override;
 
@@ -21,4 +21,5 @@ protected:
 
 private:
   std::string tag_;
+  bool isRefreshed_ = false;
 };

@@ -224,7 +224,7 @@ void TPersonForm::StoreAll() {
 
 void TPersonForm::Store(TFieldPanel &panel) {
   if (!panel.IsEdited() || !row_ || panel.Field < 0) return;
-  recipients_.SetCell(row_, panel.Field, panel.Value());
+  recipients_.TypeInto(row_, panel.Field, panel.Value());
   panel.Taken(row_.GetField(panel.Field));
   emit Edited();
 }

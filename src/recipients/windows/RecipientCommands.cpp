@@ -8,6 +8,7 @@
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
 #include "sending/SendSettings.h"
+#include "shared/Acts.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -57,6 +58,7 @@ TRecipientCommands::TRecipientCommands(QWidget &page, TWorkspace &workspace, TRe
   connect(&view.Grid(), &TCustomGrille::Selected, this, &TRecipientCommands::Update);
   connect(&view.Grid(), &TCustomGrille::ColsChanged, this, [this] { PostOnce(this, "update", [this] { Update(); }); });
   connect(this, &TRecipientCommands::Edited, this, &TRecipientCommands::Update);
+  connect(&view.Grid(), &TRecipientsGrid::CellEdited, this, &TRecipientCommands::Update);
   connect(&view, &TRecipientsView::MarksChanged, this, &TRecipientCommands::Update);
   connect(this, &TRecipientCommands::Edited, &view, &TRecipientsView::RowsEdited);
 }
@@ -96,6 +98,10 @@ QMenu *TRecipientCommands::Menu(const char *name, const char *icon, const std::v
 // Rows
 
 void TRecipientCommands::AddRowCommands() {
+  Add(
+      "TBXUndo", "arrow-u-up-left", [this] { Return(&TRecipients::Undo); }, EditCommand::Undo);
+  Add(
+      "TBXRedo", "arrow-u-up-right", [this] { Return(&TRecipients::Redo); }, EditCommand::Redo);
   Add("Insrerundestinataire1", "user-plus", [this] { InsertRecipient(); });
   Add("TBXInsert", "plus",
       [this] { Grid().GetSelectMode() == SelectMode::Column ? InsertColumn() : InsertRecipient(); });
@@ -121,6 +127,8 @@ void TRecipientCommands::AddRowCommands() {
   Add("DestFileEditBut", "arrow-square-out", [this] { OpenInOtherProgram(); });
   Add("TBXShowSeek1", "magnifying-glass", [this] { view_->ShowSeek(true); });
   SetPageKey(page_, *Action("TBXShowSeek1"), Qt::CTRL | Qt::Key_F);
+  SetPageKey(page_, *Action("TBXUndo"), QKeySequence::Undo);
+  SetPageKey(page_, *Action("TBXRedo"), QKeySequence::Redo);
   Action("TBXPaste")->setShortcutContext(Qt::WindowShortcut); // without a first click into the list
 }
 
@@ -158,6 +166,7 @@ void TRecipientCommands::AddEmailTest() {
 
 void TRecipientCommands::InsertRecipient() {
   if (!workspace_.Campaign.IsOpen()) return;
+  const TListHistory::TStep step(recipients_.History);
   columns_.CreateDataField(ContentKind::Email);
   const int place = std::max(Grid().GetSelectedRow(), 0);
   Grid().InsertRow(Grid().GetRowCount() ? place : -1);
@@ -172,6 +181,7 @@ void TRecipientCommands::DuplicateRecipient() {
   if (!row) return QApplication::beep();
   const int place = Grid().GetSelectedRow();
   TDataList &list = recipients_.List();
+  const TListHistory::TStep step(recipients_.History);
   list.InsertLine(list.IndexOf(row) + 1, "").SetLine(row.Getline());
   Grid().SetSelectedRow(place + 1);
   emit Edited();
@@ -196,8 +206,19 @@ void TRecipientCommands::DeleteChosenRows() {
   emit Edited();
 }
 
+/// Who ticks people and clicks "Delete" means them, but the cell that is chosen may be meant, too.
 void TRecipientCommands::DeleteSelection() {
-  Grid().GetSelectMode() == SelectMode::Column ? DeleteColumn() : DeleteChosenRows();
+  if (Grid().GetSelectMode() == SelectMode::Column) return DeleteColumn();
+  const std::vector<TRow> marked = Grid().View().MarkedRows(), chosen = Grid().SelectedRows();
+  if (Grid().GetSelectMode() == SelectMode::Rows || marked.empty() || marked == chosen) return DeleteChosenRows();
+  const auto isMarked = [this](const TRow &row) { return Grid().View().IsMarked(row); };
+  if (std::ranges::all_of(chosen, isMarked)) return DeleteMarked(); // a tick chooses its row, too
+  const TAct act = AskAct(workspace_.Ask, {.text = LocFormat("qsDeleteWhich", static_cast<int>(marked.size())),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsDeleteMarked", "qsDeleteChosen"},
+                                           .enterLeaves = true});
+  if (act && recipients_.DeleteRows(act == "qsDeleteMarked" ? marked : chosen, TRecipients::Asking::OfReached))
+    emit Edited();
 }
 
 void TRecipientCommands::DVDoDelete() {
@@ -213,6 +234,15 @@ void TRecipientCommands::EmptyCell() {
   const TCol *col = Grid().GetSelectedCol();
   if (!col || col->ReadOnly || !Grid().GetCurrentRow()) return;
   recipients_.SetCell(Grid().GetCurrentRow(), col->Field, "");
+  emit Edited();
+}
+
+/// People see what has changed.
+void TRecipientCommands::Return(TRow (TRecipients::*way)()) {
+  const TRow row = (recipients_.*way)();
+  const int place = Grid().getRowIndex(row);
+  if (place >= 0)
+    Grid().GetSelectMode() == SelectMode::Rows ? Grid().SelectRows(place, place) : Grid().SetSelectedRow(place);
   emit Edited();
 }
 
@@ -261,7 +291,8 @@ void TRecipientCommands::DVDoPaste() {
   } else if (onCell && !HoldPeople(text)) {
     PasteCells(text);
   } else {
-    InsertRows(RowsOfSpreadsheet(text, Grid().ShownFields(), recipients_.List()));
+    const int chosen = onCell ? col->Field : -1;
+    InsertRows(RowsOfSpreadsheet(text, Grid().ShownFields(), recipients_.List(), chosen));
   }
   emit Edited();
 }
@@ -312,10 +343,12 @@ void TRecipientCommands::AddMarkCommands() {
   Add("TBXMarkNone", "square", [this] { MarkAll(Grid(), false); });
   Add("Marquerlaslection1", "selection", [this] { MarkSelection(Grid()); });
   Add("Inverserlemarquage1", "selection-inverse", [this] { InvertMarks(Grid(), RowsToMark::All); });
-  Add("Supprimerleslignesmarques1", "trash", [this] {
-    if (recipients_.DeleteMarked(Grid().View())) emit Edited();
-    emit Grid().RowStateChanged();
-  });
+  Add("Supprimerleslignesmarques1", "trash", [this] { DeleteMarked(); });
+}
+
+void TRecipientCommands::DeleteMarked() {
+  if (recipients_.DeleteMarked(Grid().View())) emit Edited();
+  emit Grid().RowStateChanged();
 }
 
 // Columns
@@ -411,6 +444,8 @@ void TRecipientCommands::Update() {
   };
   enable(canEdit, {"Insrerundestinataire1", "Insrerunecolonne1"});
   const bool inText = HasTextCursor();
+  enable(inText || (canEdit && recipients_.History.CanUndo()), {"TBXUndo"});
+  enable(inText || (canEdit && recipients_.History.CanRedo()), {"TBXRedo"});
   enable(inText || (canEdit && (!hasRows || mode != SelectMode::Column)), {"TBXPaste"});
   enable(hasRows, {"Inverserlemarquage1", "TBXMarkAll", "TBXMarkNone", "TBXShowSeek1", "aCheckEncoding"});
   enable(hasRows || inText, {"TBXSelectAll"});

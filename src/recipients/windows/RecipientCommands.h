@@ -40,6 +40,7 @@ public:
   void DVDoCopy();
   void DVDoCut();
   void DVDoPaste();
+  void Return(TRow (TRecipients::*way)());
   void OpenInOtherProgram();
   /// The chosen recipient's address is offered for tests from now on.
   void AddEmailTest();
@@ -62,6 +63,7 @@ private:
   void AddIndexCommands();
 
   void DeleteChosenRows();
+  void DeleteMarked();
   void PasteRecipients(std::string rows);
   void InsertRows(const TPastedRows &rows);
   void PasteCells(const std::string &cells);

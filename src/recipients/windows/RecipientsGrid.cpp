@@ -118,6 +118,13 @@ void TRecipientsGrid::ShowField(TCol &col) {
   col.SetVisible(IsShown(field));
 }
 
+void TRecipientsGrid::Sort(const std::function<void(TRowList &)> &sort) {
+  EndEdit(true); // a step of its own
+  const auto withoutArrow = [this] { return [this] { ClearSortList(); }; };
+  const TListHistory::TStep step(workspace_.Recipients.History, withoutArrow); // the order is saved with the list
+  TDataView::Sort(sort);
+}
+
 void TRecipientsGrid::RefreshCols() {
   for (int i = 0; i < GetColCount(); ++i)
     if (TCol &col = *GetCol(i); col.Field >= 0 && col.Field < Table().GetfieldCount()) ShowField(col);

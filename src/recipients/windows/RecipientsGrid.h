@@ -31,6 +31,7 @@ signals:
 
 protected:
   void ShowField(TCol &col) override;
+  void Sort(const std::function<void(TRowList &)> &sort) override;
   void showEvent(QShowEvent *event) override;
 
 private:

@@ -198,7 +198,7 @@ void TRecipientsPage::MakeMenus() {
                                   commands.Action("Supprimerlaslection1"), commands.Action("Marquerlaslection1")});
 
   QMenu *popup = commands.Menu("TBXDVDestPopup", "",
-                               {"TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1",
+                               {"TBXUndo", nullptr, "TBXCut", "TBXCopy", "TBXPaste", nullptr, "Insrerundestinataire1",
                                 "Dupliquerledestinataire1", "Supprimerlaslection1", "aAddEmailTest", nullptr,
                                 "Marquerlaslection1", "Inverserlemarquage1", "Supprimerleslignesmarques1", nullptr,
                                 "Insrerunecolonne1", "TBXColPropBtn", "Supprimerlacolonne1"});
@@ -254,8 +254,8 @@ std::vector<QMenu *> TRecipientsPage::Menus() { return {mainMenu_}; }
 std::vector<QAction *> TRecipientsPage::EditActions() {
   commands_->Update();
   std::vector<QAction *> actions;
-  for (const char *name : {"TBXCut", "TBXCopy", "TBXPaste", "TBXDelete", "TBXSelectAll", "", "Insrerunecolonne1",
-                           "Supprimerlacolonne1", "TBXColPropBtn", "", "TBXShowSeek1"})
+  for (const char *name : {"TBXUndo", "TBXRedo", "", "TBXCut", "TBXCopy", "TBXPaste", "TBXDelete", "TBXSelectAll", "",
+                           "Insrerunecolonne1", "Supprimerlacolonne1", "TBXColPropBtn", "", "TBXShowSeek1"})
     actions.push_back(*name ? commands_->Action(name) : nullptr);
   return actions;
 }
@@ -270,7 +270,8 @@ void TRecipientsPage::Entered() {
 void TRecipientsPage::ListChanged() {
   const bool isEmpty = !Workspace().Recipients.List().GetCount();
   stack_->setCurrentIndex(isEmpty ? 0 : 1);
-  source_->SetLastImportedDestFileName(isEmpty ? "" : Workspace().Campaign.Preferences.LastImportFile);
+  const TCampaignPreferences &preferences = Workspace().Campaign.Preferences;
+  source_->SetLastImportedDestFileName(isEmpty ? "" : preferences.LastImportFile, !preferences.AutoUpdate.empty());
   empty_->setEnabled(Workspace().Campaign.IsOpen());
   if (isEmpty && view_->IndexedBy() != Indexation::None) view_->HideKeyView();
   commands_->Update();

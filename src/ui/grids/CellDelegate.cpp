@@ -97,10 +97,17 @@ QWidget *TCellDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem
   return box;
 }
 
-/// Qt would go to the box of the next row's mark, where what is typed is lost.
+/// With Tab Qt would go to the box of the next row's mark, where what is typed is lost; with Return it would stay, and what
+/// is typed next would replace this value.
 bool TCellDelegate::eventFilter(QObject *editor, QEvent *event) {
   if (editor == &grid_ || editor == grid_.viewport()) return LeavesCell(*event);
   const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
+  if (key == Qt::Key_Return || key == Qt::Key_Enter) {
+    grid_.EndEdit(true);
+    const int below = grid_.GetSelectedRow() + 1;
+    if (below < grid_.GetRowCount()) grid_.SetSelectedRow(below);
+    return true;
+  }
   if (key != Qt::Key_Tab && key != Qt::Key_Backtab) return QStyledItemDelegate::eventFilter(editor, event);
   grid_.EndEdit(true);
   if (SelectBeside(key == Qt::Key_Tab ? 1 : -1)) grid_.Edit();

@@ -75,6 +75,8 @@ protected:
   void ToggleMarks() override;
   void showEvent(QShowEvent *event) override;
   int ContentWidth(const TCol &col) const override;
+  /// Brings the rows into another order.
+  virtual void Sort(const std::function<void(TRowList &)> &sort);
   /// Gives a column the caption, kind and width that the table's has.
   virtual void ShowField(TCol &col);
 
@@ -85,7 +87,6 @@ private:
   void RowsChanged() override;
   void Sync() const override;
   void RowChanged(const TRow &row) override { refreshRow(row); }
-  void Sort(const std::function<void(TRowList &)> &sort);
   void Sort(std::vector<TSortKey> keys);
 
   std::unique_ptr<TDataList> ownTable_;

@@ -65,6 +65,9 @@ int main(int argc, char **argv) {
       grid.SetCellText(*grid.EmailCol(), row, "somebody" + std::to_string(row) + "@example.com");
   });
   step("insert a row", run("Insrerundestinataire1"));
+  step("delete a row", [&] { workspace.Recipients.DeleteRows({grid.GetRow(5)}); });
+  step("take it back", run("TBXUndo"));
+  step("delete it again", run("TBXRedo"));
   step("find a name", [&] {
     view.SeekBar().findChild<QLineEdit *>()->setText("Family4711");
     view.SeekBar().SeekDest(true);

@@ -272,6 +272,51 @@ TEST_F(RecipientsPage, NobodyIsDeletedByASlip) {
   EXPECT_THAT(Shown("Nom"), ElementsAre("Ann"));
 }
 
+TEST_F(RecipientsPage, KeysTakeBackWhatWasDoneAndTypedTextFirst) {
+  Open("Email\tNom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\nc@x.example\tCarl\r\n");
+  const auto press = [](int key, Qt::KeyboardModifiers keys = {}) {
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key(key), keys);
+    QCoreApplication::processEvents();
+  };
+  Grid().setFocus();
+  Grid().SelectRows(0, 0);
+  press(Qt::Key_Delete);
+  press(Qt::Key_Delete);
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Carl"));
+  Grid().SetSelectedRow(0);
+  Grid().SetSelectedCol(*Grid().getColByCaption("Nom"));
+  Grid().Edit();
+  QTest::keyClicks(QApplication::focusWidget(), "Zoe");
+  press(Qt::Key_Z, Qt::ControlModifier); // in the text
+  press(Qt::Key_Return);
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Carl"));
+  Grid().setFocus();
+  press(Qt::Key_Z, Qt::ControlModifier);
+  press(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Ann", "Bob", "Carl"));
+  EXPECT_FALSE(Action("TBXUndo").isEnabled());
+  QTest::keySequence(QApplication::focusWidget(), QKeySequence::Redo);
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Bob", "Carl"));
+}
+
+TEST_F(RecipientsPage, TheButtonDeletesThoseWhoAreTicked) {
+  Open("Email\tNom\r\na@x.example\tAnn\r\nb@y.example\tBob\r\nc@x.example\tCarl\r\n");
+  for (const int row : {0, 1}) List().Get(row).SetFlag(RowFlag::Marked, true);
+  Grid().SetSelectedRow(1);
+  ask.Answer(Modal::No);
+  Run("Supprimerlaslection1");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Recipients to delete from the list: 2."));
+  Grid().SetSelectedRow(2);
+  ask.Answer({.closed = true});
+  Run("Supprimerlaslection1");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("Marked recipients: 2."));
+  EXPECT_EQ(List().GetCount(), 3);
+  ask.Answer(Modal::Yes);
+  Run("Supprimerlaslection1");
+  EXPECT_THAT(Shown("Nom"), ElementsAre("Carl"));
+}
+
 TEST_F(RecipientsPage, TypingSearchesAndMarkingWaitsForReturn) {
   Open(People);
   Run("TBXShowSeek1");

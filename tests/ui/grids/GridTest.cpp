@@ -124,6 +124,16 @@ TEST_F(TGridTest, CellsAreEditedInPlace) {
   EXPECT_EQ(grid.Table().Get(0).GetField(1), "Pau") << "the list doesn't take what is typed";
   KeyIn(Qt::Key_Escape);
 
+  Click(0, "Ville"); // a column is filled downwards
+  for (const char *city : {"Rome", "Bonn", "Oslo"}) {
+    Type("x"); // opens the cell
+    KeyIn(Qt::Key_Backspace);
+    Type(city);
+    KeyIn(Qt::Key_Return);
+  }
+  EXPECT_THAT(Column(1), ElementsAre("Rome", "Bonn", "Oslo", "Nice"));
+  EXPECT_EQ(grid.GetSelectedRow(), 3);
+
   grid.getColByCaption("Note")->ReadOnly = true;
   Click(0, "Note");
   Type("7");

@@ -1,11 +1,14 @@
 // Whole campaigns that the real service delivers, compared with what this program sends itself.
+#include "campaign/AnotherMessage.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/ListChange.h"
 #include "engine/blocks/BlockDecode.h"
+#include "message/TextOfHtml.h"
 #include "online/LocalServers.h"
 #include "peers/Peers.h"
+#include "publishing/MessageLinks.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
@@ -89,7 +92,7 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
        {std::pair("utf-8", "été"), {"iso-8859-1", "été"}, {"windows-1251", "лето"}, {"iso-2022-jp", "東京屋"}}) {
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
     ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/" + charset + "/"));
-    const std::string names[] = {word, word + std::string(" & Sons"), "O'Brien \"x\\y\"", "Anna", "50 % = [half]"};
+    const std::string names[] = {word, word + std::string(" & <Sons>"), "O'Brien \"x\\y\"", "Anna", "50 % = [half]"};
     std::string text = "Email\tName\tTown\r\n";
     for (int i = 0; i < people; ++i)
       text += Address(i) + "\t" + names[i % 5] + " " + std::to_string(i) + "\t" + (i % 3 ? "Paris" : "Nice") + "\r\n";
@@ -135,6 +138,55 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     ASSERT_EQ(direct.size(), routed.size());
     for (const auto &[address, message] : direct) ASSERT_EQ(routed.at(address), message) << charset;
   }
+}
+
+/// What the links of a mail say by which its recipient unsubscribes: they name him. Those of the text version are "text".
+static std::vector<std::string> UnsubscribingLinks(const TMailServer::TMail &mail) {
+  const std::string text = std::regex_replace(mail.Text, std::regex("=\r\n"), "");
+  const size_t plain = text.find("text/plain"), html = text.find("text/html");
+  std::vector<std::string> found;
+  const std::regex address("<http[^>]*" + mail.Recipients.front()), link("<a href=[^>]*>(<img[^>]*>)?[^<]*");
+  const std::string textVersion = text.substr(plain, html - plain), page = text.substr(html);
+  for (std::sregex_iterator at(textVersion.begin(), textVersion.end(), address), end; at != end; ++at)
+    found.emplace_back("text");
+  for (std::sregex_iterator at(page.begin(), page.end(), link), end; at != end; ++at)
+    if (const std::string tag = at->str(); tag.find(mail.Recipients.front()) != tag.npos)
+      found.push_back(tag.substr(tag.rfind('>') + 1));
+  return found;
+}
+
+TEST_F(PlatformSend, OnlyTheChosenPlaceUnsubscribesAndOnlyInItsMessage) {
+  constexpr int people = 3;
+  MakeList(people);
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = 1; });
+  campaign().Content.Change([&](TMessageRecords &message) { message.TrackingActive = true; });
+  const auto link = [&](const std::string &text) { return "<a href=\"https://shop.example\">" + text + "</a> "; };
+  const auto write = [&](const std::string &html) {
+    campaign().Content.SetSource(html);
+    campaign().Content.SetText(EditorHtml2Text(html, true));
+  };
+  const auto expectInAll = [&](const std::vector<std::string> &expected) {
+    for (const bool byPlatform : {false, true}) {
+      UseRouting(byPlatform);
+      const size_t before = server.Mails().size();
+      ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+      ASSERT_TRUE(WaitUntil([&] { return server.Mails().size() == before + people; }));
+      const std::vector<TMailServer::TMail> mails = server.Mails();
+      for (size_t i = before; i < mails.size(); ++i) EXPECT_EQ(UnsubscribingLinks(mails[i]), expected) << mails[i].Text;
+      campaign().Reached.RazSent(list(), false);
+      ask.Answer(Modal::Yes); // the same message once more
+    }
+  };
+  write(link("<img src=\"http://shop.example/logo.png\">") + link("Buy roses") + link("no more"));
+  TMessageLinks links(*workspace, workspace->Internet, workspace->Recipients);
+  links.SetUnsubscribe(0, true, 2);
+  expectInAll({"text", "no more"});
+
+  BeginAnotherMessage(campaign(), OldResults::Keep);
+  write(link("Buy tulips"));
+  EXPECT_FALSE(campaign().Content.Links.IsLinkForUSB());
+  ask.Answer(Modal::Yes); // adds the line
+  expectInAll({"text", "Unsubscribe"});
 }
 
 TEST_F(PlatformSend, NobodyIsAskedToSaveWhatOnlyTheServiceHasTold) {

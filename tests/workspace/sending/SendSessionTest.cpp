@@ -422,7 +422,8 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   const TTrackedLink *link = campaign().Content.Links.IsLinkForUSB();
   ASSERT_TRUE(link);
   EXPECT_NE(link->Url, "http://shop.example/0") << "the shop's own link stays one";
-  EXPECT_EQ(campaign().Preferences.Tracking.UnsubscribeAdmin, "shop@example.org");
+  EXPECT_EQ(workspace->Snapshot(BuildPurpose::Send).Tracking.UsbAdmin, "shop@example.org");
+  EXPECT_EQ(campaign().Preferences.Tracking.UnsubscribeAdmin, "") << "nobody has chosen it";
   EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("Unsubscribe</a></p>\r\n</body>"));
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";

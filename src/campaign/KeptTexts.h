@@ -1,0 +1,21 @@
+// Texts that only some people read belong to all campaigns, but a letter leaves with the words that its person last saw in it.
+// So each campaign keeps those that its message uses, with their pictures, in "ForSome/" of its folder: they travel with it
+// to other computers, and stay as they are when somebody changes the text for another letter.
+//
+// Where a text has the same words here it is that of all campaigns. Else the campaign has words of its own for that name
+// (TReference::Own), and nobody's text is touched.
+#pragma once
+#include "message/References.h"
+#include <string>
+#include <vector>
+
+/// The pictures that look the same are the same, wherever they lie.
+bool HasSameWords(const TReference &one, const TReference &other);
+
+/// What the folder keeps. Pictures are looked for beside it alone: a stranger may have named other files.
+TReferences KeptTexts(const std::string &campaignFolder);
+/// Gives the references of the installation the campaign's own words.
+void TakeKeptTexts(TReferences &references, const std::string &campaignFolder);
+
+/// Brings the pictures into the campaign and gives the content of its file; empty without any text.
+std::string KeepTexts(const std::vector<const TReference *> &texts, const std::string &campaignFolder);

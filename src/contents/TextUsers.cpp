@@ -1,0 +1,99 @@
+#include "contents/TextUsers.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/CampaignPreferences.h"
+#include "campaign/KeptTexts.h"
+#include "message/MergeFields.h"
+#include "message/ReferenceFiles.h"
+#include "shared/Charsets.h"
+#include "shared/EachAtOnce.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+
+namespace {
+
+/// All files of a campaign in which a text may be named, whatever their charset.
+std::vector<const TReference *> TextsNamedIn(const std::string &folder, const TReferences &all) {
+  std::string written;
+  for (const char *file : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Header, CampaignFile::Preferences})
+    written += DecodeMixed(ReadFileIfExists(FindWhateverCase(folder + file)).value_or("")) + "\n";
+  if (PosFromNoCase("ref_", written) == std::string::npos) return {};
+  return ReferencesIn({WithWholeFields(written)}, all);
+}
+
+bool IsToBeSent(const std::string &folder) {
+  const TIni settings = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
+  return settings.ReadString("Others", "StartSendCmp").empty() &&
+         settings.ReadString("Others", "CampaignID") != TCampaignPreferences::SampleId;
+}
+
+} // namespace
+
+std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const TReferences &all,
+                                    const std::string &campaignsFolder, const std::string &excluded) {
+  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
+  const auto isMeant = [&](const TReference &text) {
+    return std::ranges::any_of(names, [&](const std::string &name) { return EqualNoCase(name, text.Name); });
+  };
+  std::vector<TTextUser> users;
+  for (const TSubFolder &folder : GetFolders(campaignsFolder))
+    if (const std::string path = campaignsFolder + folder.name + "/"; !folder.name.starts_with('.') && path != excluded)
+      users.push_back({.Folder = path});
+  std::vector<char> uses(users.size());
+  EachAtOnce(users.size(), threads, [&](size_t i) {
+    TTextUser &user = users[i];
+    try {
+      user.KeepsTexts = FileExists(user.Folder + CampaignFile::TextsForSome);
+      if (user.KeepsTexts) {
+        for (const TReference &kept : KeptTexts(user.Folder).Items)
+          if (const TReference *text = isMeant(kept) ? all.GetReferenceWithName(kept.Name) : nullptr)
+            uses[i] |= HasSameWords(kept, *text);
+      } else {
+        uses[i] = std::ranges::any_of(TextsNamedIn(user.Folder, all), [&](const auto *text) { return isMeant(*text); });
+      }
+      if (uses[i]) user.IsToBeSent = IsToBeSent(user.Folder);
+    } catch (const EFileError &) {
+      // Nobody can open it either.
+    }
+  });
+  size_t at = 0;
+  std::erase_if(users, [&](const TTextUser &) { return !uses[at++]; });
+  return users;
+}
+
+void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all) {
+  const TFolderLock lock(campaignFolder);
+  const std::string kept = KeepTexts(TextsNamedIn(campaignFolder, all), campaignFolder);
+  if (!kept.empty()) WriteFile(campaignFolder + CampaignFile::TextsForSome, kept);
+}
+
+void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder) {
+  if (FileExists(campaignFolder + CampaignFile::TextsForSome)) return;
+  TReferences all;
+  LoadReferenceContentFromFile(all, textsFolder + ReferencesFile);
+  KeepPresentTexts(campaignFolder, all);
+}
+
+void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
+                      const TReferences &former) {
+  if (!FileExists(campaignFolder + CampaignFile::TextsForSome)) return;
+  const TFolderLock lock(campaignFolder);
+  TReferences kept = KeptTexts(campaignFolder);
+  bool isChanged = false;
+  for (const TReference *text : texts) {
+    TReference *old = kept.GetReferenceWithName(text->Name);
+    const TReference *before = former.GetReferenceWithName(text->Name);
+    if (!old || !before || !HasSameWords(*old, *before)) continue;
+    *old = *text;
+    isChanged = true;
+  }
+  if (!isChanged) return;
+  std::vector<const TReference *> all;
+  for (const TReference &text : kept.Items) all.push_back(&text);
+  WriteFile(campaignFolder + CampaignFile::TextsForSome, KeepTexts(all, campaignFolder));
+}

@@ -1,0 +1,24 @@
+// The campaigns whose messages take in a text that only some people read. Before it changes for all, each of them has to keep
+// the words that its person knows (campaign/KeptTexts.h), or to get the new ones.
+#pragma once
+#include "message/References.h"
+#include <string>
+#include <vector>
+
+struct TTextUser {
+  std::string Folder;
+  bool IsToBeSent = false; // its present letter
+  bool KeepsTexts = false; // those of earlier versions keep none
+};
+/// Those with the words of `all` for one of the names: who has others of his own isn't touched. Reads the messages of
+/// campaigns that keep no texts, many at once.
+std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const TReferences &all,
+                                    const std::string &campaignsFolder, const std::string &excluded);
+
+/// From now on the campaign keeps the words that its message has now.
+void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all);
+/// The same for one that goes elsewhere, when an earlier version has saved it. The shared texts lie in `textsFolder`.
+void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder);
+/// Where the campaign keeps the words of `former`, it keeps these from now on.
+void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
+                      const TReferences &former);

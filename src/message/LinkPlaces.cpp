@@ -1,0 +1,88 @@
+#include "message/LinkPlaces.h"
+#include "base/Paths.h"
+#include "message/HtmlReferences.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+
+namespace {
+
+constexpr std::string_view Mail = "mailto:", OfPage = "unsubscribe-link", OfMail = "keywords=unsubscribe-link";
+
+/// A picture without a text for those who don't see it has at least a file.
+std::string NameOfPicture(const THTMLITEM &picture) {
+  for (const char *attribute : {"alt", "title"})
+    if (const std::string text = Trim(picture.StringbyName(attribute)); !text.empty()) return text;
+  return ExtractFilenameNoExt(UrlToFilename(picture.StringbyName("src")));
+}
+
+/// Of an item, with a blank where the page has one between it and the next.
+void AddText(std::string &text, const THTMLITEM &item) {
+  const auto isBlank = [](char c) { return std::string_view(" \t\r\n").find(c) != std::string_view::npos; };
+  const bool isApart = !text.empty() && !isBlank(text.back());
+  if (isApart && isBlank(item.Source.front())) text += ' ';
+  text += Trim(item.Text());
+  if (!text.empty() && !isBlank(text.back()) && isBlank(item.Source.back())) text += ' ';
+}
+
+bool IsPlace(const THTMLITEM &item) {
+  return (item.Opens(HtmlTag::A) || item.Opens(HtmlTag::AREA)) && !item.StringbyName("href").empty();
+}
+
+bool IsPlaceholder(std::string_view address) {
+  return EqualNoCase(TrimRightChars(address, "/"), UnsubscribePlaceholder);
+}
+
+} // namespace
+
+std::vector<TLinkPlace> LinkPlaces(std::string_view html) {
+  std::vector<TLinkPlace> places;
+  std::string text, picture;
+  size_t open = 0; // the number of the link that is open; 0 for none
+  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+    if (open) {
+      if (item.Kind == HtmlItemKind::Text) AddText(text, item);
+      else if (item.Opens(HtmlTag::IMG) && picture.empty()) picture = NameOfPicture(item);
+      else if (item.Opens(HtmlTag::BR)) text += ' ';
+    }
+    if (item.Closes(HtmlTag::A) || item.Opens(HtmlTag::A)) {
+      if (open) places[open - 1].Text = Trim(text).empty() ? picture : Trim(text);
+      open = 0;
+      text.clear(), picture.clear();
+    }
+    if (!IsPlace(item)) return;
+    places.push_back({Trim(item.StringbyName("href")), item.Tag == HtmlTag::AREA ? NameOfPicture(item) : ""});
+    if (item.Tag == HtmlTag::A) open = places.size();
+  });
+  return places;
+}
+
+std::string WithAddressAt(std::string_view html, size_t place, std::string_view address, bool correctSeparator) {
+  size_t count = 0;
+  return THTMLPARSER::Rewrite(html, [&](THTMLITEM &item) {
+    if (IsPlace(item) && count++ == place) item.ChangeParam("href", AddressInHtml(address, correctSeparator));
+  });
+}
+
+std::string AddressToUnsubscribe(std::string_view address) {
+  if (IsPlaceholder(address) || IsAddressToUnsubscribe(address)) return std::string(address);
+  const bool isMail = BeginsNoCase(address, Mail);
+  const char first = isMail ? '?' : '#';
+  return std::string(address) + (address.find(first) == address.npos ? first : '&') +
+         std::string(isMail ? OfMail : OfPage);
+}
+
+bool IsAddressToUnsubscribe(std::string_view address) { return AddressBeforeUnsubscribing(address) != address; }
+
+std::string AddressBeforeUnsubscribing(std::string_view address) {
+  const std::string_view added = BeginsNoCase(address, Mail) ? OfMail : OfPage;
+  const size_t at = address.rfind(added);
+  if (at == address.npos || at == 0 || std::string_view("?#&").find(address[at - 1]) == address.npos)
+    return std::string(address);
+  const std::string_view number = address.substr(at + added.size());
+  const bool isMade = number.empty() || (number[0] == '-' && number.find_first_not_of("0123456789", 1) == number.npos);
+  return std::string(isMade ? address.substr(0, at - 1) : address);
+}
+
+std::string AddressOfFormer(std::string_view address, int32_t linkId) {
+  return AddressToUnsubscribe(AddressBeforeUnsubscribing(address)) + "-" + std::to_string(linkId);
+}

@@ -1,0 +1,29 @@
+// Where the links of a page stand. What is known of a link is known by its address, and in most newsletters logo, button and
+// "unsubscribe" lead to the same one. So the place by which people unsubscribe gets an address of its own, which leads to the
+// same page: "https://shop.example" becomes "https://shop.example#unsubscribe-link". No other link has it, in this
+// message or in the next, and the text version says it where the HTML does.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TLinkPlace {
+  std::string Address, Text; // as the page has it; what the link says, or the name of its picture
+};
+/// In the order of the page.
+std::vector<TLinkPlace> LinkPlaces(std::string_view html);
+/// The page with another address at one of these places.
+std::string WithAddressAt(std::string_view html, size_t place, std::string_view address, bool correctSeparator);
+
+/// What a build replaces by the recipient's own unsubscribe link.
+constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink";
+
+/// An address for the one place that unsubscribes. The placeholder and one that is made already stay.
+std::string AddressToUnsubscribe(std::string_view address);
+bool IsAddressToUnsubscribe(std::string_view address);
+/// The address that the place had before.
+std::string AddressBeforeUnsubscribing(std::string_view address);
+/// No page has this one: by it the list of links keeps the unsubscribe link of a former message.
+std::string AddressOfFormer(std::string_view address, int32_t linkId);

@@ -1,0 +1,46 @@
+// Keeps what isn't saved of the open campaign beside (campaign/UnsavedCopy.h), and offers it when a program has ended without
+// asking. An import is there at once, anything else well within a minute; while nobody changes anything, nothing is written.
+// Saving, "Don't save" and every other orderly way out of a campaign drop the copy.
+#pragma once
+#include "campaign/UnsavedCopy.h"
+#include "jobs/Jobs.h"
+#include <QObject>
+#include <QTimer>
+#include <memory>
+
+class TWorkspace;
+
+class TUnsavedWork : public QObject, private TTableListener {
+public:
+  explicit TUnsavedWork(TWorkspace &workspace);
+  ~TUnsavedWork() override;
+
+  /// In a moment.
+  void KeepSoon();
+  /// At once, on a worker: for who has put a whole list there.
+  void Keep();
+  bool IsWriting() const { return isWriting_; }
+  /// The person doesn't want it.
+  void Drop();
+  /// The campaign was deleted here, with all that earlier runs have left of it.
+  void DropLeft(const std::string &folder);
+
+  /// The open campaign was opened just now: asks whether unsaved work of an earlier run comes back, as unsaved as it was.
+  void Offer();
+  /// The same for campaigns that have been deleted since: their copy can become a new one.
+  void OfferOfDeleted();
+
+private:
+  void ColumnsChanged(const std::vector<int> &) override { KeepSoon(); }
+  void RowsChanged() override { KeepSoon(); }
+  void RowChanged(const TRow &) override { KeepSoon(); }
+  bool MayKeep() const;
+  void Restore(const std::shared_ptr<TUnsavedCopy> &left, const std::string &savedText);
+
+  TWorkspace &w_;
+  QTimer timer_;
+  std::shared_ptr<TUnsavedCopy> copy_; // none while there is nothing to keep
+  TJobHandle job_;
+  bool isWriting_ = false, isWanted_ = false; // the latter: at once after that
+  std::string problem_;
+};

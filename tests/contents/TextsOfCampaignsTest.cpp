@@ -1,0 +1,238 @@
+// Texts for some belong to all campaigns; each letter leaves with the words that its person last saw.
+#include "campaign/CampaignFiles.h"
+#include "contents/ConditionalContents.h"
+#include "contents/OpenWorkspace.h"
+#include "editor/RulesOfTexts.h"
+#include "message/MsgBuilder.h"
+#include "recipients/Placeholders.h"
+#include "shared/FileTrees.h"
+#include "shared/StoredPaths.h"
+#include "workspace/CampaignArchives.h"
+#include <gmock/gmock.h>
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+const std::string blue("GIF89a\x01\x00\x01\x00 blue", 15), red("GIF89a\x01\x00\x01\x00 red!", 15);
+
+/// Somebody with a computer of his own.
+class TPersonWithTexts : public TOpenWorkspace {
+public:
+  std::string Folder(const std::string &name) const { return disk / ("CampaignPath/" + name + "/"); }
+  TConditionalContents &Contents() { return workspace->Contents; }
+  void Add(const char *value, const std::string &text) {
+    EXPECT_EQ(Contents().AddForSome({{true, "City", SeekKind::Equal, value}, text, ""}), value);
+  }
+  std::string Words(const char *name) {
+    const TContenu *content = Contents().Content(name, name);
+    return content ? content->Text : "none";
+  }
+  bool Write(const char *name, const std::string &text) {
+    return Contents().SaveContentText(name, name, text, Words(name));
+  }
+  void New(const std::string &name) {
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder(name)));
+    workspace->Recipients.ImportText("Email\tCity\r\nann@x.example\tPortland\r\n");
+  }
+  void Save(const std::string &html) {
+    workspace->Campaign.Content.SetSource(html);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  }
+  void Copy(const std::string &name) { // as "Save as"
+    ask.Answer(Modal::Yes);
+    ask.AnswerText(name);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+    ASSERT_EQ(workspace->Campaign.Name(), name);
+  }
+  void Open(const std::string &name) { ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder(name))); }
+  std::string Archive() {
+    const std::string name = workspace->Campaign.Name();
+    ask.Answer(Modal::Yes);
+    dialogs.Next = "Spring";
+    EXPECT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({name}));
+    return disk / ("ArchivePath/" + name + ".tvz");
+  }
+  void Receive(const std::string &archive) {
+    const std::string file = disk / "data/" + FileNameOf(archive);
+    CopyFile(archive, file);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(file));
+  }
+  std::string Picture(const std::string &content) const {
+    const std::string file = disk / "CampaignPath/Spring/Html/Included/shop.gif";
+    WriteFile(file, content);
+    return "<img src=\"" + FileUrl(file) + "\">";
+  }
+  std::string Mail() { return TMsgBuilder(workspace->Snapshot(BuildPurpose::Send)).Text(); }
+  std::string ForAll() const { return ReadFileIfExists(disk / "SUBPath/References.dat").value_or(""); }
+};
+
+} // namespace
+
+TEST(TextsOfCampaigns, TravelWithTheirCampaignAndComeBack) {
+  TPersonWithTexts grete, carl;
+  grete.New("Letter");
+  grete.Add("Portland", "Hello " + grete.Picture(blue));
+  grete.Add("Salem", "Greetings");
+  grete.Save("<p>{ref_Portland}{ref_Salem}</p>");
+  DelTree(grete.Folder("Letter") + CampaignFolder::TextsForSome); // as earlier versions have left it
+  carl.Add("Portland", "Carl's own " + carl.Picture(red));
+  const std::string ofCarl = carl.ForAll();
+
+  carl.Receive(grete.Archive());
+  EXPECT_THAT(carl.Words("Portland"), AllOf(HasSubstr("Hello "), HasSubstr(carl.Folder("Letter"))));
+  EXPECT_EQ(carl.Words("Salem"), "Greetings");
+  EXPECT_THAT(carl.Mail(), HasSubstr("name=\"shop.gif\""));
+  EXPECT_FALSE(carl.workspace->Campaign.IsDirty());
+  EXPECT_TRUE(carl.Write("Salem", "Greetings from Carl"));
+  EXPECT_EQ(carl.ForAll(), ofCarl) << "nobody's text is touched";
+  ASSERT_TRUE(carl.workspace->Campaigns.SaveCampaign());
+
+  grete.Receive(carl.Archive());
+  EXPECT_EQ(grete.Words("Salem"), "Greetings from Carl");
+  EXPECT_FALSE(grete.Contents().References().GetReferenceWithName("Portland")->Own) << "nobody has changed it";
+  EXPECT_THAT(grete.ForAll(), Not(HasSubstr("Carl")));
+}
+
+TEST(TextsOfCampaigns, ChangeInOthersOnlyWhenThePersonSaysSo) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Add("Salem", "Old");
+  grete.Add("Bend", "Old");
+  grete.Save("<p>{ref_Portland}{ref_Salem}{ref_Bend}</p>");
+  grete.New("From before"); // as earlier versions have left it
+  grete.Save("<p>{ref_Salem}{ref_Bend}</p>");
+  DeleteFile(grete.Folder("From before") + CampaignFile::TextsForSome);
+  grete.New("Sent");
+  grete.workspace->Campaign.ChangePreferences([](TCampaignPreferences &own) { own.StartSendCmp = "202601051000"; });
+  grete.Save("<p>{ref_Salem}{ref_Bend}</p>");
+  DeleteFile(grete.Folder("Sent") + CampaignFile::TextsForSome);
+  grete.New("Next");
+  grete.workspace->Campaign.Content.SetSource("<p>{ref_Portland}</p>");
+
+  grete.ask.Asked.clear();
+  grete.ask.Answer(TAnswer{.closed = true});
+  EXPECT_FALSE(grete.Write("Portland", "New"));
+  EXPECT_EQ(grete.Words("Portland"), "Old");
+  EXPECT_THAT(grete.ask.Asked, ElementsAre(AllOf(HasSubstr("\n\tSpring\r"), HasSubstr("\"Portland\""))));
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "New"));
+  EXPECT_TRUE(grete.workspace->Campaign.IsDirty());
+  EXPECT_TRUE(grete.Write("Portland", "Newer"));
+  EXPECT_EQ(grete.ask.Asked.size(), 2u) << "it is the campaign's own by now";
+  grete.ask.Answer(Modal::No); // everywhere
+  EXPECT_TRUE(grete.Write("Salem", "New"));
+  EXPECT_TRUE(grete.Write("Salem", "Newer"));
+  EXPECT_THAT(grete.ask.Asked.back(), AllOf(HasSubstr("From before"), Not(HasSubstr("Sent\n"))));
+  EXPECT_EQ(grete.ask.Asked.size(), 3u);
+  grete.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(grete.Contents().DeleteReferences({"Bend"})) << "the others keep theirs";
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+
+  grete.Restart();
+  const auto words = [&](const char *campaign) {
+    grete.Open(campaign);
+    EXPECT_FALSE(grete.workspace->Campaign.IsDirty());
+    return std::array{grete.Words("Portland"), grete.Words("Salem"), grete.Words("Bend")};
+  };
+  EXPECT_THAT(words("Spring"), ElementsAre("Old", "Newer", "Old"));
+  EXPECT_THAT(words("From before"), ElementsAre("Old", "Newer", "Old"));
+  EXPECT_THAT(words("Sent"), ElementsAre("Old", "Old", "Old"));
+  EXPECT_THAT(words("Next"), ElementsAre("Newer", "Newer", "none"));
+}
+
+/// Two programs on the same folders.
+TEST(TextsOfCampaigns, OfAnOpenOneAreThoseThatItsPersonSees) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Add("Salem", "Old");
+  grete.Save("<p>{ref_Portland}{ref_Salem}</p>");
+  TWorkspace colleague{grete.settings, grete.ask, grete.dialogs};
+  ASSERT_TRUE(colleague.CheckWorkFolders());
+  ASSERT_TRUE(colleague.Campaigns.NewCampaign(grete.Folder("Autumn")));
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(colleague.Contents.SaveContentText("Portland", "Portland", "Theirs", "Old"));
+  grete.ask.Answer(Modal::No); // everywhere
+  EXPECT_TRUE(colleague.Contents.SaveContentText("Salem", "Salem", "Ours", "Old"));
+  EXPECT_TRUE(grete.Contents().TakeOthers());
+  EXPECT_EQ(grete.Words("Portland"), "Old");
+  EXPECT_EQ(grete.Words("Salem"), "Ours");
+}
+
+TEST(TextsOfCampaigns, ACopyHasTheSameAndGoesItsOwnWay) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Hello " + grete.Picture(blue));
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Second");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "Second " + grete.Picture(red)));
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  grete.Copy("Third");
+  DelTree(grete.Folder("Second"));
+  EXPECT_THAT(grete.Words("Portland"), AllOf(HasSubstr("Second "), HasSubstr(grete.Folder("Third"))));
+  EXPECT_THAT(grete.Mail(), HasSubstr("name=\"shop"));
+  grete.Open("Spring");
+  EXPECT_THAT(grete.Words("Portland"), HasSubstr("Hello "));
+}
+
+TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Second");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "Second"));
+  const TReferences copied = grete.workspace->Campaign.References;
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  const auto paste = [&] { return TakeRulesWith({"{ref_Portland}"}, copied, "Second", *grete.workspace); };
+  grete.Open("Spring");
+  EXPECT_TRUE(paste());
+  EXPECT_EQ(grete.Words("Portland"), "Old") << "it stands in the message already";
+  grete.New("Third");
+  EXPECT_TRUE(paste());
+  EXPECT_EQ(grete.Words("Portland"), "Second");
+  EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
+}
+
+/// The other campaigns' lists still have the former name.
+TEST(TextsOfCampaigns, FollowNoColumnOfAnother) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Our shop in {City}");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Second");
+  TCampaign &campaign = grete.workspace->Campaign;
+  campaign.Recipients.Fields()[campaign.Recipients.Fields().FindByCaption("City")].FName = "Town";
+  ReplaceEverywhereNewNames(campaign, {{"City", "Town"}});
+  campaign.SetDirty(true);
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  grete.Open("Spring");
+  EXPECT_EQ(grete.Words("Portland"), "Our shop in {City}");
+  grete.Open("Second");
+  EXPECT_EQ(grete.Words("Portland"), "Our shop in {Town}");
+}
+
+/// Whoever made the archive chose the names in it.
+TEST(TextsOfCampaigns, OfStrangersShowNoFileOfThisPerson) {
+  TPersonWithTexts grete, stranger;
+  const std::string photo = grete.disk / "CampaignPath/Spring/Html/Included/shop.gif";
+  grete.Picture(blue);
+  stranger.New("Gift");
+  stranger.Add("Portland", "<img src=\"" + FileUrl(photo) + "\">");
+  stranger.Save("<p>{ref_Portland}</p>");
+  const std::string kept = stranger.Folder("Gift") + CampaignFile::TextsForSome;
+  TIni texts = TIni::FromFile(kept);
+  texts.WriteString("R1", "CT_utf8_1", "<img src=\"" + FileUrl(photo) + "\">");
+  texts.SaveTo(kept);
+  DelTree(stranger.Folder("Gift") + "ForSome/Html/");
+  grete.Receive(stranger.Archive());
+  EXPECT_THAT(grete.Words("Portland"), HasSubstr(grete.Folder("Gift")));
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  EXPECT_FALSE(FileExists(grete.Folder("Gift") + "ForSome/Html/Included/shop.gif"));
+}
