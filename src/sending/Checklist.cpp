@@ -228,7 +228,7 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), added_(FindAdded(session)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
-      smtp_(FitOwnServer(session.Campaign.Preferences.Smtp)), faults_(faults), checks_(session.Program.CheckList),
+      smtp_(FitOwnServer(MailServerOf(session.Campaign))), faults_(faults), checks_(session.Program.CheckList),
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
       isRouted_(session.Campaign.Preferences.Routing.Use), usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),

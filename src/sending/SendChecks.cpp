@@ -28,14 +28,6 @@ namespace {
 
 constexpr int MostWithoutTextVersion = 20; // recipients
 
-/// No mail server takes a message without one. The address that recipients see is what a person means who left it empty.
-void GiveSenderAddress(TCampaign &campaign) {
-  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
-  const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
-  if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
-  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
-}
-
 /// Where a person finds "{Town}".
 SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field) {
   const auto isIn = [&field](const std::string &text) { return DecodeEntities(text).find(field) != std::string::npos; };
@@ -182,7 +174,6 @@ void TSendChecks::OfferToPutBack() {
 
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
-  GiveSenderAddress(campaign);
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);

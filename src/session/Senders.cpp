@@ -216,6 +216,13 @@ void FollowSender(TSession &session, const std::string &former) {
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
 }
 
+TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {
+  TSmtpSetup server = campaign.Preferences.Smtp;
+  const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (TrimView(server.Sender).empty() && IsEmail(from)) server.Sender = from;
+  return server;
+}
+
 std::string UnsubscribeContact(const TCampaignDocument &campaign) {
   const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin);
   if (!named.empty()) return named;

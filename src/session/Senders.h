@@ -65,5 +65,9 @@ private:
 /// signature and a web copy stay with one whom nobody knows yet, and the checklist names them.
 void FollowSender(TSession &session, const std::string &former);
 
+// What a person means who left a field empty. It is never stored: the next campaign may be another company's.
+
+/// No mail server takes a message without a sender: it is the one whom recipients see.
+TSmtpSetup MailServerOf(const TCampaignDocument &campaign);
 /// To whom people write whose request the service can't read: to the sender, when nobody else is named.
 std::string UnsubscribeContact(const TCampaignDocument &campaign);

@@ -55,7 +55,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
 
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {
   TTrackingInfos tracking = campaign.TrackingInfos();
-  tracking.UsbAdmin = UnsubscribeContact(campaign); // never stored: the next campaign may be another company's
+  tracking.UsbAdmin = UnsubscribeContact(campaign);
   tracking.Suspended = Account.ForceNoTrk;
   tracking.HitUrl = Account.HitUrl;
   tracking.UsbUrl = Account.UsbUrl;

@@ -7,6 +7,7 @@
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
 #include "sending/Unaddressed.h"
+#include "session/Senders.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -66,8 +67,14 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   };
   connect(&workspace.Campaign, &TCampaign::Opened, this, refresh);
   connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, refresh);
-  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [refresh](unsigned changes) {
+  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this, refresh](unsigned changes) {
     if (changes & TMessageContent::TrackingChanged) refresh();
+    if (changes & TMessageContent::HeaderChanged)
+      PostOnce(this, "ShowUsual", [this] {
+        TPageChanges page;
+        ShowUsual(page);
+        Sendwb->Change(page);
+      });
   });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, refresh);
   connect(&workspace.Sending, &TSendSession::Ended, this, refresh);
@@ -121,6 +128,7 @@ void TSendViews::ShowChoices(TPageChanges &page) const {
 
 void TSendViews::ShowSettings(TPageChanges &page) const {
   for (const std::string &name : TSendSettings::Values()) page.Value(name, settings_.GetValue(name));
+  ShowUsual(page);
   for (const char *name : {"ComboIncludeSignature", "ComboWebCopyInclude"})
     if (settings_.GetValue(name).empty()) page.Value(name, TCampaignPreferences::NoId);
   for (const std::string &name : TSendSettings::Boxes())
@@ -134,6 +142,11 @@ void TSendViews::ShowSettings(TPageChanges &page) const {
   page.Shown("BtnRoutCost", CountsCredits(workspace_.Account));
   page.Shown("RoutingParameters", isRouted).Shown("RoutingPromote", !isRouted);
   for (int row = 1; row <= 7; ++row) page.Shown("analytics_row" + std::to_string(row), hasAnalytics);
+}
+
+void TSendViews::ShowUsual(TPageChanges &page) const {
+  page.Set("EditSender", "placeholder", MailServerOf(workspace_.Campaign).Sender);
+  page.Set("EditUSBAdmin", "placeholder", UnsubscribeContact(workspace_.Campaign));
 }
 
 void TSendViews::ShowTests(TPageChanges &page) const {

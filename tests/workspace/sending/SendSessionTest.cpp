@@ -17,6 +17,7 @@
 #include "sending/DeadLinks.h"
 #include "sending/PlannedSend.h"
 #include "sending/UnsubscribeLine.h"
+#include "session/Senders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "support/MailServer.h"
@@ -146,7 +147,8 @@ TEST_F(SendSession, AnEmptySenderIsTheAddressThatRecipientsSeeAndAWrongOneIsRefu
   EXPECT_EQ(ask.Asked.back(), Loc("qsCheckServerSender"));
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Sender = " "; });
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_EQ(campaign().Preferences.Smtp.Sender, "shop@example.org");
+  EXPECT_EQ(MailServerOf(campaign()).Sender, "shop@example.org");
+  EXPECT_EQ(campaign().Preferences.Smtp.Sender, " ") << "nobody has chosen it";
 }
 
 TEST_F(SendSession, FieldsThatNobodyHasLeaveOnlyWhenThePersonWantsIt) {
