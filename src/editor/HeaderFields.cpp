@@ -1,5 +1,6 @@
 #include "editor/HeaderFields.h"
 #include "editor/TextVersion.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -91,9 +92,11 @@ bool THeaderFields::IsEnabled(const std::string &id) const {
 void THeaderFields::EditChanged(const std::string &id, const std::string &value) {
   const TTextField *field = Find(TextFields, id);
   if (!field) return;
+  const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
   // A line end would begin another header.
   session_.Campaign.Content.Change(
       [&](TMessageRecords &message) { message.HeaderInfos.*field->value = TrimCtrlChars(value); });
+  if (session_.Campaign.Content.HeaderInfos.FromMail != sender) FollowSender(session_, sender);
 }
 
 bool THeaderFields::IsChecked(const std::string &id) const {

@@ -1,7 +1,6 @@
 #include "editor/IncludedPictures.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "editor/QualityCache.h"
@@ -10,9 +9,7 @@
 #include "message/PhotoNotes.h"
 #include "message/PhysicalUrl.h"
 #include "message/PictureFormats.h"
-#include "shared/Acts.h"
 #include "shared/FileTrees.h"
-#include "shared/Loc.h"
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -103,32 +100,12 @@ std::string TIncludedPictures::TakeObjects(std::string_view html) const {
   });
 }
 
-std::string TIncludedPictures::CheckFileName(const std::string &source, const std::string &name, TAsk &ask) const {
+std::string TIncludedPictures::CheckFileName(const std::string &source) const {
   if (IsExternal(source)) return source;
   const auto path = PathOfReference(source);
-  if (folder_.empty() || !path || !FileExists(FindWhateverCase(*path))) return "";
-  const std::string file = FindWhateverCase(*path), included = folder_ + CampaignFolder::Included;
-  std::string target = included + (name.empty() ? FileNameOf(file) : name);
-  if (FileExists(target) && FolderOf(file) != included && !SameCRC(file, target)) {
-    const TActQuestion question{.text = LocFormat("qsFileExistsDoWeUseIt", FileNameOf(file)),
-                                .caption = Loc("qsDialogCaptionAttention"),
-                                .acts = {"qsUseThatPicture", "qsDontUseThatPicture"}};
-    const TAct act = AskAct(ask, question);
-    if (!act) return "";
-    if (act == "qsUseThatPicture") return FileUrl(target);
-    const TTextAnswer other = ask.AskText({.text = Loc("qsIncludedFileWithSameNameExists"),
-                                           .value = FileNameOf(target),
-                                           .caption = Loc("qsDialogCaptionAttention")});
-    std::string newName = FileNameOf(WithForwardSlashes(Trim(other.value)));
-    if (!newName.empty() && ExtensionOf(newName).empty()) newName += "." + ExtensionOf(target);
-    if (!other.confirmed || newName.empty() || newName == FileNameOf(target)) return "";
-    target = included + newName;
-    if (FileExists(target)) return CheckFileName(source, newName, ask);
-  }
-  if (file != target && !FileExists(target)) {
-    MakeFolderIn(folder_, CampaignFolder::Included);
-    WriteFile(target, WithoutPhotoNotes(ReadFile(file)));
-  }
-  if (file != target) TQualityCache(folder_).CopyToQualityCache(target);
-  return FileUrl(target);
+  const std::string file = path ? FindWhateverCase(*path) : "";
+  if (folder_.empty() || !FileExists(file)) return "";
+  const std::string copy = CopyFile2Campaign(folder_, CampaignPart::Included, file);
+  if (copy != file) TQualityCache(folder_).CopyToQualityCache(copy);
+  return FileUrl(copy);
 }

@@ -1,6 +1,5 @@
 // Brings pictures into the campaign, whose message may only show what lies there.
 #pragma once
-#include "shared/Ask.h"
 #include <functional>
 #include <string>
 #include <string_view>
@@ -28,9 +27,9 @@ public:
   /// where this person has changed but a letter.
   std::string TakeObjects(std::string_view html) const;
 
-  /// A file that the person chose, under `name` or its own. Asks what to do when another file bears that name; empty when
-  /// the person wants neither. An address of the web stays as it is: its copy is fetched in the background.
-  std::string CheckFileName(const std::string &source, const std::string &name, TAsk &ask) const;
+  /// A file that the person chose; empty when it isn't there. Another one of its name stays beside it: "logo-2.png". An address
+  /// of the web stays as it is: its copy is fetched in the background.
+  std::string CheckFileName(const std::string &source) const;
 
 private:
   std::string TakeFile(const std::string &path) const;

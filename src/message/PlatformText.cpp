@@ -89,7 +89,7 @@ private:
     std::string out;
     const auto &contents = context_.References.Reference(reference).Contents;
     for (size_t i = 0; routing_ && i < contents.size(); ++i) {
-      const std::string token = EncodeToken(std::string(name) + "_" + contents[i].Name, context_.CodePage);
+      const std::string token = ContentToken(name, contents[i].Name, context_.CodePage);
       out += "[" + token + "]" + Text(context_.ContentText(contents[i], form_)) + "[/" + token + "]";
     }
     context_.EndReference();

@@ -34,16 +34,16 @@ bool IsPicture(const std::string &file, const std::string &campaignFolder) {
          IsInside(real(file), real(campaignFolder + CampaignFolder::Cache));
 }
 
-/// Mails that were sent show what lies on the site: another picture must not take its place there. The same one may.
-std::string NameOnSite(const std::string &name, const std::string &content, bool wasSent) {
+/// Mails that were sent show what lies on the site: another picture must not take its place there. The same one may. Nobody
+/// knows which mails do: copies of the campaign show it too.
+std::string NameOnSite(const std::string &name, const std::string &content) {
   const std::string safe = SafeRemoteName(name, content);
-  if (!wasSent) return safe;
   const std::string stem = ExtractFilenameNoExt(safe);
   return stem + "_" + Replace(StringToMD5(content), "/", "-").substr(0, 8) + safe.substr(stem.size());
 }
 
 struct TPublishing {
-  std::string address;
+  std::string address, name;
   TSiteFile file;
 };
 
@@ -63,7 +63,6 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
   const std::string subFolder = AsFolderName(session.Campaign.Preferences.CampaignId);
   const std::string target = WebAddressOf(site) + (subFolder.empty() ? "" : AddEndSlash(subFolder));
   TRemoteNames taken = TakenIn(content, target);
-  const bool wasSent = session.Campaign.Preferences.SendCount > 0 || session.Campaign.SentCount() > 0;
   TPublishedObjects result;
   std::vector<TPublishing> objects;
   for (const TMessageObject &object : MessageObjects(content)) {
@@ -77,7 +76,7 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
     try {
       const std::string content = ReadFile(object.File);
       if (!MayLieOnSite(name, content)) result.Failed.emplace_back(name, Loc("qsObjectIsNoPicture"));
-      else objects.push_back({object.Address, {object.File, taken.Take(NameOnSite(name, content, wasSent))}});
+      else objects.push_back({object.Address, name, {object.File, taken.Take(NameOnSite(name, content))}});
     } catch (const EFileError &error) {
       result.Failed.emplace_back(name, error.what());
     }
@@ -93,7 +92,7 @@ TPublishedObjects PublishObjects(TSession &session, const TUploadFtpSite &site,
       Replace(session, objects[i]);
       ++result.Published;
     } else if (!files[i].Error.empty()) {
-      result.Failed.emplace_back(files[i].RemoteName, files[i].Error);
+      result.Failed.emplace_back(objects[i].name, files[i].Error);
     }
   }
   session.MessageBuilds.BuildMessage(true);

@@ -2,7 +2,7 @@
 #include "base/Files.h"
 #include "message/TrackingUrls.h"
 #include "sending/HeaderChecks.h"
-#include "sending/UnsubscribeLine.h"
+#include "session/Senders.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"

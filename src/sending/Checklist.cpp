@@ -11,6 +11,8 @@
 #include "sending/RecipientWalk.h"
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
+#include "session/Senders.h"
+#include "session/WebCopyLink.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
@@ -224,9 +226,9 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
 }
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
-    : built_(Build(session, html)), header_(session.Campaign.Content.HeaderInfos),
+    : built_(Build(session, html)), added_(FindAdded(session)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
-      smtp_(FitOwnServer(session.Campaign.Preferences.Smtp)), faults_(faults), checks_(session.Program.CheckList),
+      smtp_(FitOwnServer(MailServerOf(session.Campaign))), faults_(faults), checks_(session.Program.CheckList),
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
       isRouted_(session.Campaign.Preferences.Routing.Use), usesTo_(session.Campaign.Content.HeaderUse.To), html_(html),
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
@@ -256,13 +258,31 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   }
 }
 
+TChecklist::TAdded TChecklist::FindAdded(const TSession &session) {
+  const TCampaignPreferences &settings = session.Campaign.Preferences;
+  const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
+  const TSenders senders(session);
+  TAdded found;
+  if (const TSignature *signature = session.Signatures.GetSignatureInfos(settings.SignatureId)) {
+    found.Signature = signature->Name;
+    found.SignatureOf = senders.OwnerOf(SenderPart::Signature, settings.SignatureId, sender);
+  }
+  if (const TUploadFtpSite *site = session.WebCopySite()) {
+    found.WebCopy = WebAddressOf(*site);
+    found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
+  }
+  found.LoginOf = senders.OwnerOf(settings.Smtp, sender);
+  found.BouncesOf = senders.OwnerOf(SenderPart::Bounces, settings.Smtp.Sender, sender);
+  return found;
+}
+
 int TChecklist::ShowSection(std::string_view name) const {
   const auto is = [&](std::string_view section) { return EqualNoCase(name, section); };
   if (is("SectionDestinataires")) return (checks_ & CheckFlag::Recipients) && !isTest_;
   if (is("SectionDestinatairesTest")) return (checks_ & CheckFlag::Recipients) && isTest_;
   if (is("SectionContent")) return (checks_ & CheckFlag::Content) != 0;
   if (is("SectionHeader")) return (checks_ & CheckFlag::Header) != 0;
-  if (is("SectionSendParams")) return (checks_ & CheckFlag::SendParams) != 0;
+  if (is("SectionSendParams") || is("SectionAdded")) return (checks_ & CheckFlag::SendParams) != 0;
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return hasTrackedLinks_;
@@ -271,6 +291,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (BeginsNoCase(name, "SectionContent")) return Content(name);
   if (BeginsNoCase(name, "SectionHeader")) return Header(name);
   if (BeginsNoCase(name, "SectionSendParams")) return SendParams(name);
+  if (BeginsNoCase(name, "SectionAdded")) return Added(name);
   return 0;
 }
 
@@ -327,7 +348,11 @@ int TChecklist::Header(std::string_view section) const {
 int TChecklist::SendParams(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionSendParamsServer")) return isStrangeServer_ && !isRouted_;
-  if (is("SectionSendParamsOK") && SendParams("SectionSendParamsServer")) return false;
+  if (is("SectionSendParamsLoginOf")) return !added_.LoginOf.empty() && !isRouted_;
+  if (is("SectionSendParamsBouncesOf")) return !added_.BouncesOf.empty() && !isRouted_;
+  if (is("SectionSendParamsOK") && (SendParams("SectionSendParamsServer") || SendParams("SectionSendParamsLoginOf") ||
+                                    SendParams("SectionSendParamsBouncesOf")))
+    return false;
   if (is("SectionSendParamsOK"))
     return isRouted_ || (!SendParams("SectionSendParamsPORT") && !SendParams("SectionSendParamsTimeout") &&
                          !SendParams("SectionSendParamsSMTPEmpty") && !SendParams("SectionSendParamsSender") &&
@@ -346,6 +371,15 @@ int TChecklist::SendParams(std::string_view section) const {
   return false;
 }
 
+int TChecklist::Added(std::string_view section) const {
+  const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
+  if (is("SectionAddedSignature")) return !added_.Signature.empty() && added_.SignatureOf.empty();
+  if (is("SectionAddedSignatureOf")) return !added_.SignatureOf.empty();
+  if (is("SectionAddedWebCopy")) return !added_.WebCopy.empty() && added_.WebCopyOf.empty();
+  if (is("SectionAddedWebCopyOf")) return !added_.WebCopyOf.empty();
+  return false;
+}
+
 std::string TChecklist::ReplaceText(std::string_view text) const {
   std::string shown(text);
   const auto put = [&](std::string_view mark, const std::string &value) { shown = Replace(shown, mark, value); };
@@ -360,6 +394,13 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%ABUSES%", Marked(colour, NumberText(faults_.Abuses)));
   const std::string_view weight = built_.Size < MediumSize ? Good : built_.Size < LargeSize ? Careful : Bad;
   put("%SERVER%", HtmlToText(Trim(smtp_.Server)));
+  put("%LOGIN%", HtmlToText(smtp_.UserName));
+  put("%LOGINOF%", HtmlToText(added_.LoginOf));
+  put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
+  put("%SIGNATURE%", HtmlToText(added_.Signature));
+  put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));
+  put("%WEBCOPY%", HtmlToText(added_.WebCopy));
+  put("%WEBCOPYOF%", HtmlToText(added_.WebCopyOf));
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%UNADDRESSED%", HtmlToText(unaddressed_.Text()));
   put("%PROBLEM%", HtmlToText(built_.Problem));

@@ -26,6 +26,7 @@ private:
   int Content(std::string_view section) const;
   int Header(std::string_view section) const;
   int SendParams(std::string_view section) const;
+  int Added(std::string_view section) const;
 
   /// What only the message tells that would leave.
   struct TBuilt {
@@ -38,7 +39,15 @@ private:
   };
   static TBuilt Build(const TSession &session, bool html);
 
+  /// What each message gets and where it is published; and other senders, whose these were until now. Empty without one.
+  struct TAdded {
+    std::string Signature, WebCopy;
+    std::string SignatureOf, WebCopyOf, LoginOf, BouncesOf;
+  };
+  static TAdded FindAdded(const TSession &session);
+
   const TBuilt built_;
+  const TAdded added_;
   const THeaderInfos header_;
   const std::string sampleHeader_;
   const TSmtpSetup smtp_;

@@ -28,14 +28,6 @@ namespace {
 
 constexpr int MostWithoutTextVersion = 20; // recipients
 
-/// No mail server takes a message without one. The address that recipients see is what a person means who left it empty.
-void GiveSenderAddress(TCampaign &campaign) {
-  const TSmtpSetup &smtp = campaign.Preferences.Smtp;
-  const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
-  if (TrimView(smtp.Server).empty() || !TrimView(smtp.Sender).empty() || !IsEmail(from)) return;
-  campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Sender = from; });
-}
-
 /// Where a person finds "{Town}".
 SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field) {
   const auto isIn = [&field](const std::string &text) { return DecodeEntities(text).find(field) != std::string::npos; };
@@ -183,7 +175,6 @@ void TSendChecks::OfferToPutBack() {
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
   if (!SaveIncludedAgain()) return false;
-  GiveSenderAddress(campaign);
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);
@@ -466,7 +457,7 @@ bool TSendChecks::SaveCampaign() {
   // Another program had saved it, and the person keeps both: everybody would get the copy once more.
   if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)
     return Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
-  if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
+  order_.Message = session_.Snapshot(BuildPurpose::Send); // as it is saved: perhaps in another charset by now
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
   if (order_.Message.WebCopy) {

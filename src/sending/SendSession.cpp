@@ -13,6 +13,7 @@
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
 #include "sending/UsedServers.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -199,7 +200,10 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) campaign.ChangePreferences([](TCampaignPreferences &settings) { ++settings.SessionCount; });
   if (!IsRouted()) History(Loc("qsSmtpServer") + " " + campaign.Preferences.Smtp.Server);
   if (!IsRouted() && !order_.IsTest()) NoteUsedServer(session_);
-  if (!order_.IsTest()) NoteAnswerAddresses(session_);
+  if (!order_.IsTest()) {
+    NoteAnswerAddresses(session_);
+    TSenders(session_).Note(campaign);
+  }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
   if (!MayLeaveLate()) return EndRun(Loc("qsSendScheduledAborted"));
@@ -221,7 +225,7 @@ bool TSendSession::MayLeaveLate(int64_t mostLate) {
 /// A password that the server refuses is told now, not at night when nobody is there.
 void TSendSession::TryLogin() {
   login_ = session_.Jobs.Start<TRunEnd>(
-      [smtp = session_.Campaign.Preferences.Smtp](TJob &job, TRunEnd &end) {
+      [smtp = MailServerOf(session_.Campaign)](TJob &job, TRunEnd &end) {
         TSPAM client(smtp, "");
         const std::stop_callback stop(job.Stop(), [&] { client.Interrupt(); });
         try {
@@ -248,7 +252,7 @@ void TSendSession::WaitForTime() {
   if (!order_.IsTest())
     RememberPlannedSend(session_.Settings, {campaign.Folder, Scheduled(), campaign.Preferences.CampaignId});
   plannedMessage_ = DigestOfMessage(session_);
-  plannedSender_ = campaign.Preferences.Smtp;
+  plannedSender_ = MailServerOf(campaign);
   TryLogin();
   clock_.disconnect();
   connect(&clock_, &QTimer::timeout, this, [this] {
@@ -273,7 +277,7 @@ void TSendSession::WaitForTime() {
 
 /// The send stays planned until there is one.
 void TSendSession::FindServer() {
-  const TSmtpSetup smtp = session_.Campaign.Preferences.Smtp;
+  const TSmtpSetup smtp = MailServerOf(session_.Campaign);
   view_.Mail.Action = LocFormat("qsSmtpConnects", smtp.Server);
   emit ProgressChanged();
   search_ = session_.Jobs.Start<TServerSearch>(
@@ -331,7 +335,7 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
-      campaign.Preferences.Smtp != plannedSender_) {
+      MailServerOf(campaign) != plannedSender_) {
     const bool leaves = MayLeaveChanged();
     EndRun(Loc(leaves ? "qsSendPlannedAnew" : "qsSendScheduledAborted"), false);
     if (leaves)
@@ -381,7 +385,7 @@ TMailPlan TSendSession::Plan() const {
       return answer.Error.empty() ? answer.Lists : nullptr; // those of the checks still hold
     };
   plan.IsTest = order_.IsTest();
-  plan.Smtp = preferences.Smtp;
+  plan.Smtp = MailServerOf(campaign);
   if (order_.IsTest()) plan.ProtocolLog = session_.Folders.ApplicationData() + "TestSession.log";
   plan.Maximum = order_.Numbers.TotalDest;
   plan.PauseCount = preferences.PauseCount;

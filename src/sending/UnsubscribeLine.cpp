@@ -1,6 +1,5 @@
 #include "sending/UnsubscribeLine.h"
 #include "shared/Acts.h"
-#include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -48,14 +47,6 @@ TMessageSnapshot MessageToSend(const TSession &session) {
   return message;
 }
 
-std::string UnsubscribeContact(const TCampaign &campaign) {
-  const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin);
-  if (!named.empty()) return named;
-  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
-    if (IsEmail(Trim(address))) return Trim(address);
-  return "";
-}
-
 void AddUnsubscribeLine(TCampaign &campaign) {
   TMessageContent &content = campaign.Content;
   campaign.ChangePreferences([](TCampaignPreferences &settings) {
@@ -80,9 +71,5 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
     }
     AddUnsubscribeLine(campaign);
   }
-  if (IsByService(static_cast<UnsubscribeKind>(campaign.Preferences.Tracking.UnsubscribeKind)))
-    campaign.ChangePreferences([contact = UnsubscribeContact(campaign)](TCampaignPreferences &settings) {
-      settings.Tracking.UnsubscribeAdmin = contact;
-    });
   return true;
 }

@@ -11,9 +11,6 @@
 /// The message as it will leave, with the link that it may lack.
 TMessageSnapshot MessageToSend(const TSession &session);
 
-/// To whom people write whose request the service can't read: to the sender, when nobody else is named.
-std::string UnsubscribeContact(const TCampaign &campaign);
-
 /// Puts into the campaign what it lacks. False when the person wants to set the link by hand: the send ends, and the links
 /// are shown.
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);

@@ -1,5 +1,6 @@
 #include "sending/UsedServers.h"
 #include "base/Errors.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -15,17 +16,26 @@ constexpr const char *servers = "MailServers", *addresses = "AnswerAddresses";
 
 std::string ServerOf(const TCampaignPreferences &preferences) { return LowerText(TrimView(preferences.Smtp.Server)); }
 
-std::vector<std::string> AnswerAddressesOf(const TMessageContent &content) {
+using TAnswers = std::vector<std::pair<std::string, SenderPart>>;
+
+bool IsIn(const TAnswers &answers, const std::string &address) {
+  return std::ranges::find(answers, address, &TAnswers::value_type::first) != answers.end();
+}
+
+/// Those that aren't of the domain of `sender`.
+TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender) {
+  const TMessageContent &content = campaign.Content;
   const THeaderInfos &header = content.HeaderInfos;
-  std::vector<std::string> found;
-  for (const auto &[isUsed, address] : {std::pair(true, header.ReplyToMail),
-                                        {content.HeaderUse.Cc, header.CcMail},
-                                        {content.HeaderUse.Confirmation, header.ConfirmMail}}) {
+  TAnswers found;
+  const auto add = [&](bool isUsed, const std::string &address, SenderPart part) {
     const std::string plain = LowerText(TrimView(address));
-    if (isUsed && IsEmail(plain) && !EqualNoCase(EmailDomain(plain), EmailDomain(header.FromMail)) &&
-        std::ranges::find(found, plain) == found.end())
-      found.push_back(plain);
-  }
+    if (isUsed && IsEmail(plain) && !EqualNoCase(EmailDomain(plain), EmailDomain(sender)) && !IsIn(found, plain))
+      found.emplace_back(plain, part);
+  };
+  add(true, header.ReplyToMail, SenderPart::Answers);
+  add(content.HeaderUse.Cc, header.CcMail, SenderPart::Copies);
+  add(content.HeaderUse.Confirmation, header.ConfirmMail, SenderPart::Receipts);
+  add(content.TrackingActive, campaign.Preferences.Tracking.UnsubscribeAdmin, SenderPart::Unsubscribers);
   return found;
 }
 
@@ -56,15 +66,20 @@ bool HasStrangeServer(const TSession &session) {
 }
 
 void NoteAnswerAddresses(const TSession &session) {
-  if (const auto used = AnswerAddressesOf(session.Campaign.Content); !used.empty()) Note(session, addresses, used);
+  std::vector<std::string> used;
+  const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
+  for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(answer.first);
+  if (!used.empty()) Note(session, addresses, used);
 }
 
 std::vector<std::string> StrangeAnswerAddresses(const TSession &session) {
-  const std::vector<std::string> stored = AnswerAddressesOf(session.Campaign.Stored().Content);
-  std::vector<std::string> found = AnswerAddressesOf(session.Campaign.Content);
-  std::erase_if(found, [&](const std::string &address) {
-    const bool wasEnteredHere = std::ranges::find(stored, address) == stored.end();
-    return wasEnteredHere || IsNoted(session, addresses, address);
-  });
+  const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
+  const TAnswers stored = AnswersOf(session.Campaign.Stored(), sender);
+  std::vector<std::string> found;
+  for (const auto &[address, part] : AnswersOf(session.Campaign, sender)) {
+    const bool wasEnteredHere = !IsIn(stored, address);
+    const bool isOthers = !TSenders(session).OwnerOf(part, address, sender).empty();
+    if (!wasEnteredHere && (isOthers || !IsNoted(session, addresses, address))) found.push_back(address);
+  }
   return found;
 }

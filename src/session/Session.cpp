@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "message/MergeFields.h"
 #include "session/ChosenSettings.h"
+#include "session/Senders.h"
 #include <memory>
 
 namespace {
@@ -54,6 +55,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
 
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {
   TTrackingInfos tracking = campaign.TrackingInfos();
+  tracking.UsbAdmin = UnsubscribeContact(campaign);
   tracking.Suspended = Account.ForceNoTrk;
   tracking.HitUrl = Account.HitUrl;
   tracking.UsbUrl = Account.UsbUrl;

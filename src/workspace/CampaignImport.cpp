@@ -9,6 +9,7 @@
 #include "message/ReferenceFiles.h"
 #include "recipients/ListImport.h"
 #include "recipients/Recipients.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -173,6 +174,7 @@ TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, c
 void TCampaignImport::Apply(const TOldProject &project, const std::string &file) {
   TCampaign &campaign = w_.Campaign;
   const std::string from = FolderOf(file), &folder = campaign.Folder;
+  const std::string sender = campaign.Content.HeaderInfos.FromMail;
   missing_.clear();
   const TNamed named = TakeNamed(project, from);
   std::map<std::string, std::string> places; // in lower case, by their old names
@@ -238,6 +240,7 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
     settings.SessionCount = project.Sessions;
     settings.FilteredCount = project.Filtered;
   });
+  FollowSender(w_, sender);
   campaign.History = TSendHistory::FromText(project.History).value_or(TSendHistory());
   if (people) w_.Recipients.ReplaceWith(std::move(*people));
   campaign.Open(campaign.Copy(), true); // every page shows another message now

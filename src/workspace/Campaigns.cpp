@@ -23,6 +23,7 @@
 #include "sending/SessionHistory.h"
 #include "session/AskUnlessNoMore.h"
 #include "session/ChosenSettings.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -129,6 +130,7 @@ TCampaignDocument TCampaigns::NewDocument() const {
     message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
     w_.Program.GiveTo(message.HeaderInfos);
   });
+  TSenders(w_).GiveOwn(document);
   return document;
 }
 
@@ -280,6 +282,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       preferences.ForgetTracking();
       preferences.Tracking.FormerIds.clear();
     }
+    if (!preferences.Tracking.Id.empty()) TSenders(w_).NoteFirst(document);
   }
   // What lies elsewhere was perhaps given to this person. Pictures would come from the network where its page was.
   if (!isNew && !w_.Folders.IsInCampaignFolder(folder) && LeadsToOwnNetwork(document.Content.SourceUrl()))
@@ -340,8 +343,7 @@ bool TCampaigns::FitCharset() {
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
                                    .caption = Loc("qsDialogCaptionAttention"),
-                                   .acts = {"qsSwitchToUtf8"},
-                                   .leave = "qsDontSwitch"});
+                                   .acts = {"qsSwitchToUtf8"}});
   if (!act) return false;
   content.SetProjectCharset("UTF-8");
   return true;
@@ -491,10 +493,12 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = NewDocument();
-  return MakeCopy(
+  bool wasSent = false;
+  const bool made = MakeCopy(
       document, source, folder,
       [&] {
         document.Load(source);
+        wasSent = !document.Preferences.Tracking.Id.empty();
         if (list) document.Recipients = *list;
         if (people == CopiedPeople::Nobody) {
           document.Recipients.Clear(); // its columns stay, which the message uses
@@ -507,6 +511,9 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
           if (FileExists(source + file)) CopyFile(source + file, folder + file);
       },
       reached);
+  // The copy may be for another company.
+  if (made && wasSent && !IsFromElsewhere(source, w_.Folders.ApplicationData())) TSenders(w_).NoteFirst(w_.Campaign);
+  return made;
 }
 
 bool TCampaigns::CreateFromMark(const TRowView &view) {

@@ -3,7 +3,6 @@
 #include "editor/IncludedPictures.h"
 #include "editor/QualityCache.h"
 #include "shared/StoredPaths.h"
-#include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -24,7 +23,6 @@ protected:
   TTemporaryFolder disk;
   const std::string campaign = disk / "Spring/";
   const TIncludedPictures pictures{campaign};
-  TScriptedAsk ask;
 };
 
 TEST_F(Pictures, OfOneNameStayTwo) {
@@ -65,16 +63,11 @@ TEST_F(Pictures, HtmlNamesNoneOfThisPerson) {
   EXPECT_EQ(pictures.TakeNamed(write(home / "Summer/Html/Included/sun.png")), Included("sun.png")) << "of a message";
 }
 
-TEST_F(Pictures, ThePersonChoosesBetweenTwoOfOneName) {
-  const auto choose = [&] { return pictures.CheckFileName(File("logo.png", Blue), "", ask); };
+TEST_F(Pictures, TheChosenOneComesInWhateverElseBearsItsName) {
   ForcePath(campaign + "Html/Included/");
   WriteFile(campaign + "Html/Included/logo.png", Red);
-  ask.Answer(Modal::Yes);
-  EXPECT_EQ(choose(), Included("logo.png"));
-  ask.Answer(Modal::No);
-  ask.AnswerText("new");
-  EXPECT_EQ(choose(), Included("new.png"));
-  EXPECT_EQ(ReadFile(campaign + "Html/Included/new.png"), Blue);
+  for (int times = 2; times-- > 0;) EXPECT_EQ(pictures.CheckFileName(File("logo.png", Blue)), Included("logo-2.png"));
+  EXPECT_EQ(ReadFile(campaign + "Html/Included/logo-2.png"), Blue);
   EXPECT_EQ(ReadFile(campaign + "Html/Included/logo.png"), Red);
 }
 
@@ -104,9 +97,9 @@ TEST_F(Pictures, OfOneNameAreTheSameWhateverTheirNotes) {
   const std::string start = "\xFF\xD8", pixels = "\xFF\xDB table \xFF\xD9",
                     note = "\xFF\xFE" + std::string("\0\x06Lyon", 6);
   const std::string photo = File("photo.jpg", start + note + pixels);
-  EXPECT_EQ(pictures.CheckFileName(photo, "", ask), Included("photo.jpg"));
+  EXPECT_EQ(pictures.CheckFileName(photo), Included("photo.jpg"));
   EXPECT_EQ(ReadFile(campaign + "Html/Included/photo.jpg"), start + pixels);
-  EXPECT_EQ(pictures.CheckFileName(photo, "", ask), Included("photo.jpg")) << "nobody is asked";
+  EXPECT_EQ(pictures.CheckFileName(photo), Included("photo.jpg")) << "the same one";
 }
 
 } // namespace

@@ -8,10 +8,12 @@
 #include "publishing/SiteUploads.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
+#include "shared/Urls.h"
 #include "support/TestSession.h"
 #include <cstdlib>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <map>
 
 using namespace testing;
 
@@ -109,7 +111,14 @@ protected:
     const auto &objects = session.Campaign.Content.ObjList();
     return PublishObjects(session, site, {objects.begin(), objects.end()});
   }
-  std::string Server(const std::string &name) const { return ReadFile(ftp.Folder() + "www/07E8/" + name); }
+  /// What the site shows, by the addresses in the message.
+  std::map<std::string, std::string> Shown() const {
+    std::map<std::string, std::string> shown;
+    for (const std::string &address : session.Campaign.Content.ObjList())
+      if (address.starts_with(web + "07E8/"))
+        shown[address] = ReadFile(ftp.Folder() + "www/" + WebString(address.substr(web.size())));
+    return shown;
+  }
 
   TTestSession session;
   const TFtpPeer ftp{"MaxStoreFileSize 1 Mb"};
@@ -135,14 +144,12 @@ TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
   EXPECT_THAT(result.Failed,
               UnorderedElementsAre(Key("large.gif"), Key("m.gif"), Key("hostname"), Key("Recipients.txt")));
 
-  // Three names that are alike, three files.
-  EXPECT_THAT((std::vector{Server("a b.png"), Server("a b_1.png"), Server("a b_2.png")}),
-              UnorderedElementsAre(Gif, OtherGif, Gif + "longer"));
+  const std::map<std::string, std::string> shown = Shown(); // three names that are alike, three files
+  EXPECT_THAT(shown, UnorderedElementsAre(Pair(_, Gif), Pair(_, OtherGif), Pair(_, Gif + "longer")));
   std::vector<std::string> embedded(content.EmbedList().begin(), content.EmbedList().end());
   EXPECT_THAT(embedded, UnorderedElementsAre(large, missing, people, "file:///etc/hostname"));
-  for (const char *name : {"a%20b.png", "a%20b_1.png", "a%20b_2.png"}) {
-    const std::string address = web + "07E8/" + name;
-    EXPECT_TRUE(content.ObjList().contains(address)) << address;
+  for (const auto &[address, file] : shown) {
+    EXPECT_THAT(address, HasSubstr("/a%20b_"));
     EXPECT_THAT(content.GetSource(), HasSubstr(picture(address)));
     EXPECT_TRUE(TObjectCache(session.Campaign.Folder).Has(address));
   }
@@ -152,6 +159,18 @@ TEST_F(Publishing, PicturesMoveToTheSiteAndAFailedOneStays) {
   const std::string before = content.GetSource();
   EXPECT_EQ(Publish().Published, 0) << "they are there already";
   EXPECT_EQ(content.GetSource(), before);
+}
+
+TEST_F(Publishing, APictureNeverTakesThePlaceOfAnother) {
+  const auto publish = [&](const std::string &logo) {
+    session.Campaign.Content.SetSource("<img src='" + Add("logo.png", logo) + "'>");
+    EXPECT_EQ(Publish().Published, 1);
+    return Shown();
+  };
+  const auto first = publish(Gif); // copies of the campaign may be sent with it
+  publish(OtherGif);
+  EXPECT_EQ(ReadFile(ftp.Folder() + "www/" + first.begin()->first.substr(web.size())), Gif);
+  EXPECT_EQ(publish(Gif), first) << "the same one needs no second file";
 }
 
 TEST_F(Publishing, TheIdOfAStrangersCampaignLeadsToNoOtherFolder) {
@@ -182,11 +201,10 @@ TEST_F(Publishing, TheEncryptionThatAServerOffersIsUsed) {
   session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>");
   const TPublishedObjects result = Publish();
   EXPECT_THAT(result.Failed, IsEmpty());
-  EXPECT_EQ(ReadFile(secure.Folder() + "www/07E8/b.gif"), OtherGif);
+  EXPECT_FALSE(std::filesystem::is_empty(secure.Folder() + "www/07E8"));
 }
 
 TEST_F(Publishing, NamesOnTheSiteNeedNoFolder) {
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 1; });
   std::string html;
   for (int i = 0; i < 40; ++i)
     html += "<img src='" + Add("a" + std::to_string(i) + ".gif", Gif + std::to_string(i)) + "'>";

@@ -6,6 +6,7 @@
 #include "sending/MailAccount.h"
 #include "sending/SentFlags.h"
 #include "sending/UsedServers.h"
+#include "session/Senders.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
@@ -292,6 +293,35 @@ TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionHeaderAnswers"));
   NoteAnswerAddresses(session);
   EXPECT_EQ(named(), "") << "a campaign was sent with it before";
+}
+
+TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
+  TWebCopyInfos copy;
+  copy.Name = "Copy";
+  copy.FTPNickName = session.UploadSites.AddSite().NickName;
+  session.UploadSites.Sites[0].HostWebFolder = "http://north.example/";
+  const std::string signature = session.Signatures.AddSignature("North", "<i>North</i>", "North");
+  session.Campaign.ChangePreferences([&, webCopy = session.WebCopies.AddItem(copy)](TCampaignPreferences &own) {
+    own.SignatureId = signature;
+    own.WebCopyId = webCopy;
+    own.Smtp.Authentification = true;
+    own.Smtp.UserName = own.Smtp.Password = "north";
+  });
+  const auto send = [&](const std::string &sender) {
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    const TChecklist list(session, recipients, true, {});
+    std::set<std::string> shown;
+    for (const char *section :
+         {"AddedSignature", "AddedSignatureOf", "AddedWebCopy", "AddedWebCopyOf", "SendParamsLoginOf", "SendParamsOK"})
+      if (list.ShowSection("Section" + std::string(section))) shown.insert(section);
+    EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/");
+    TSenders(session).Note(session.Campaign);
+    return shown;
+  };
+  const auto usual = ElementsAre("AddedSignature", "AddedWebCopy", "SendParamsOK");
+  EXPECT_THAT(send("info@north.example"), usual) << "nobody else has used them";
+  EXPECT_THAT(send("info@south.example"), ElementsAre("AddedSignatureOf", "AddedWebCopyOf", "SendParamsLoginOf"));
+  EXPECT_THAT(send("info@south.example"), usual) << "they are his now, too";
 }
 
 TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {

@@ -134,7 +134,7 @@ void TPictureCommands::Insert() {
   const int answer = form.ShowModal();
   TheEditor().setFocus();
   if (answer != Modal::Ok) return;
-  const std::string address = page_.Design().Pictures().CheckFileName(form.Picture().Address, "", workspace_.Ask);
+  const std::string address = page_.Design().Pictures().CheckFileName(form.Picture().Address);
   if (address.empty()) return;
   std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
   for (const auto &[name, value] : form.Picture().Attributes()) tag += " " + name + "=\"" + EscapeHtml(value) + "\"";
@@ -161,9 +161,8 @@ void TPictureCommands::Edit(const TEditorElement &picture) {
   };
   if (form.ShowModal() != Modal::Ok) return;
   const TPictureProperties &after = form.Picture();
-  const std::string address = after.Address == attributes["src"]
-                                  ? after.Address
-                                  : page_.Design().Pictures().CheckFileName(after.Address, "", workspace_.Ask);
+  const std::string address =
+      after.Address == attributes["src"] ? after.Address : page_.Design().Pictures().CheckFileName(after.Address);
   if (!address.empty()) apply(after.ChangesSince(before, attributes), address);
 }
 
@@ -190,7 +189,7 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
   const bool isFile = bool(PathOfReference(source));
   if (isFile ? SizeOf(source).isEmpty() : !IsExternal(source) || !IsValidExternalUrl(source))
     return workspace_.Ask.Tell(LocFormat("qsNoPictureFile", ShownSource(source)), Picture::Stopped);
-  const std::string address = page_.Design().Pictures().CheckFileName(source, "", workspace_.Ask);
+  const std::string address = page_.Design().Pictures().CheckFileName(source);
   if (address.empty()) return;
   const TPictureProperties before = TPictureProperties::Of(picture.Attributes, SizeOf(picture["src"]));
   TPictureProperties after = before;

@@ -66,7 +66,7 @@ void THeaderView::AddMethods() {
   external->AddMethod("EditChanged", [this](TPageCall &call) {
     const QScopedValueRollback taking(isTaking_, true);
     fields_.EditChanged(call[0].Text(), texts_[call[0].Text()] = call[1].Text());
-    if (call[0].Text() == senderField) QTimer::singleShot(0, this, &THeaderView::CheckSenderDomain);
+    if (call[0].Text() == senderField) QTimer::singleShot(0, this, &THeaderView::ShowContent); // others may follow it
     return "";
   });
   external->AddMethod("CheckClick", [this, post](TPageCall &call) {

@@ -7,6 +7,7 @@
 #include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
 #include "sending/Unaddressed.h"
+#include "session/Senders.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
@@ -66,8 +67,14 @@ TSendViews::TSendViews(TWorkspace &workspace, QObject *parent)
   };
   connect(&workspace.Campaign, &TCampaign::Opened, this, refresh);
   connect(&workspace.Campaign, &TCampaign::PreferencesChanged, this, refresh);
-  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [refresh](unsigned changes) {
+  connect(&workspace.Campaign, &TCampaign::ContentChanged, this, [this, refresh](unsigned changes) {
     if (changes & TMessageContent::TrackingChanged) refresh();
+    if (changes & TMessageContent::HeaderChanged)
+      PostOnce(this, "ShowUsual", [this] {
+        TPageChanges page;
+        ShowUsual(page);
+        Sendwb->Change(page);
+      });
   });
   connect(&workspace.Recipients, &TRecipients::DestFileChanged, this, refresh);
   connect(&workspace.Sending, &TSendSession::Ended, this, refresh);
@@ -121,6 +128,7 @@ void TSendViews::ShowChoices(TPageChanges &page) const {
 
 void TSendViews::ShowSettings(TPageChanges &page) const {
   for (const std::string &name : TSendSettings::Values()) page.Value(name, settings_.GetValue(name));
+  ShowUsual(page);
   for (const char *name : {"ComboIncludeSignature", "ComboWebCopyInclude"})
     if (settings_.GetValue(name).empty()) page.Value(name, TCampaignPreferences::NoId);
   for (const std::string &name : TSendSettings::Boxes())
@@ -136,6 +144,11 @@ void TSendViews::ShowSettings(TPageChanges &page) const {
   for (int row = 1; row <= 7; ++row) page.Shown("analytics_row" + std::to_string(row), hasAnalytics);
 }
 
+void TSendViews::ShowUsual(TPageChanges &page) const {
+  page.Set("EditSender", "placeholder", MailServerOf(workspace_.Campaign).Sender);
+  page.Set("EditUSBAdmin", "placeholder", UnsubscribeContact(workspace_.Campaign));
+}
+
 void TSendViews::ShowTests(TPageChanges &page) const {
   page.Options("TestEmails", Addresses(settings_.TestEmails()));
   page.Options("TestRepository", Addresses(settings_.TestRepository()));
@@ -149,9 +162,10 @@ void TSendViews::ShowTests(TPageChanges &page) const {
 void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
-  const TUnaddressed unaddressed = sent > 0 ? TUnaddressed(workspace_.Campaign.Recipients,
-                                                           TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
-                                            : TUnaddressed();
+  const TUnaddressed unaddressed =
+      sent > 0 && sent < people
+          ? TUnaddressed(workspace_.Campaign.Recipients, TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
+          : TUnaddressed();
   const int left = people - sent - unaddressed.Count;
   const bool isTest = kind_ == SendKind::Test, isAllSent = left <= 0;
   const bool isModerated = workspace_.RoutingSessions.IsModerated();

@@ -32,6 +32,8 @@ private:
   void EditChanged(TPageCall &call);
   void ShowSettings(TPageChanges &page) const;
   void ShowChoices(TPageChanges &page) const;
+  /// Whose addresses are taken when nobody enters one.
+  void ShowUsual(TPageChanges &page) const;
   void ShowTests(TPageChanges &page) const;
   void ShowSendBtn(TPageChanges &page) const;
   bool SendwbBeforeNavigate2(const std::string &address);

@@ -18,6 +18,7 @@
 #include "sending/PlannedSend.h"
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribeLine.h"
+#include "session/Senders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "support/MailServer.h"
@@ -177,7 +178,8 @@ TEST_F(SendSession, AnEmptySenderIsTheAddressThatRecipientsSeeAndAWrongOneIsRefu
   EXPECT_EQ(ask.Asked.back(), Loc("qsCheckServerSender"));
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Smtp.Sender = " "; });
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_EQ(campaign().Preferences.Smtp.Sender, "shop@example.org");
+  EXPECT_EQ(MailServerOf(campaign()).Sender, "shop@example.org");
+  EXPECT_EQ(campaign().Preferences.Smtp.Sender, " ") << "nobody has chosen it";
 }
 
 TEST_F(SendSession, FieldsThatNobodyHasLeaveOnlyWhenThePersonWantsIt) {
@@ -453,7 +455,8 @@ TEST_F(SendSession, AMessageWithoutAnUnsubscribeLinkGetsOne) {
   const TTrackedLink *link = campaign().Content.Links.IsLinkForUSB();
   ASSERT_TRUE(link);
   EXPECT_NE(link->Url, "http://shop.example/0") << "the shop's own link stays one";
-  EXPECT_EQ(campaign().Preferences.Tracking.UnsubscribeAdmin, "shop@example.org");
+  EXPECT_EQ(workspace->Snapshot(BuildPurpose::Send).Tracking.UsbAdmin, "shop@example.org");
+  EXPECT_EQ(campaign().Preferences.Tracking.UnsubscribeAdmin, "") << "nobody has chosen it";
   EXPECT_THAT(campaign().Content.GetSource(), HasSubstr("Unsubscribe</a></p>\r\n</body>"));
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "and isn't asked for again";

@@ -1,0 +1,232 @@
+#include "session/Senders.h"
+#include "base/Errors.h"
+#include "session/Session.h"
+#include "shared/Ciphers.h"
+#include "shared/Emails.h"
+#include "shared/Logs.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+
+namespace {
+
+constexpr std::string_view allSenders = "\\Senders";
+
+struct TPart {
+  const char *Name;
+  std::string &(*In)(THeaderInfos &header, TCampaignPreferences &settings);
+};
+using THeader = THeaderInfos;
+using TOthers = TCampaignPreferences;
+/// In the order of SenderPart.
+constexpr TPart parts[] = {
+    {"Name", [](THeader &header, TOthers &) -> std::string & { return header.FromName; }},
+    {"Organization", [](THeader &header, TOthers &) -> std::string & { return header.Organization; }},
+    {"ReplyToName", [](THeader &header, TOthers &) -> std::string & { return header.ReplyToName; }},
+    {"ReplyTo", [](THeader &header, TOthers &) -> std::string & { return header.ReplyToMail; }},
+    {"CcName", [](THeader &header, TOthers &) -> std::string & { return header.CcName; }},
+    {"Cc", [](THeader &header, TOthers &) -> std::string & { return header.CcMail; }},
+    {"ConfirmName", [](THeader &header, TOthers &) -> std::string & { return header.ConfirmName; }},
+    {"Confirm", [](THeader &header, TOthers &) -> std::string & { return header.ConfirmMail; }},
+    {"Bounces", [](THeader &, TOthers &settings) -> std::string & { return settings.Smtp.Sender; }},
+    {"USBAdmin", [](THeader &, TOthers &settings) -> std::string & { return settings.Tracking.UnsubscribeAdmin; }},
+    {"TestEmails", [](THeader &, TOthers &settings) -> std::string & { return settings.TestEmails; }},
+    {"SigID", [](THeader &, TOthers &settings) -> std::string & { return settings.SignatureId; }},
+    {"WCID", [](THeader &, TOthers &settings) -> std::string & { return settings.WebCopyId; }},
+    {"utm_source", [](THeader &, TOthers &settings) -> std::string & { return settings.Analytics.Source; }},
+    {"utm_medium", [](THeader &, TOthers &settings) -> std::string & { return settings.Analytics.Medium; }},
+    {"utm_campaign", [](THeader &, TOthers &settings) -> std::string & { return settings.Analytics.Campaign; }}};
+static_assert(std::size(parts) == SenderPartCount);
+
+TSenderSettings SettingsIn(THeaderInfos header, TCampaignPreferences preferences) {
+  TSenderSettings found;
+  for (size_t i = 0; i < SenderPartCount; ++i) found.Parts[i] = parts[i].In(header, preferences);
+  found.Server = preferences.Smtp;
+  found.Server.Sender.clear();
+  return found;
+}
+
+void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
+  preferences.Smtp = from.Server;
+  for (size_t i = 0; i < SenderPartCount; ++i) parts[i].In(header, preferences) = from.Parts[i];
+}
+
+std::string KeyOf(std::string_view address) { return UrlStr(LowerText(TrimView(address))); }
+std::string SectionOf(std::string_view key) { return std::string(allSenders) + "\\" + std::string(key); }
+
+/// The same login: ports and patience are nobody's own.
+bool IsSameLogin(const TSmtpSetup &one, const TSmtpSetup &other) {
+  return EqualNoCase(TrimView(one.Server), TrimView(other.Server)) && one.Authentification == other.Authentification &&
+         one.UserName == other.UserName;
+}
+
+bool IsOfOneDomain(std::string_view one, std::string_view other) {
+  return EqualNoCase(EmailDomain(one), EmailDomain(other));
+}
+
+/// For a sender who never sent anything: what the former one had, without what was his alone.
+TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former, const std::string &address) {
+  const bool isColleague = IsOfOneDomain(former, address);
+  const auto isFormers = [&](std::string_view mail) {
+    return EqualNoCase(TrimView(mail), former) || (!isColleague && IsOfOneDomain(mail, former));
+  };
+  for (const auto &[name, mail] : {std::pair(SenderPart::AnswersName, SenderPart::Answers),
+                                   {SenderPart::CopiesName, SenderPart::Copies},
+                                   {SenderPart::ReceiptsName, SenderPart::Receipts}}) {
+    if (!isFormers(settings[mail])) continue;
+    const bool wasHimself = mail == SenderPart::Answers || EqualNoCase(TrimView(settings[mail]), former);
+    settings[mail] = wasHimself ? address : "";
+    settings[name].clear();
+  }
+  if (isFormers(settings[SenderPart::Bounces])) settings[SenderPart::Bounces].clear(); // they come to the sender
+  settings[SenderPart::Unsubscribers].clear();                                         // the same
+  if (isColleague) return settings;
+  settings[SenderPart::Organization].clear();
+  std::string tests;
+  for (const std::string &test : FillTestEmails(settings[SenderPart::Tests], false))
+    if (!isFormers(test)) tests += (tests.empty() ? "" : ";") + test;
+  settings[SenderPart::Tests] = tests;
+  TCampaignPreferences usual;
+  usual.DefaultAnalytics();
+  settings[SenderPart::Source] = usual.Analytics.Source;
+  settings[SenderPart::Medium] = usual.Analytics.Medium;
+  settings[SenderPart::Campaign] = usual.Analytics.Campaign;
+  return settings;
+}
+
+/// What a campaign that began as `stored` has with this sender, as long as nobody chooses anything else.
+TSenderSettings SettingsWith(const std::string &address, const TSession &session, const TCampaignDocument &stored) {
+  const TSenderSettings began = SettingsIn(stored.Content.HeaderInfos, stored.Preferences);
+  const std::string former = Trim(stored.Content.HeaderInfos.FromMail);
+  if (!IsEmail(address) || EqualNoCase(address, former)) return began; // it is still being typed
+  auto own = TSenders(session).Find(address);
+  if (!own) return former.empty() ? began : ForNewcomer(began, former, address);
+  if (own->Server.Server.empty()) own->Server = began.Server;
+  if (const TSmtpSetup &latest = session.Program.Smtp; IsSameLogin(own->Server, latest)) { // the password may be new
+    own->Server = latest;
+    own->Server.Sender.clear();
+  }
+  // A campaign without them gets none.
+  const auto fit = [&](SenderPart part, bool exists) {
+    if (began[part] == TCampaignPreferences::NoId || !exists) (*own)[part] = TCampaignPreferences::NoId;
+  };
+  fit(SenderPart::Signature, session.Signatures.SignatureExists((*own)[SenderPart::Signature]));
+  fit(SenderPart::WebCopy, session.WebCopies.ExistsID((*own)[SenderPart::WebCopy]));
+  if (began[SenderPart::Tests].empty()) (*own)[SenderPart::Tests].clear();
+  return *own;
+}
+
+} // namespace
+
+std::optional<TSenderSettings> TSenders::Find(std::string_view address) const {
+  const std::string key = KeyOf(address), section = SectionOf(key);
+  const TSettings &settings = session_.Settings;
+  if (key.empty() || !settings.Has(allSenders, key)) return std::nullopt;
+  TSenderSettings found;
+  for (size_t i = 0; i < SenderPartCount; ++i) found.Parts[i] = settings.ReadString(section, parts[i].Name);
+  TSmtpSetup &server = found.Server;
+  server.Server = settings.ReadString(section, "Server");
+  server.Port = static_cast<int>(settings.ReadInteger(section, "Port", server.Port));
+  server.Timeout = static_cast<int>(settings.ReadInteger(section, "Timeout", server.Timeout));
+  server.Authentification = settings.ReadBool(section, "Auth");
+  server.UserName = settings.ReadString(section, "Username");
+  server.Password = DecodeBlowfish(settings.ReadString(section, "Password"));
+  return found;
+}
+
+void TSenders::Note(const TCampaignDocument &campaign) {
+  const std::string address = Trim(campaign.Content.HeaderInfos.FromMail), section = SectionOf(KeyOf(address));
+  if (!IsEmail(address)) return;
+  const TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  TSettings &settings = session_.Settings;
+  try {
+    settings.BeginUpdate();
+    settings.Write(allSenders, KeyOf(address), true);
+    for (size_t i = 0; i < SenderPartCount; ++i) settings.Write(section, parts[i].Name, used.Parts[i]);
+    settings.Write(section, "Server", used.Server.Server);
+    settings.Write(section, "Port", int64_t{used.Server.Port});
+    settings.Write(section, "Timeout", int64_t{used.Server.Timeout});
+    settings.Write(section, "Auth", used.Server.Authentification);
+    settings.Write(section, "Username", used.Server.UserName);
+    settings.Write(section, "Password", EncodeBlowfish(used.Server.Password));
+    settings.EndUpdate();
+  } catch (const EFileError &error) { // the message leaves all the same
+    DebugHandleException(error, session_.Folders.ApplicationData());
+  }
+}
+
+void TSenders::NoteFirst(const TCampaignDocument &campaign) {
+  if (!Find(campaign.Content.HeaderInfos.FromMail)) Note(campaign);
+}
+
+template <class TUses> std::string TSenders::OwnerWhere(const std::string &sender, TUses uses) const {
+  if (const auto own = Find(sender); own && uses(*own, Trim(sender))) return "";
+  for (const std::string &key : session_.Settings.Names(allSenders)) {
+    const std::string other = HTTPDecode(key);
+    if (const auto settings = Find(other); settings && !EqualNoCase(other, TrimView(sender)) && uses(*settings, other))
+      return other;
+  }
+  return "";
+}
+
+std::string TSenders::OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const {
+  const std::string used = Trim(value);
+  if (used.empty() || used == TCampaignPreferences::NoId || EqualNoCase(used, TrimView(sender))) return "";
+  return OwnerWhere(sender, [&](const TSenderSettings &settings, const std::string &address) {
+    return EqualNoCase(TrimView(settings[part]), used) || EqualNoCase(address, used);
+  });
+}
+
+std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sender) const {
+  if (!server.Authentification || TrimView(server.UserName).empty()) return "";
+  return OwnerWhere(sender, [&](const TSenderSettings &settings, const std::string &) {
+    return IsSameLogin(settings.Server, server);
+  });
+}
+
+void TSenders::GiveOwn(TCampaignDocument &campaign) const {
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  const auto own = Find(sender);
+  TCampaignPreferences &given = campaign.Preferences;
+  if (own && !OwnerOf(given.Smtp, sender).empty()) {
+    given.Smtp = own->Server;
+    given.Smtp.Sender = (*own)[SenderPart::Bounces];
+  }
+  if (!OwnerOf(SenderPart::Bounces, given.Smtp.Sender, sender).empty()) given.Smtp.Sender.clear();
+  std::string &contact = given.Tracking.UnsubscribeAdmin;
+  if (!IsOfOneDomain(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
+}
+
+void FollowSender(TSession &session, const std::string &former) {
+  TCampaign &campaign = session.Campaign;
+  const TCampaignDocument &stored = campaign.Stored();
+  // Whose they were is known from now on, also when he never sent anything. A stranger's server tells nothing about anybody.
+  const std::string &server = stored.Preferences.Smtp.Server;
+  if (!server.empty() && EqualNoCase(server, session.Program.Smtp.Server) &&
+      stored.Preferences.CampaignId != TCampaignPreferences::SampleId)
+    TSenders(session).NoteFirst(stored);
+  const TSenderSettings was = SettingsWith(Trim(former), session, stored),
+                        will = SettingsWith(Trim(campaign.Content.HeaderInfos.FromMail), session, stored);
+  TSenderSettings now = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  for (size_t i = 0; i < SenderPartCount; ++i)
+    if (now.Parts[i] == was.Parts[i]) now.Parts[i] = will.Parts[i];
+  if (now.Server == was.Server) now.Server = will.Server;
+  THeaderInfos header = campaign.Content.HeaderInfos;
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) { Put(now, header, settings); });
+  campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
+}
+
+TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {
+  TSmtpSetup server = campaign.Preferences.Smtp;
+  const std::string from = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (TrimView(server.Sender).empty() && IsEmail(from)) server.Sender = from;
+  return server;
+}
+
+std::string UnsubscribeContact(const TCampaignDocument &campaign) {
+  const std::string named = Trim(campaign.Preferences.Tracking.UnsubscribeAdmin);
+  if (!named.empty()) return named;
+  for (const std::string &address : {campaign.Content.HeaderInfos.FromMail, campaign.Preferences.Smtp.Sender})
+    if (IsEmail(Trim(address))) return Trim(address);
+  return "";
+}

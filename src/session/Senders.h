@@ -1,0 +1,73 @@
+// What goes with one sender, and with nobody else. An agency writes for many companies from one program: who becomes the sender of
+// a campaign brings what his last one was sent with, and what the one before him had must not reach his people.
+//
+// The settings of the person have a key for each address that a campaign was sent from ("\Senders\info%40shop.example").
+#pragma once
+#include "campaign/CampaignDocument.h"
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+class TSession;
+
+enum class SenderPart {
+  Name,
+  Organization,
+  AnswersName,
+  Answers, // where replies go
+  CopiesName,
+  Copies,
+  ReceiptsName,
+  Receipts,
+  Bounces, // the address that mail servers see
+  Unsubscribers,
+  Tests,
+  Signature,
+  WebCopy,
+  Source, // three values of web analytics
+  Medium,
+  Campaign
+};
+constexpr size_t SenderPartCount = 16;
+
+struct TSenderSettings {
+  std::array<std::string, SenderPartCount> Parts;
+  TSmtpSetup Server; // without its Sender, which is a part
+  std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
+  const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
+};
+
+class TSenders {
+public:
+  explicit TSenders(const TSession &session) : session_(session) {}
+
+  std::optional<TSenderSettings> Find(std::string_view address) const;
+  /// What the campaign has is its sender's from now on.
+  void Note(const TCampaignDocument &campaign);
+  /// The same for one of whom nothing is known yet.
+  void NoteFirst(const TCampaignDocument &campaign);
+
+  // Another sender who was the last to use something, which this one has never done; empty without one.
+  std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;
+  /// Of the login; who has none is served like everybody.
+  std::string OwnerOf(const TSmtpSetup &server, const std::string &sender) const;
+
+  /// A new campaign begins with what was chosen last, perhaps for somebody else.
+  void GiveOwn(TCampaignDocument &campaign) const;
+
+private:
+  template <class TUses> std::string OwnerWhere(const std::string &sender, TUses uses) const;
+  const TSession &session_;
+};
+
+/// The open campaign has another sender than `former`. What wasn't chosen since it was opened or saved follows him; a server, a
+/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them.
+void FollowSender(TSession &session, const std::string &former);
+
+// What a person means who left a field empty. It is never stored: the next campaign may be another company's.
+
+/// No mail server takes a message without a sender: it is the one whom recipients see.
+TSmtpSetup MailServerOf(const TCampaignDocument &campaign);
+/// To whom people write whose request the service can't read: to the sender, when nobody else is named.
+std::string UnsubscribeContact(const TCampaignDocument &campaign);

@@ -1,0 +1,109 @@
+#include "session/Senders.h"
+#include "support/TestSession.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+class Senders : public testing::Test {
+protected:
+  void SetUp() override {
+    signature = session.Signatures.AddSignature("North", "<i>North</i>", "North");
+    session.Program.Smtp.Server = "mail.provider.example";
+    Open("info@north.example", "north", signature);
+  }
+  /// A campaign as a copy or the defaults begin it.
+  void Open(const std::string &sender, const std::string &login, const std::string &signatureId) {
+    TCampaignDocument document;
+    document.Content.Change([&](TMessageRecords &message) {
+      message.HeaderInfos = {.FromName = "The company", .FromMail = sender};
+      message.HeaderInfos.ReplyToName = message.HeaderInfos.Organization = login;
+      message.HeaderInfos.ReplyToMail = "answers" + sender.substr(sender.find('@'));
+    });
+    document.Preferences.Smtp = {.Server = "mail.provider.example",
+                                 .Sender = "bounces" + sender.substr(sender.find('@')),
+                                 .Authentification = true,
+                                 .UserName = login,
+                                 .Password = "secret of " + login};
+    document.Preferences.Tracking.UnsubscribeAdmin = login + "@mailbox.example";
+    document.Preferences.TestEmails = "boss" + sender.substr(sender.find('@')) + ";me@agency.example";
+    document.Preferences.SignatureId = signatureId;
+    session.Campaign.Open(std::move(document), false);
+  }
+  /// Letter by letter, as people do.
+  void Type(const std::string &sender) {
+    std::string typed;
+    for (const char letter : sender) {
+      const std::string former = session.Campaign.Content.HeaderInfos.FromMail;
+      typed += letter;
+      session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = typed; });
+      FollowSender(session, former);
+    }
+  }
+  std::vector<std::string> Has() const {
+    const TCampaignPreferences &own = session.Campaign.Preferences;
+    const THeaderInfos &header = session.Campaign.Content.HeaderInfos;
+    return {own.Smtp.UserName,   own.Smtp.Password,
+            own.Smtp.Sender,     own.Tracking.UnsubscribeAdmin,
+            own.TestEmails,      header.ReplyToName + "<" + header.ReplyToMail + ">",
+            header.Organization, own.SignatureId == TCampaignPreferences::NoId ? "unsigned" : own.SignatureId};
+  }
+
+  TTestSession session;
+  std::string signature;
+};
+
+TEST_F(Senders, BringWhatTheyWereLastSentWith) {
+  const std::vector<std::string> north = Has();
+  Open("info@south.example", "south", std::string(TCampaignPreferences::NoId));
+  std::vector<std::string> south = Has();
+  TSenders(session).Note(session.Campaign);
+  Open("info@north.example", "north", signature);
+  Type("Info@south.example");
+  EXPECT_EQ(Has(), south);
+  Type("info@north.example");
+  EXPECT_EQ(Has(), north) << "who comes back finds everything as it was";
+
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Smtp.UserName = "chosen now"; });
+  Type("info@south.example");
+  south[0] = "chosen now";
+  south[1] = north[1];
+  EXPECT_EQ(Has(), south);
+}
+
+TEST_F(Senders, ANewcomerGetsNoAddressOfTheFormerOne) {
+  Type("info@new.example");
+  EXPECT_THAT(
+      Has(), ElementsAre("north", "secret of north", "", "", "me@agency.example", "<info@new.example>", "", signature));
+  const TSenders senders(session);
+  const TCampaignPreferences &own = session.Campaign.Preferences;
+  const auto owners = [&] {
+    return senders.OwnerOf(own.Smtp, "info@new.example") + "|" +
+           senders.OwnerOf(SenderPart::Signature, own.SignatureId, "info@new.example");
+  };
+  EXPECT_EQ(owners(), "info@north.example|info@north.example") << "the checklist names what stays";
+  session.Campaign.Saved();
+  EXPECT_EQ(owners(), "info@north.example|info@north.example");
+  TSenders(session).Note(session.Campaign);
+  EXPECT_EQ(owners(), "|") << "once it was sent so, it is his too";
+}
+
+TEST_F(Senders, ANewAddressOfTheSameCompanyKeepsItsSettings) {
+  std::vector<std::string> own = Has();
+  Type("news@north.example");
+  own[3] = ""; // the sender hears it
+  EXPECT_EQ(Has(), own);
+}
+
+TEST_F(Senders, ANewCampaignIsGivenItsOwnLogin) {
+  TSenders(session).Note(session.Campaign);
+  TCampaignDocument next;
+  next.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@south.example"; });
+  next.Preferences = session.Campaign.Preferences; // chosen last, for another company
+  TSenders(session).GiveOwn(next);
+  EXPECT_EQ(next.Preferences.Smtp.Sender + "|" + next.Preferences.Tracking.UnsubscribeAdmin, "|");
+  Open("info@south.example", "south", signature);
+  TSenders(session).Note(session.Campaign);
+  TSenders(session).GiveOwn(next);
+  EXPECT_EQ(next.Preferences.Smtp, session.Campaign.Preferences.Smtp);
+  EXPECT_EQ(next.Preferences.Tracking.UnsubscribeAdmin, "south@mailbox.example");
+}
