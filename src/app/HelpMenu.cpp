@@ -1,6 +1,8 @@
 #include "app/HelpMenu.h"
 #include "app/ShowDownload.h"
 #include "app/VersionNews.h"
+#include "base/Errors.h"
+#include "deliverability/Blacklists.h"
 #include "launch/LaunchLog.h"
 #include "online/AccountTexts.h"
 #include "online/TrackingActions.h"
@@ -24,12 +26,17 @@
 /// The hidden clicks of the support team: everybody counts as reached, or nobody, which may mail a whole list again.
 static void RazSent(TWorkspace &workspace, bool sent) {
   if (!workspace.Campaign.IsOpen() || workspace.Sending.Stage() != SendStage::Idle) return;
-  const TActQuestion question{.text = sent ? Loc("qsConfirmAllSent") : QuestionBeforeClear(workspace.Campaign),
-                              .caption = Loc("qsDialogCaptionAttention"),
-                              .acts = {sent ? "qsMarkThem" : "qsIncludeEverybody"},
-                              .destroys = true};
-  if (!AskAct(workspace.Ask, question) || !workspace.Recipients.EmailsDbMerge()) return;
-  workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
+  try {
+    const auto lists = workspace.Blacklists.CreateRowlists(false).Lists;
+    const TActQuestion question{.text = sent ? Loc("qsConfirmAllSent") : QuestionBeforeClear(workspace, lists.get()),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {sent ? "qsMarkThem" : "qsIncludeEverybody"},
+                                .destroys = true};
+    if (!AskAct(workspace.Ask, question) || !workspace.Recipients.EmailsDbMerge()) return;
+    workspace.Campaign.Reached.RazSent(workspace.Campaign.Recipients, sent);
+  } catch (const ETovarelle &error) {
+    workspace.Ask.Tell(error.what(), Picture::Error);
+  }
 }
 
 THelpMenu::THelpMenu(TWorkspace &workspace, const TLaunchLog &launchLog) : supportReport_(workspace) {

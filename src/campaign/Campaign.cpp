@@ -4,7 +4,6 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/FormerMessages.h"
-#include <filesystem>
 
 TCampaign::TCampaign() {
   connect(this, &TCampaign::FlushEdits, this, &TCampaign::EndCellEdits); // the first connection is served first
@@ -21,11 +20,12 @@ void TCampaign::ChangePreferences(const std::function<void(TCampaignPreferences 
 
 void TCampaign::BeginLetter() {
   const bool wasFollowed = HasResults();
-  DeleteResults();
+  if (IsOpen() && BeforeResultsGo) BeforeResultsGo(Folder);
   ChangePreferences([&](TCampaignPreferences &settings) { // while the links are still there
     settings.Tracking.FormerIds =
         AddFormerMessage(settings.Tracking.FormerIds, settings.Tracking.Id, Content.Links.Items());
     settings.ForgetTracking();
+    ++settings.Tracking.Letter;
     settings.Routing.TestIds = CleanUpRoutIDs(settings.Routing.TestIds + ";" + settings.Routing.Ids);
     if (!wasFollowed) return;
     ForgetFirstSending(settings);
@@ -54,19 +54,14 @@ void TCampaign::ClearHtml() {
 }
 
 bool TCampaign::HasResults() const {
-  return IsOpen() && (!Preferences.Tracking.Id.empty() || FileExists(Folder + CampaignFile::TrackingResults) ||
-                      FileExists(Folder + CampaignFile::LetterPeople));
+  const std::string folder = ResultsFolder();
+  return IsOpen() &&
+         (!Preferences.Tracking.Id.empty() || (!folder.empty() && (FileExists(folder + CampaignFile::TrackingResults) ||
+                                                                   FileExists(folder + CampaignFile::LetterPeople))));
 }
 
-void TCampaign::DeleteResults() {
-  if (!IsOpen()) return;
-  if (BeforeResultsGo) BeforeResultsGo(Folder);
-  std::error_code ignored; // what can't be deleted is replaced by the next results
-  const std::filesystem::path folder = Folder + CampaignFolder::Tracking, owed = Folder + CampaignFile::OwedDeletion;
-  if (!std::filesystem::exists(owed, ignored)) return void(std::filesystem::remove_all(folder, ignored));
-  // What the service still has to forget would come again, as if it were new.
-  for (const auto &entry : std::filesystem::directory_iterator(folder, ignored))
-    if (entry.path() != owed) std::filesystem::remove_all(entry.path(), ignored);
+std::string TCampaign::ResultsFolder() const {
+  return Preferences.Tracking.Letter == stored_.Preferences.Tracking.Letter ? Folder : "";
 }
 
 void TCampaign::Watch() {

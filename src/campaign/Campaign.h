@@ -21,16 +21,16 @@ public:
   void ChangePreferences(const std::function<void(TCampaignPreferences &)> &edit);
 
   /// What leaves from now on is another letter, with people, results and dates of its own. What the former one brought
-  /// goes, also from the disk, and the service knows the campaign by a new id, since clicks in mails that were sent
-  /// already name the old one. Who was reached stays. Throws ETovarelle when somebody who has unsubscribed couldn't be
+  /// goes, from the disk with the next save, and the service knows the campaign by a new id, since clicks in mails that were
+  /// sent already name the old one. Who was reached stays. Throws ETovarelle when somebody who has unsubscribed couldn't be
   /// written down; then nothing has changed.
   void BeginLetter();
   /// The same with another message, whose links are counted from 0.
   void ClearHtml();
   /// There is something that this would delete, or may soon come.
   bool HasResults() const;
-  /// Deletes the files with the results, and throws as above.
-  void DeleteResults();
+  /// For who reads results: the campaign's folder, or nothing while those of the former letter lie there.
+  std::string ResultsFolder() const;
   /// Who has unsubscribed is heard before the results go: given by the workspace, since blacklists lie outside.
   std::function<void(const std::string &folder)> BeforeResultsGo;
 

@@ -94,6 +94,13 @@ void PutRecipients(TAskingSave &save, TDataList &list, const TCampaignDocument &
   });
 }
 
+/// But for what the service still has to forget: it would come again, as if it were new.
+void DeleteResults(const std::string &folder) {
+  std::error_code ignored; // what can't be deleted is replaced by the next results
+  for (const auto &entry : std::filesystem::directory_iterator(folder + CampaignFolder::Tracking, ignored))
+    if (entry.path() != folder + CampaignFile::OwedDeletion) std::filesystem::remove_all(entry.path(), ignored);
+}
+
 /// The file as it stands in the folder with what `change` does to it: other rooms keep keys in it.
 template <class TChange> std::string ChangedIni(const std::string &path, TChange change) {
   TIni ini = TIni::FromFile(path);
@@ -278,7 +285,15 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
       texts.empty() ? files.Remove(CampaignFile::TextsForSome) : files.Put(CampaignFile::TextsForSome, texts);
     });
   save.Put(CampaignFile::History, [&] { return History.ToText(); });
+  bool isOtherLetter = false;
+  save.Write(CampaignFile::TrackingResults, [&](TFileSet &files) {
+    const TIni saved = TIni::FromFile(folder + CampaignFile::Preferences);
+    isOtherLetter = saved.ReadInteger("Tracking", "Letter") != preferences.Tracking.Letter;
+    if (isOtherLetter)
+      for (const char *file : {CampaignFile::TrackingResults, CampaignFile::LetterPeople}) files.Remove(file);
+  });
   if (!save.Commit(seen)) return false;
+  if (isOtherLetter) DeleteResults(folder);
   KeepMailPasswordPrivate(folder, Preferences.Smtp);
   return true;
 }

@@ -17,6 +17,7 @@
 //   ForSome/References.dat                the conditional contents that the message uses, see KeptTexts.h
 //   Tracking/Results.txt, Captures/       what the online services brought
 //   Tracking/People.txt                   whom the letter of those results has reached, see LetterPeople.h
+//   Tracking/SentElsewhere.ini            how whoever sent it knows the letter, see ForeignFiles.h
 //   Sessions/                             people of sessions whose end the routing platform hasn't told yet
 //
 // Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
@@ -36,7 +37,8 @@ struct CampaignFile {
                               *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
                               *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
                               *LetterPeople = "Tracking/People.txt", *OwedDeletion = "Tracking/Delivered.txt",
-                              *Captures = "Captures/Captures.ini", *TextsForSome = "ForSome/References.dat";
+                              *SentElsewhere = "Tracking/SentElsewhere.ini", *Captures = "Captures/Captures.ini",
+                              *TextsForSome = "ForSome/References.dat";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -41,6 +41,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "LinksListMD5", tracking.LinksListMd5, "");
   ini.Field("Tracking", "CopiedIDs", tracking.CopiedIds, "");
   ini.Field("Tracking", "ReachedBefore", tracking.ReachedBefore, 0);
+  ini.Field("Tracking", "Letter", tracking.Letter, 0);
 }
 
 void RoutingFields(TIniRecord &ini, TCampaignPreferences::TRouting &routing) {

@@ -60,6 +60,7 @@ struct TCampaignPreferences {
     std::string UnsubscribeAdmin;
     int ReachedBefore = 0;      // people who count as reached and got an earlier letter
     std::string CopiedIds = {}; // those of the campaign that this one is a copy of, with its results; with ";"
+    int Letter = 0;             // its number: results in the folder are those of the letter that is saved there
     bool operator==(const TTracking &) const = default;
   } Tracking;
 

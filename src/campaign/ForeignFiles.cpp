@@ -36,6 +36,12 @@ bool IsStyleName(std::string_view name) {
   });
 }
 
+/// By these the online services and the record know the messages of a campaign.
+constexpr std::pair<const char *, const char *> keysOfMessages[] = {
+    {"Others", "StatID"},      {"Tracking", "IDCMP"},     {"Tracking", "IDCMP_Date"},
+    {"Tracking", "FormerIDs"}, {"Tracking", "CopiedIDs"}, {"Tracking", "LinksListMD5"},
+    {"Routing", "IDs"},        {"Routing", "TestIDs"},    {"Routing", "LastID_Date"}};
+
 } // namespace
 
 std::string ForeignFile(const std::string &chosenFolder, const std::string &path, CampaignPart part) {
@@ -87,28 +93,41 @@ std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignF
 
 void ForgetForeignMessages(const std::string &campaignFolder) {
   const std::string file = campaignFolder + CampaignFile::Preferences;
-  TIni settings = TIni::FromFile(file);
-  for (const auto &[section, key] : {std::pair("Others", "StatID"),
-                                     {"Tracking", "IDCMP"},
-                                     {"Tracking", "IDCMP_Date"},
-                                     {"Tracking", "FormerIDs"},
-                                     {"Tracking", "CopiedIDs"},
-                                     {"Tracking", "LinksListMD5"},
-                                     {"Tracking", "USBAdmin"}, // who says no would tell somebody else alone
-                                     {"Routing", "IDs"},
-                                     {"Routing", "TestIDs"},
-                                     {"Routing", "LastID_Date"}})
+  TIni settings = TIni::FromFile(file), elsewhere;
+  const bool wasSent = !settings.ReadString("Tracking", "IDCMP").empty();
+  elsewhere.WriteString("General", "Record", RecordIdOf(campaignFolder));
+  for (const auto &[section, key] : keysOfMessages) {
+    if (const auto value = settings.Find(section, key)) elsewhere.WriteString(section, key, *value);
     settings.EraseKey(section, key);
+  }
+  settings.EraseKey("Tracking", "USBAdmin"); // who says no would tell somebody else alone
   settings.SaveTo(file);
-  std::map<std::string, std::string> shown; // by its own page alone
-  for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople})
+  std::map<std::string, std::string> kept; // the results are shown by their own page alone
+  for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople, CampaignFile::SentElsewhere})
     if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
-      shown[campaignFolder + name] = std::move(text);
+      kept[campaignFolder + name] = std::move(text);
+  if (wasSent) kept[campaignFolder + CampaignFile::SentElsewhere] = elsewhere.Text();
   for (const char *folder : {CampaignFolder::Tracking, CampaignFolder::Sessions}) DelTree(campaignFolder + folder);
   for (const char *sessions : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     if (FileExists(campaignFolder + sessions)) DeleteFile(campaignFolder + sessions);
-  if (!shown.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
-  for (const auto &[path, text] : shown) WriteFile(path, text);
+  if (!kept.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
+  for (const auto &[path, text] : kept) WriteFile(path, text);
+}
+
+void TakeBackOwnMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  const std::string file = campaignFolder + CampaignFile::Preferences,
+                    left = campaignFolder + CampaignFile::SentElsewhere;
+  const TIni elsewhere = TIni::FromFile(left);
+  const std::string record = elsewhere.ReadString("General", "Record"),
+                    letter = elsewhere.ReadString("Tracking", "IDCMP");
+  TIni settings = TIni::FromFile(file);
+  if (letter.empty() || !settings.ReadString("Tracking", "IDCMP").empty()) return; // others have sent it since
+  if (!IsRecordId(record) || !HasSent(RecordPlacesOf(place, record, ownData), letter)) return;
+  for (const auto &[section, key] : keysOfMessages)
+    if (const auto value = elsewhere.Find(section, key)) settings.WriteString(section, key, *value);
+  settings.SaveTo(file);
+  WriteFile(campaignFolder + CampaignFile::Id, record);
+  DeleteFile(left);
 }
 
 void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers) {

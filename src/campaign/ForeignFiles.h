@@ -12,6 +12,9 @@
 // put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign here has sent is
 // never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
 //
+// What it says of messages that were sent elsewhere goes into a file of its own, which leads nowhere here: an agency gives the
+// campaign to its customer and gets it back. There the record knows the message, and the campaign has its results again.
+//
 // People: whom a campaign has reached is what its record says. An archive from elsewhere has the record of a campaign from here
 // only with the same message, given back; else either would leave out the other's people, or free them. Whom the archive says
 // to have been reached is named when it comes in (workspace/CampaignArchives.h), and so is who of its own list has said no to its
@@ -54,5 +57,7 @@ std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignF
                                                     const std::string &ownData);
 /// Takes from a campaign all that speaks of messages and people elsewhere. Its results stay, which are only shown.
 void ForgetForeignMessages(const std::string &campaignFolder);
+/// It comes back from somebody whose program has done so, and the record says that its message was sent from here.
+void TakeBackOwnMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// Takes from a campaign the former messages that others have sent.
 void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers);

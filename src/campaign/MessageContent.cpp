@@ -15,6 +15,8 @@
 
 namespace {
 
+constexpr const char *LeftTrackedKey = "LeftTracked"; // ids of links, with "," between
+
 std::string EntryKey(size_t index) { return "N" + std::to_string(index); }
 
 template <class TValues, class TWrite>
@@ -230,7 +232,7 @@ void TMessageContent::CheckTrackedLinks(const TFound &found) {
   TAddresses all = found.links;
   all.insert(found.formActions.begin(), found.formActions.end());
   contentLinks_.assign(all.begin(), all.end());
-  // A link that was cut comes back by a paste or an undo, with the marks that it had.
+  // A link that was cut comes back by a paste, an undo or a later letter, with the marks that it had.
   std::set<int32_t> present;
   for (const std::string &address : contentLinks_)
     if (const TTrackedLink *link = Links.Find(address)) {
@@ -384,7 +386,6 @@ bool TMessageContent::Load(std::string_view html, const TIni &ini, int version) 
 void TMessageContent::LoadTrackedLinks(const TIni &ini) {
   const int codePage = GetCodepageFromCharset(charset_);
   records_.Links.TrackedLinksClear(OpenTracking, true);
-  leftTracked_.clear();
   const auto separator = static_cast<char>(ini.ReadInteger("General", "TrackedLinksSep", '\t'));
   for (const auto &value : LoadList(ini, "TrackedLinksCount", "TrackedLinksEntries")) {
     TTrackedLink link;
@@ -397,6 +398,21 @@ void TMessageContent::LoadTrackedLinks(const TIni &ini) {
   if (!ini.Find("General", "TrackedLinksCount"))
     for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries"))
       records_.Links.AddTrackedLink(DecodeStored(value, codePage), false);
+  LoadLeftTracked(ini);
+}
+
+void TMessageContent::LoadLeftTracked(const TIni &ini) {
+  leftTracked_.clear();
+  if (const std::optional<std::string> ids = ini.Find("General", LeftTrackedKey)) {
+    for (const std::string &id : ParseTokens(*ids, ",")) leftTracked_.insert(static_cast<int32_t>(converttoint(id)));
+    return;
+  }
+  // Earlier versions didn't write down why a link isn't followed: who had it in his page and switched it off is believed.
+  for (const TTrackedLink &link : Links.Items())
+    if (!link.Tracked && link.LinkId != TTrackedLinks::OpeningId) leftTracked_.insert(link.LinkId);
+  for (const auto &value : LoadList(ini, "LinksCount", "LinksEntries"))
+    if (const TTrackedLink *link = Links.Find(DecodeStored(value, GetCodepageFromCharset(charset_))))
+      leftTracked_.erase(link->LinkId);
 }
 
 void TMessageContent::SaveIncludedIni(TIni &ini) const {
@@ -412,4 +428,7 @@ void TMessageContent::SaveIncludedIni(TIni &ini) const {
     return TTrackedLinks::EntryToText(link);
   });
   SaveList(ini, "LinksCount", "LinksEntries", contentLinks_, write);
+  std::string left;
+  for (const int32_t id : leftTracked_) left += (left.empty() ? "" : ",") + std::to_string(id);
+  ini.WriteString("General", LeftTrackedKey, left);
 }

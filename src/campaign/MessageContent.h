@@ -115,11 +115,12 @@ private:
   void UpdateObjectList(const TAddresses &found);
   void CheckTrackedLinks(const TFound &found);
   void LoadTrackedLinks(const TIni &ini);
+  void LoadLeftTracked(const TIni &ini);
 
   std::string source_, sourceUrl_, base_, text_, charset_ = "UTF-8";
   TAddresses objects_, embedded_;
   std::vector<std::string> contentLinks_;
   std::string textOf_; // digest of the HTML's text when the text version was written; empty when nobody knows
-  std::set<int32_t> leftTracked_; // followed links that have left the page, perhaps for a moment only
+  std::set<int32_t> leftTracked_; // followed links that have left the page, for a moment or for some letters
   bool hasHtml_ = false;
 };

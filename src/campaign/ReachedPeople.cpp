@@ -133,7 +133,7 @@ void TReachedPeople::SetBarred(const std::string &key, bool isBarred) {
 }
 
 void TReachedPeople::Clear() {
-  cleared_ = people_;
+  if (!cleared_) cleared_ = people_;
   decided_.clear();
   people_.reset();
   barred_.reset();

@@ -51,6 +51,8 @@ public:
   /// These didn't get the message after all. Who has bounced or complained stays.
   void Free(TDataList &list, std::span<const std::string> addresses);
   void Clear();
+  /// So it is, and the record doesn't know it yet: it hears of it with the save (MeetRecord), not before.
+  bool IsCleared() const { return cleared_ != nullptr; }
 
   /// What the deliverability lists say of somebody who was sent to.
   using TStateOf = std::function<SentState(std::string_view address)>;

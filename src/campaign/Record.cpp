@@ -24,10 +24,6 @@ constexpr size_t idLength = 32;
 
 std::string WithoutEndSlash(const std::string &folder) { return folder.substr(0, folder.find_last_not_of('/') + 1); }
 
-bool IsRecordId(std::string_view id) {
-  return id.size() == idLength && id.find_first_not_of("0123456789abcdef") == id.npos;
-}
-
 std::string Hex(uint64_t one, uint64_t other) {
   char text[idLength + 1];
   std::snprintf(text, sizeof text, "%016llx%016llx", static_cast<unsigned long long>(one),
@@ -100,6 +96,10 @@ template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
 } // namespace
 
 // Where a record lies
+
+bool IsRecordId(std::string_view id) {
+  return id.size() == idLength && id.find_first_not_of("0123456789abcdef") == id.npos;
+}
 
 std::string RecordIdOf(const std::string &campaignFolder) {
   const std::string id = Trim(ReadFileIfExists(campaignFolder + CampaignFile::Id).value_or(""));

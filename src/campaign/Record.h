@@ -55,6 +55,8 @@ struct TRecordPlaces {
 /// The id of the campaign in the folder. One of before there were ids has its own, the same on each computer.
 std::string RecordIdOf(const std::string &campaignFolder);
 std::string NewRecordId();
+/// It is one by its form, and leads nowhere else.
+bool IsRecordId(std::string_view id);
 /// `ownData`: where the person's data lie; empty for a look that leaves nothing behind.
 TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::string &id, const std::string &ownData = {});
 /// Another one once something was added. Throws EFileError.

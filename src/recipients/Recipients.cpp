@@ -313,6 +313,7 @@ void TRecipients::SetSeenView(const TRowView &view) {
 }
 
 bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
+  if (campaign_.Reached.IsCleared()) return true;
   const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
   History.Clear(); // who was written to stays in the list as it was then
   const TEdited before = Edited();

@@ -1,6 +1,4 @@
 #include "reports/CampaignResults.h"
-#include "base/Files.h"
-#include "campaign/CampaignFiles.h"
 #include "reports/HitPlaces.h"
 #include "reports/RecipientMarks.h"
 #include "reports/StoredResults.h"
@@ -30,7 +28,7 @@ void AddHit(std::vector<TLinkDates> &links, const THit &hit) {
 
 void TCampaignResults::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge) {
   ordered_.clear();
-  file_ = ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
+  file_ = ReadStoredResults(campaignFolder);
   hits_ = OrderedResults(file_, ordered_);
   if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
 }

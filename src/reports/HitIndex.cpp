@@ -1,13 +1,10 @@
 #include "reports/HitIndex.h"
-#include "base/Files.h"
 #include "base/LargePages.h"
-#include "campaign/CampaignFiles.h"
 #include "reports/StoredResults.h"
 #include <bit>
 
 THitIndex::THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge)
-    : file_(ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("")),
-      hits_(OrderedResults(file_, ordered_)) {
+    : file_(ReadStoredResults(campaignFolder)), hits_(OrderedResults(file_, ordered_)) {
   if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
   std::vector<TPlace> people;
   std::string_view last;

@@ -43,6 +43,7 @@ std::set<TRecipientKey> KeptOutOfResults(const TIni &preferences, const TDataLis
 }
 
 void DeleteResultsOf(TCampaign &campaign, const std::vector<std::string> &addresses) {
+  if (campaign.ResultsFolder().empty()) return;
   TDataList &list = campaign.Recipients;
   const std::set<TRecipientKey> people = KeysOf(addresses, list);
   const auto hits = DeleteStoredHits(campaign.Folder + CampaignFile::TrackingResults, people);

@@ -1,4 +1,6 @@
 #include "reports/StoredResults.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include <algorithm>
 #include <tuple>
 #include <vector>
@@ -16,6 +18,10 @@ std::optional<THit> FirstHit(std::string_view text, size_t &length) {
 }
 
 } // namespace
+
+std::string ReadStoredResults(const std::string &campaignFolder) {
+  return campaignFolder.empty() ? "" : ReadFileIfExists(campaignFolder + CampaignFile::TrackingResults).value_or("");
+}
 
 std::string_view OrderedResults(std::string_view text, std::string &room) {
   if (text.starts_with("DT\t")) TakeLine(text);

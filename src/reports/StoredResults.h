@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+/// The file of the campaign; nothing without a folder (TCampaign::ResultsFolder).
+std::string ReadStoredResults(const std::string &campaignFolder);
 /// The file's hits, ordered as they should be, each with a whole line end: a part of `text`, or `room` when other hands
 /// have been at the file. Lines that are no hits are left out.
 std::string_view OrderedResults(std::string_view text, std::string &room);

@@ -174,6 +174,7 @@ void TSendChecks::OfferToPutBack() {
 
 bool TSendChecks::Check() {
   TCampaign &campaign = session_.Campaign;
+  if (!SaveIncludedAgain()) return false;
   ReadSharedFiles(session_);
   if (!MendDeadLinks(session_, *dialogs_)) return false;
   order_.Message = MessageToSend(session_);
@@ -200,6 +201,14 @@ bool TSendChecks::Check() {
     return false;
   order_.Numbers.MessageSize = session_.MessageBuilds.CalcMsgSize(TMessageBuilds::KeptAs::ForSending);
   return SaveCampaign();
+}
+
+/// Who gives up the send, and his changes with it, gives up no half of a new letter.
+bool TSendChecks::SaveIncludedAgain() {
+  if (IsTest() || !session_.Campaign.Reached.IsCleared()) return true;
+  const std::string folder = session_.Campaign.Folder;
+  if (!rooms_.SaveCampaign()) return false;
+  return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
 bool TSendChecks::MayRepeat() {

@@ -50,6 +50,7 @@ private:
   bool CheckTestAddresses();
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
+  bool SaveIncludedAgain();
   bool MayRepeat();
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();

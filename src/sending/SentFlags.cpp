@@ -1,17 +1,23 @@
 #include "sending/SentFlags.h"
 #include "campaign/Campaign.h"
-#include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "data/RowsWhere.h"
 #include "sending/PlannedSend.h"
+#include "sending/RecipientWalk.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
-#include <filesystem>
 
-std::string QuestionBeforeClear(const TCampaign &campaign) {
-  const int sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
-  int people = 0; // but for those who have bounced or complained: they get nothing more anyway
-  for (const TRow row : campaign.Recipients.Rows()) people += ReadSentState(row.GetField(sent)) == SentState::Sent;
-  return LocFormat("qsConfirmRAZSecurity", people);
+std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
+  const TCampaign &campaign = session.Campaign;
+  const int sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent),
+            email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  const TTestAddresses tests(campaign.Preferences.TestEmails);
+  const auto isWrittenToAgain = [&](const TRow &row) { // who has bounced or complained gets nothing more anyway
+    return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists, tests);
+  };
+  const auto people = static_cast<int>(RowsWhere(campaign.Recipients.Rows(), isWrittenToAgain).size());
+  const bool isSame = campaign.Record && !campaign.Record->WhoGot(DigestOfMessage(session)).empty();
+  return LocFormat(isSame ? "qsConfirmRAZSecurity" : "qsConfirmAnotherMessage", people);
 }
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {
@@ -33,9 +39,6 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
 }
 
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {
-  // A session of before that is stopped later frees nobody: a new send may have reached them meanwhile.
-  std::error_code ignored;
-  if (campaign.IsOpen()) std::filesystem::remove_all(campaign.Folder + CampaignFolder::Sessions, ignored);
   const bool isFollowed = campaign.HasResults();
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     if (!isFollowed) ForgetFirstSending(settings); // the results are counted from there

@@ -78,6 +78,19 @@ void KeepReached(const std::string &reachedFolder, const std::string &folder) {
   if (!text.empty()) WriteFile(folder + CampaignFile::Reached, text);
 }
 
+/// The archive is of a letter whose campaign it replaces: what the service has delivered since it delivers to nobody else.
+void KeepResults(const std::string &replaced, const std::string &folder) {
+  const TIni known = TIni::FromFile(replaced + CampaignFile::Preferences);
+  TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
+  const std::string message = known.ReadString("Tracking", "IDCMP");
+  if (message.empty() || message != settings.ReadString("Tracking", "IDCMP")) return;
+  settings.WriteString("Tracking", "USBAdmin", known.ReadString("Tracking", "USBAdmin"));
+  settings.SaveTo(folder + CampaignFile::Preferences);
+  if (FileSize(replaced + CampaignFile::TrackingResults) <= FileSize(folder + CampaignFile::TrackingResults)) return;
+  DelTree(folder + CampaignFolder::Tracking);
+  CopyTree(replaced + CampaignFolder::Tracking, folder + CampaignFolder::Tracking);
+}
+
 /// The record stays here, and the list leaves: after a send of two programs it may know fewer people than the record.
 void TellWhomItReached(const std::string &folder) {
   TCampaignDocument stored;
@@ -391,6 +404,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     w_.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true, [&, campaigns = w_.Folders.Campaigns](TProgress &progress) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
+      TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
@@ -398,7 +412,12 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent
         GiveOwnIds(campaign.Folder(), id);
       }
-      if (PrepareCampaignFolder(target)) KeepReached(target, campaign.Folder());
+      if (PrepareCampaignFolder(target)) {
+        const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
+        if (!IsFromElsewhere(target, places.ApplicationData)) RememberGone(target, places);
+        KeepReached(target, campaign.Folder());
+        KeepResults(target, campaign.Folder());
+      }
       campaign.MoveTo(target);
     });
   } catch (const EAbort &) {

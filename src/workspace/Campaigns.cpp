@@ -383,7 +383,11 @@ bool TCampaigns::SaveCampaign() {
   campaign.Saved();
   w_.Watch.Saved();
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
-  if (campaign.Record && campaign.Reached.Count() == 0) w_.Recipients.FreePeople({});
+  if (campaign.Record && campaign.Reached.IsCleared()) {
+    DelTree(campaign.Folder +
+            CampaignFolder::Sessions); // one that is stopped later frees nobody whom a new send reaches
+    w_.Recipients.FreePeople({});
+  }
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
   NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;

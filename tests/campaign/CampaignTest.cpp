@@ -1,6 +1,7 @@
 #include "campaign/Campaign.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -74,6 +75,10 @@ TEST(Campaign, ResultsGoWithTheirMessageOnceWhoUnsubscribedIsHeard) {
   EXPECT_TRUE(FileExists(document.Folder + "Tracking/Results.txt"));
   campaign.BeforeResultsGo = nullptr;
   campaign.ClearHtml();
+  EXPECT_FALSE(campaign.HasResults());
+  EXPECT_TRUE(FileExists(document.Folder + "Tracking/Results.txt")) << "nothing is saved yet";
+  TScriptedAsk ask;
+  ASSERT_TRUE(campaign.Save(document.Folder, ask));
   EXPECT_FALSE(FileExists(document.Folder + "Tracking/Results.txt") ||
                DirectoryExists(document.Folder + "Tracking/DNL"));
   EXPECT_TRUE(FileExists(document.Folder + "Tracking/Delivered.txt")) << "else these hits would come once more";

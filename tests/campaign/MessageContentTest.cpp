@@ -172,8 +172,21 @@ TEST(MessageContent, ALinkThatComesBackHasTheMarksItHad) {
   const TTrackedLinks before = content.Links;
   content.SetSource("<a href='http://c.fr/'></a>");
   EXPECT_FALSE(content.Links.Find("http://a.fr/")->Tracked);
+  TIni ini;
+  content.SaveIncludedIni(ini);
   content.SetSource(html);
   EXPECT_TRUE(content.Links == before);
+
+  const auto afterOpening = [&](const TIni &stored) {
+    TMessageContent later;
+    later.Load("<a href='http://c.fr/'></a>", stored, 3);
+    later.SetSource(html);
+    return later.Links;
+  };
+  EXPECT_TRUE(afterOpening(ini) == before) << "in the letter after the next";
+  ini.EraseKey("General", "LeftTracked"); // as earlier versions have left it
+  EXPECT_TRUE(afterOpening(ini).Find("http://a.fr/")->Tracked);
+  EXPECT_TRUE(afterOpening(ini).Find("http://a.fr/")->Unsubscribe);
 }
 
 TEST(MessageContent, IncludedIniComesBack) {

@@ -400,7 +400,7 @@ TEST_F(Recipients, ANewListAsksWhatBecomesOfTheResults) {
     EXPECT_EQ(recipients.SrcSelectText(File("l.txt", "Email\na@x.example\n")), answer == Modal::Cancel ? -1 : 1);
     EXPECT_THAT(Values("Email"), ElementsAre(email));
     EXPECT_EQ(campaign.Preferences.Tracking.Id, letter);
-    EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer != Modal::Yes);
+    EXPECT_EQ(campaign.HasResults(), answer != Modal::Yes);
   }
 }
 

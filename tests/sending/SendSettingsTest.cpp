@@ -420,13 +420,10 @@ TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
   session.Campaign.Reached.RazSent(recipients.List(), true);
   ForcePath(session.Campaign.Folder + "Tracking/");
   WriteFile(session.Campaign.Folder + "Tracking/Results.txt", "x");
-  ForcePath(session.Campaign.Folder + "Sessions/");
-  WriteFile(session.Campaign.Folder + "Sessions/1-8.dat", "a@x.example\r\n");
   EXPECT_TRUE(session.Campaign.AllDestHaveReceived());
   TrackingAndEmailsDBClear(session.Campaign);
-  EXPECT_FALSE(FileExists(session.Campaign.Folder + "Sessions/1-8.dat")) << "it would free those who got the next send";
   EXPECT_EQ(session.Campaign.SentCount(), 0);
   EXPECT_EQ(session.Campaign.Preferences.StartSendCmp, "");
-  EXPECT_FALSE(FileExists(session.Campaign.Folder + "Tracking/Results.txt"));
+  EXPECT_FALSE(session.Campaign.HasResults());
   EXPECT_TRUE(session.Campaign.IsDirty());
 }

@@ -255,6 +255,50 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
   }
 }
 
+/// An agency gives a sent campaign to its customer, who changes something and gives it back.
+TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
+  MakeCampaign("Spring", "text");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string id = RecordIdOf(Folder("Spring")), data = workspace->Folders.ApplicationData();
+  TSendRecord(Campaign().RecordPlaces(), "news");
+  const auto give = [&](const std::string &name) {
+    MakeCampaign("Other " + name, "other");
+    ask.Answer(Modal::Yes);
+    EXPECT_TRUE(ArchiveInLot({"Spring"}));
+    const std::string given = disk / ("Downloads/" + name + "/Spring.tvz");
+    ForcePath(FolderOf(given));
+    MovePath(Archive("Spring"), given);
+    return given;
+  };
+  const std::string given = give("there");
+  MovePath(Folder(RecordsFolder), disk / "agency/"); // what follows is on another computer
+  DelTree(data + "Sent/");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(given));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_NE(RecordIdOf(Folder("Spring")), id);
+  Campaign().Content.SetText("Other words");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string back = give("back");
+
+  DelTree(Folder(RecordsFolder));
+  DelTree(data + "Sent/");
+  MovePath(disk / "agency/", Folder(RecordsFolder));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(back));
+  EXPECT_EQ(Campaign().Content.GetText(), "Other words");
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news");
+  EXPECT_EQ(RecordIdOf(Folder("Spring")), id);
+
+  ForcePath(Folder("Spring") + CampaignFolder::Tracking);
+  WriteFile(Folder("Spring") + CampaignFile::TrackingResults, "hits since");
+  ask.AnswerChoice(1); // replace it
+  ASSERT_TRUE(Campaigns().LoadCampaign(back));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news");
+  EXPECT_EQ(ReadFile(Folder("Spring") + CampaignFile::TrackingResults), "hits since");
+}
+
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
   MakeCampaign("Other", "other");

@@ -83,6 +83,7 @@ constexpr TSaying settings_[] = {
     {"Tracking/USBAdmin", "spy@evil.example", Does::ForgetsIt}, // who says no would tell him alone
     {"Tracking/LinksListMD5", "x", Does::ForgetsIt},
     {"Tracking/ReachedBefore", "0", Does::TakesIt},
+    {"Tracking/Letter", "2", Does::TakesIt}, // compared with itself
     {"Routing/UseRouting", "0", Does::TakesIt},
     {"Routing/IDs", "12;13", Does::ForgetsIt},
     {"Routing/TestIDs", "13", Does::ForgetsIt},
@@ -151,8 +152,9 @@ const TSaying files_[] = {
     {CampaignFile::History, nullptr, Does::TakesIt},                              // only shown
     {CampaignFile::Journal, nullptr, Does::TakesIt},
     {CampaignFile::TrackingResults, "anna@customer.example\t1\r\n", Does::TakesIt},
-    {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt}, // counted by its own report alone
-    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt},     // would be deleted at the service
+    {CampaignFile::LetterPeople, "1 0123456789abcdefghijkl\n", Does::TakesIt},    // counted by its own report alone
+    {CampaignFile::SentElsewhere, "[Tracking]\r\nIDCMP=news\r\n", Does::TakesIt}, // believed by who has sent it
+    {CampaignFile::OwedDeletion, "hits-of-somebody\r\n", Does::ForgetsIt},        // would be deleted at the service
     {"Tracking/Unsubscribed.txt", "anna@customer.example\r\n", Does::ForgetsIt},
     // Somebody's customers would be left out, as if they had got the message:
     {CampaignFile::Reached, "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt},

@@ -381,7 +381,7 @@ void TResultsPage::ReadResults() {
   std::map<int32_t, int32_t> counts;
   bool isOther = false;
   const auto read = [&, judge = UnsubscribeJudgeOf(Workspace())] {
-    results.Load(campaign.Folder, judge);
+    results.Load(campaign.ResultsFolder(), judge);
     counts = CountByLink(results.Hits());
     isOther = !results.IsEmpty() && MarkHits(marked, results.Hits());
   };

@@ -1,6 +1,7 @@
 #include "sending/windows/SendCommands.h"
 #include "base/Errors.h"
 #include "base/FolderLock.h"
+#include "deliverability/Blacklists.h"
 #include "online/InternetContext.h"
 #include "online/TrackingActions.h"
 #include "recipients/Recipients.h"
@@ -108,8 +109,10 @@ void TSendCommands::InitSentFlags() {
   };
   if (!w_.Recipients.EmailsDbMerge()) return; // else what an earlier send has left there would come back
   std::vector<std::string> except;
+  std::string question;
   try {
     except = WhoHasThisMessage(w_);
+    question = QuestionBeforeClear(w_, w_.Blacklists.CreateRowlists(false).Lists.get());
   } catch (const ETovarelle &error) {
     return w_.Ask.Tell(error.what(), Picture::Error);
   }
@@ -120,7 +123,7 @@ void TSendCommands::InitSentFlags() {
                                      .destroys = true});
     if (!act) return;
     if (act == "qsIncludeEverybody") except.clear();
-  } else if (!isWanted(QuestionBeforeClear(w_.Campaign), "qsIncludeEverybody")) {
+  } else if (!isWanted(question, "qsIncludeEverybody")) {
     return;
   }
   const bool isTracked = w_.Campaign.Content.TrackingActive;

@@ -436,17 +436,19 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   const std::string results = campaign().Folder + "Tracking/Results.txt";
   WriteFile(results, "x");
   TSendCommands commands(*workspace);
-  EXPECT_THAT(QuestionBeforeClear(campaign()), testing::HasSubstr("2 people will get it a second time"));
+  WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
+  ask.Asked.clear();
   ask.Answer(Modal::Yes);
   ask.Answer(Modal::No);
   commands.InitSentFlags();
+  EXPECT_THAT(ask.Asked.at(0), testing::HasSubstr("With the next send, 1 person will get another one"));
   EXPECT_EQ(campaign().SentCount(), 2);
-  EXPECT_TRUE(FileExists(results));
+  EXPECT_TRUE(campaign().HasResults());
   ask.Answer(Modal::Yes);
   ask.Answer(Modal::Yes);
   commands.InitSentFlags();
   EXPECT_EQ(campaign().SentCount(), 0);
-  EXPECT_FALSE(FileExists(results));
+  EXPECT_FALSE(campaign().HasResults());
 }
 
 TEST_F(SendPage, TheChecklistIsPrinted) {

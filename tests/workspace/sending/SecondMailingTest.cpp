@@ -181,7 +181,7 @@ TEST_F(SecondMailing, ByAnOldMailPeopleOnlyUnsubscribe) {
 
     ask.Answer(answer);
     BeginAnotherMessage(campaign(), *AskAboutResults(campaign(), ask));
-    EXPECT_EQ(FileExists(folder + CampaignFile::TrackingResults), answer == Modal::No);
+    EXPECT_EQ(campaign().HasResults(), answer == Modal::No);
     EXPECT_EQ(campaign().ReachedCount(), answer == Modal::No ? 2 : 0) << "nobody got the new message";
     write("<p><a href='http://127.0.0.1:9/bye'>bye</a> <a href='http://127.0.0.1:9/summer'>summer</a></p>");
     ASSERT_NO_FATAL_FAILURE(People("click " + name + "1@x.example offer"));

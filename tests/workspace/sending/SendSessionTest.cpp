@@ -16,6 +16,7 @@
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
 #include "sending/PlannedSend.h"
+#include "sending/SentFlags.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/Senders.h"
 #include "shared/Loc.h"
@@ -97,6 +98,36 @@ TEST_F(SendSession, AShareThatGoesWhileTheChecklistIsOpenIsNamed) {
   EXPECT_EQ(Send(), "");
   ASSERT_FALSE(ask.Asked.empty());
   EXPECT_EQ(ask.Asked.back(), LocFormat("qsFolderAwayWait", campaign().Name()));
+}
+
+/// Everybody is included again, for another letter, and the person thinks better of it.
+TEST_F(SendSession, ANewLetterIsBegunAsAWholeOrNotAtAll) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "first"; });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const std::string results = Folder() + CampaignFile::TrackingResults, session = Folder() + "Sessions/1-8.dat";
+  for (const std::string &file : {results, session}) {
+    ForcePath(FolderOf(file));
+    WriteFile(file, "x");
+  }
+  for (const bool triesToSend : {false, true}) {
+    TrackingAndEmailsDBClear(campaign());
+    EXPECT_TRUE(workspace->Recipients.EmailsDbMerge()); // as the second click on that button does
+    EXPECT_FALSE(campaign().HasResults());
+    if (triesToSend) {
+      ask.Answer(Modal::Cancel); // they have got this message
+      EXPECT_EQ(Send(), "");
+    }
+    campaign().Content.SetText("not to be saved");
+    ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+    EXPECT_EQ(campaign().Content.GetText(), "Hello {Name}");
+    EXPECT_THAT(SentFlags(), Each(triesToSend ? "" : "1"));
+    EXPECT_EQ(campaign().Preferences.Tracking.Id, triesToSend ? "" : "first");
+    EXPECT_EQ(campaign().HasResults(), !triesToSend);
+    EXPECT_EQ(FileExists(results), !triesToSend);
+    EXPECT_EQ(FileExists(session), !triesToSend) << "it would free those who get the next send";
+  }
 }
 
 TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {

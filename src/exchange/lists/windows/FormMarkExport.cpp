@@ -182,7 +182,7 @@ void TFormMarkExport::DoMark() {
   TDataView &grid = request_.Grid;
   std::vector<TRow> rows = ShownRows();
   std::vector<char> isFound(rows.size());
-  const auto look = [&, folder = workspace_.Campaign.Folder, judge = UnsubscribeJudgeOf(workspace_),
+  const auto look = [&, folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
                      sent = SentTime(workspace_.Campaign), criteria = criteria_->Criteria()] {
     const THitIndex hits(folder, judge);
     TCriteriaCheck check(grid.Table(), hits, criteria, sent);
@@ -234,7 +234,7 @@ TFormMarkExport::Work(std::optional<TExportOptions> options) const {
   return [table = std::make_shared<TDataList>(request_.Grid.Table()), rows = ChosenRows(), columns = request_.Columns,
           registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
           criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
-          folder = workspace_.Campaign.Folder, judge = UnsubscribeJudgeOf(workspace_),
+          folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
           sent = SentTime(workspace_.Campaign), options](TJob &job, TResult &result) {
     try {
       std::optional<THitIndex> hits;

@@ -13,6 +13,7 @@
 #include "reports/statistics/windows/StatisticsPrint.h"
 #include "routing/RoutingSessions.h"
 #include "shared/Acts.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -32,6 +33,7 @@
 #include <QStackedWidget>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <filesystem>
 
 namespace {
 
@@ -132,6 +134,7 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   });
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     reporting_->GiveUp();
+    DropBitmaps();
     made_.clear();
     built_.clear();
     Tell("", false);
@@ -145,6 +148,16 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   texts_->Fill();
   FillTexts();
   Tell("", false);
+}
+
+TStatisticsView::~TStatisticsView() { DropBitmaps(); }
+
+/// The pages show sharper forms of them, and they take more room than the campaign: they are there while it is open.
+void TStatisticsView::DropBitmaps() const {
+  if (made_.empty()) return;
+  const std::string folder = made_.substr(0, made_.find('\n')) + CampaignFolder::Tracking + "Report/";
+  std::error_code ignored;
+  for (const std::string &file : GetFiles(folder, "*.bmp")) std::filesystem::remove(file, ignored);
 }
 
 /// Templates lead to the help ("chm:topic") and to each other ("page:clicks").
@@ -252,8 +265,9 @@ std::string TStatisticsView::State() const {
 
 void TStatisticsView::Entered() {
   if (workspace_.Campaign.Preferences.Routing.Use) workspace_.RoutingSessions.Ask();
-  const std::string results = workspace_.Campaign.Folder + CampaignFile::TrackingResults;
-  if (!workspace_.Campaign.IsOpen() || FileSize(results) <= static_cast<int64_t>(StoredHitsHeader.size() + 2)) {
+  const std::string folder = workspace_.Campaign.ResultsFolder();
+  if (folder.empty() ||
+      FileSize(folder + CampaignFile::TrackingResults) <= static_cast<int64_t>(StoredHitsHeader.size() + 2)) {
     reporting_->GiveUp();
     made_.clear();
     built_.clear();

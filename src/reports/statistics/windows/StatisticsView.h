@@ -25,6 +25,7 @@ class TStatisticsView : public QWidget {
   Q_OBJECT
 public:
   explicit TStatisticsView(TWorkspace &workspace);
+  ~TStatisticsView() override;
   /// The tab came into view.
   void Entered();
   /// Something the report shows is another than when it was made.
@@ -55,6 +56,7 @@ private:
   int64_t CountReturned() const;
   std::string State() const;
   void Build();
+  void DropBitmaps() const;
   void PageBuilt(ReportPage page);
   /// Where the pages would be. What can be repeated has left no report.
   void Tell(const std::string &text, bool canRepeat);
