@@ -208,6 +208,20 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
   return act == "qsSUBChangeHere" ? TDecision{.OnlyHere = true} : decision;
 }
 
+/// A colleague has given the open campaign other words since they were read: which of both hold is asked as for all its texts.
+bool TConditionalContents::IsDisputed(const std::string &name) const {
+  if (!session_.Campaign.IsOpen()) return false;
+  const TReferences texts = KeptTexts(session_.Campaign.Folder);
+  const TReference *kept = texts.GetReferenceWithName(name), *read = stored_.GetReferenceWithName(name);
+  return kept && read && !HasSameWords(*kept, *read);
+}
+
+static std::vector<TReference> OwnTexts(const TReferences &references) {
+  std::vector<TReference> own;
+  std::ranges::copy_if(references.Items, std::back_inserter(own), &TReference::Own);
+  return own;
+}
+
 bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit, Others others) {
   ReadOthers(); // the file is written whole
   const auto edited = [&] {
@@ -232,9 +246,10 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   ReadOthers();
   const std::string file = session_.Folders.Sub + ReferencesFile;
   TReferences changed = edited();
-  if (decision->OnlyHere)
-    for (const std::string &name : names)
-      if (TReference *own = changed.GetReferenceWithName(name)) own->Own = true;
+  for (const std::string &name : names)
+    if (TReference *text = changed.GetReferenceWithName(name); text && (decision->OnlyHere || IsDisputed(name)))
+      text->Own = true;
+  const bool isOfCampaign = OwnTexts(changed) != OwnTexts(References());
   TakeForeignRules(changed, session_.Campaign.RuleCaptions());
   TReferences stored = ForEverybody(changed);
   if (stored.Items != stored_.Items || !FileExists(file)) {
@@ -248,7 +263,7 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   for (const TReference &all : stored_.Items) // one that the campaign's own words have hidden
     if (!changed.GetReferenceWithName(all.Name)) changed.Items.push_back(all);
   session_.Campaign.References = std::move(changed);
-  if (decision->OnlyHere) session_.Campaign.SetDirty(true);
+  if (isOfCampaign) session_.Campaign.SetDirty(true);
   TellChange();
   return true;
 }

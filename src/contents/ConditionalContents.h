@@ -104,6 +104,7 @@ private:
   bool ReadOthers();
   void Take(TReferences read);
   TReferences ForEverybody(TReferences references) const;
+  bool IsDisputed(const std::string &name) const;
   void TellChange();
   void TakePictures();
   std::string WithOwnPictures(const std::string &text) const;

@@ -219,7 +219,15 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
 }
 
+static bool HasSameLines(const TDataList &one, const TDataList &other) {
+  if (one.GetCount() != other.GetCount()) return false;
+  for (int row = 0; row < one.GetCount(); ++row)
+    if (one.Get(row).TabLine() != other.Get(row).TabLine()) return false;
+  return true;
+}
+
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
+  const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
   campaign_.Reached.Remember(old);
   int rows = 0;
@@ -229,7 +237,7 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
     renewed = RefreshedList(old, tables, campaign_.Renewed, campaign_.Reached);
     campaign_.Reached.Restore(renewed);
   });
-  static_cast<TCustomDataList &>(List()) = renewed;
+  if (!HasSameLines(old, renewed)) static_cast<TCustomDataList &>(List()) = renewed;
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
     settings.AutoUpdate.clear();

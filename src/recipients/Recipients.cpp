@@ -315,14 +315,17 @@ void TRecipients::SetSeenView(const TRowView &view) {
 bool TRecipients::EmailsDbMerge(std::span<const std::string> ofRun) {
   if (campaign_.Reached.IsCleared()) return true;
   const std::shared_ptr<const void> lists = AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
-  History.Clear(); // who was written to stays in the list as it was then
+  if (!ofRun.empty()) History.Clear(); // who was written to stays in the list as it was then
   const TEdited before = Edited();
-  if (!ofRun.empty()) campaign_.Reached.Reach(List(), ofRun);
-  const bool isMet = MeetRecord([this](std::string_view address) {
-    const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
-    return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse
-           : isListed(AddressLists.IsInBounceList) ? SentState::Bounced
-                                                   : SentState::Sent;
+  bool isMet = false;
+  History.Follow([&] {
+    if (!ofRun.empty()) campaign_.Reached.Reach(List(), ofRun);
+    isMet = MeetRecord([this](std::string_view address) {
+      const auto isListed = [&](const TAddressLists::THas &has) { return has && has(address); };
+      return isListed(AddressLists.IsInAbusesList)   ? SentState::Abuse
+             : isListed(AddressLists.IsInBounceList) ? SentState::Bounced
+                                                     : SentState::Sent;
+    });
   });
   return isMet && SaveList(before);
 }

@@ -164,8 +164,10 @@ void TSendChecks::OfferToPutBack() {
                                          .leave = "qsSendPutBackYes",
                                          .enterLeaves = true});
   if (act) return;
-  campaign.Recipients = *beforeCleaning_;
-  campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
+  recipients_.History.Follow([&] {
+    campaign.Recipients = *beforeCleaning_;
+    campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
+  });
   campaign.SetDirty(true);
   emit recipients_.DestFileChanged();
 }
@@ -351,7 +353,7 @@ bool TSendChecks::CheckRows() {
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
   const bool cleans = !IsTest() && result.HeaderFaults.empty();
   if (cleans && faults_.Filtered + faults_.Duplicates > 0) beforeCleaning_ = campaign.Recipients;
-  ApplyRecipientPass(campaign, result, cleans);
+  recipients_.History.Follow([&] { ApplyRecipientPass(campaign, result, cleans); });
   return JudgeRows(result);
 }
 

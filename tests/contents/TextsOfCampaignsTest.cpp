@@ -2,6 +2,7 @@
 #include "campaign/CampaignFiles.h"
 #include "contents/ConditionalContents.h"
 #include "contents/OpenWorkspace.h"
+#include "contents/TextUsers.h"
 #include "editor/RulesOfTexts.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Placeholders.h"
@@ -92,6 +93,7 @@ TEST(TextsOfCampaigns, TravelWithTheirCampaignAndComeBack) {
   EXPECT_THAT(carl.Mail(), HasSubstr("name=\"shop.gif\""));
   EXPECT_FALSE(carl.workspace->Campaign.IsDirty());
   EXPECT_TRUE(carl.Write("Salem", "Greetings from Carl"));
+  EXPECT_TRUE(carl.workspace->Campaign.IsDirty());
   EXPECT_EQ(carl.ForAll(), ofCarl) << "nobody's text is touched";
   ASSERT_TRUE(carl.workspace->Campaigns.SaveCampaign());
 
@@ -99,6 +101,20 @@ TEST(TextsOfCampaigns, TravelWithTheirCampaignAndComeBack) {
   EXPECT_EQ(grete.Words("Salem"), "Greetings from Carl");
   EXPECT_FALSE(grete.Contents().References().GetReferenceWithName("Portland")->Own) << "nobody has changed it";
   EXPECT_THAT(grete.ForAll(), Not(HasSubstr("Carl")));
+}
+
+TEST(TextsOfCampaigns, OfTwoColleaguesWaitForAnAnswer) {
+  TPersonWithTexts grete;
+  grete.New("Letter");
+  grete.Add("Salem", "Old");
+  grete.Save("<p>{ref_Salem}</p>");
+  const TReferences former = grete.Contents().Stored();
+  TReference ofColleague = *former.GetReferenceWithName("Salem");
+  ofColleague.Contents.front().Text = "A colleague's";
+  ReplaceKeptTexts(grete.Folder("Letter"), {&ofColleague}, former);
+  EXPECT_TRUE(grete.Write("Salem", "Grete's"));
+  EXPECT_TRUE(grete.workspace->Campaign.IsDirty()) << "so that the next look at the folder asks";
+  EXPECT_EQ(grete.Words("Salem"), "Grete's");
 }
 
 TEST(TextsOfCampaigns, ChangeInOthersOnlyWhenThePersonSaysSo) {

@@ -46,7 +46,7 @@ TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefus
       external_(std::make_shared<TIEExternalAutoObject>()), viewer_(new TIE4WebBrowser(PageKind::Program)) {
   external_->AddMethod("ShowSection", [this](TPageCall &call) { return ShowSection(call[0].Text()); });
   external_->AddMethod("ReplaceText", [this](TPageCall &call) {
-    return Replace(checklist_.ReplaceText(call[0].Text()), "%MISSING%", missing_);
+    return Replace(checklist_.ReplaceText(call[0].Text()), "%FAULTS%", missing_);
   });
   external_->AddMethod("SelectStart", [](TPageCall &) { return true; });
   for (const char *unused : {"EditFocus", "WebClick"}) external_->AddMethod(unused, [](TPageCall &) { return ""; });
