@@ -157,6 +157,35 @@ std::string SetAside(const std::string &data, TMoves &moves) {
   return aside;
 }
 
+/// What the service has learned since the backup, when its last database still lies there: hits, and who said no. It may be of
+/// another version; what is named here is in all since the twelfth step of Migrations.cpp.
+constexpr const char *takeLater = R"(
+  INSERT OR IGNORE INTO campaigns(id, created) SELECT id, created FROM later.campaigns;
+  CREATE TEMP TABLE numbers AS SELECT l.number AS later, c.number AS here FROM later.campaigns l JOIN campaigns c USING(id);
+  INSERT OR IGNORE INTO links(campaign, link, address, unsubscribes)
+    SELECT here, link, address, unsubscribes FROM later.links JOIN numbers ON campaign = later;
+  INSERT OR IGNORE INTO hits(campaign, hit, time, link, recipient, place)
+    SELECT here, hit, time, link, recipient, place FROM later.hits JOIN numbers ON campaign = later;
+  INSERT OR IGNORE INTO ownUnsubscriptions(campaign, recipient)
+    SELECT here, recipient FROM later.ownUnsubscriptions JOIN numbers ON campaign = later;
+  INSERT OR REPLACE INTO saidNo(recipient, campaign, time, number)
+    SELECT recipient, campaign, time, number FROM later.saidNo;
+)";
+
+/// False when it can't be read.
+bool TakeLater(TDatabase &restored, const std::string &present) {
+  if (!FileExists(present)) return true;
+  try {
+    restored.Prepare("ATTACH ? AS later").Run(present);
+    TTransaction transaction(restored);
+    restored.Execute(takeLater);
+    transaction.Commit();
+    return true;
+  } catch (const ETovarelle &) {
+    return false;
+  }
+}
+
 /// Whoever reads it has chosen a language of his own.
 std::string InAllLanguages(const std::exception &error) {
   const auto *const file = dynamic_cast<const EFileError *>(&error);
@@ -224,6 +253,7 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
+    result.KnowsLater = TakeLater(older, data + std::string(database));
     BeginNewLife(older, std::time(nullptr));
   }
   {

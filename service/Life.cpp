@@ -9,8 +9,12 @@ TLife LifeOf(TDatabase &database) {
 
 void BeginNewLife(TDatabase &database, int64_t now) {
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1").Run(NewSecretName(), now);
+  database.Execute("UPDATE sessions SET isHeld = 1");
 }
 
-void EndHold(TDatabase &database, const std::string &mark) {
-  database.Prepare("UPDATE life SET holds = 0 WHERE mark = ?").Run(mark);
+void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions) {
+  if (LifeOf(database).Mark != mark) return;
+  database.Execute("UPDATE life SET holds = 0");
+  TStatement free = database.Prepare("UPDATE sessions SET isHeld = 0 WHERE id = ?");
+  for (const std::string &session : sessions) free.Run(session);
 }

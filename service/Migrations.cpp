@@ -79,6 +79,10 @@ constexpr const char *migrations[] = {
   CREATE TABLE ownKey(key TEXT NOT NULL);
   INSERT INTO ownKey VALUES(lower(hex(randomblob(16))));
 )",
+    // 13: sessions whose program hasn't told yet who said no before a restore.
+    R"(
+  ALTER TABLE sessions ADD COLUMN isHeld INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

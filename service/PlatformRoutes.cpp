@@ -168,11 +168,12 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
   const std::lock_guard lock(taking_); // others may name more people
   const auto verdict = [&] {
     const std::optional<TSessionRow> session = store_.Find(id);
+    const bool isHeld = session && (session->IsHeld || store_.Life().Holds);
     switch (session ? session->Stage : SessionStage::Announced) {
     case SessionStage::Announced:
     case SessionStage::Uploaded: return " : Upload not found"; // whom it writes to isn't settled
-    case SessionStage::Confirmed: return store_.Life().Holds ? " : Session Held" : " : Session Pending";
-    case SessionStage::Sending: return " : Session Not Pending";
+    case SessionStage::Confirmed: return isHeld ? " : Session Held" : " : Session Pending";
+    case SessionStage::Sending: return isHeld ? " : Session Held" : " : Session Not Pending"; // held: it goes on later
     case SessionStage::Asking: return " : Session Asking";
     case SessionStage::Done: return store_.Doubts(id).empty() ? " : Session Over" : " : Session In Doubt";
     case SessionStage::Broken: return " : Session In Doubt";

@@ -188,19 +188,21 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
 void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &response) {
   std::vector<TStore::TSaidNo> people;
   std::string mark, unknown;
+  std::vector<std::string> waiting;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields[0] == "no" && fields.size() == 4) people.push_back({fields[2], fields[3], converttoint(fields[1])});
     if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
     if (fields[0] != "session" || fields.size() != 3 || !IsSessionId(fields[1])) continue;
     const std::string &id = fields[1], &how = fields[2];
+    if (how == "open") waiting.push_back(id);
     if (how == "open" && !sessions_.Find(id)) unknown += id + "\r\n";
     if (how != "open" &&
         sessions_.TakeEnd(id, how == "stopped" ? TSessionStore::Ended::Stopped : TSessionStore::Ended::Delivered))
       TSessionFiles(settings_.Data, id).Delete();
   }
   store_.TakeWhoSaidNo(people);
-  if (!mark.empty()) store_.EndHold(mark);
+  if (!mark.empty()) store_.EndHold(mark, waiting);
   SendText(response, "Told\r\n" + unknown);
 }
 

@@ -81,9 +81,18 @@ std::optional<TLinkTarget> TRecipientRoutes::TargetOf(const TTrackedAddress &add
 TVisitAnswer TRecipientRoutes::Question(const TVisit &visit) const {
   if (ReadPageAddress(QueryOf(visit))) return ShowPage(visit);
   const std::optional<TTrackedAddress> address = ReadAddress(visit);
-  const auto link = address && address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
+  const auto link = address && address->AsksFirst ? LinkOfQuestion(*address) : std::nullopt;
   if (!link) return {.Status = 404, .Page = pages_.Damaged(VisitorOf(visit))};
   return Unsubscribe(visit, VisitorOf(*address, visit), *address, *link, Confirmation::ByPerson);
+}
+
+/// A restored service learns of later campaigns when their programs are back. A "no" doesn't wait for them: mail services that
+/// say it for their people ask only once. The proof in the address tells that the message is ours.
+std::optional<TRegisteredLink> TRecipientRoutes::LinkOfQuestion(const TTrackedAddress &address) const {
+  const auto link = store_.FindLink(address.Campaign, address.Link);
+  const bool isProven = !address.Recipient.empty() && !store_.PersonKeyOf(address.Campaign).empty();
+  if (link || !isProven || !store_.TakeBackCampaign(address.Campaign)) return link;
+  return store_.FindLink(address.Campaign, -1);
 }
 
 TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, TPageVisitor visitor, const TTrackedAddress &address,

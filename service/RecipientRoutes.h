@@ -15,7 +15,7 @@
 
 class TRecipientRoutes {
 public:
-  TRecipientRoutes(const TStore &store, const TRecipientPages &pages) : store_(store), pages_(pages) {}
+  TRecipientRoutes(TStore &store, const TRecipientPages &pages) : store_(store), pages_(pages) {}
 
   TVisitAnswer AnswerOf(const TVisit &visit) const;
 
@@ -26,10 +26,11 @@ private:
   /// Where a hit leads; none when its own address isn't the registered one.
   static std::optional<TLinkTarget> TargetOf(const TTrackedAddress &address, const std::string &registered);
   TVisitAnswer Question(const TVisit &visit) const;
+  std::optional<TRegisteredLink> LinkOfQuestion(const TTrackedAddress &address) const;
   TVisitAnswer Unsubscribe(const TVisit &visit, TPageVisitor visitor, const TTrackedAddress &address,
                            const TRegisteredLink &link, Confirmation confirmation) const;
   TVisitAnswer ShowPage(const TVisit &visit) const;
   TVisitAnswer NoLink(const TVisit &visit) const;
-  const TStore &store_;
+  TStore &store_;
   const TRecipientPages &pages_;
 };

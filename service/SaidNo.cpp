@@ -29,6 +29,13 @@ constexpr const char *note = R"(
 
 } // namespace
 
+int64_t NotBeforeOpenSessions(TDatabase &database, int64_t time) {
+  TStatement latest =
+      database.Prepare("SELECT max(?, ifnull(max(created), 0)) FROM sessions WHERE stage IN (1, 2, 3, 7)");
+  latest.Run(time);
+  return latest.Number(0);
+}
+
 void NoteSaidNo(TDatabase &database, std::string_view campaign, std::string_view recipient, int64_t time) {
   database.Prepare(note).Run(recipient, campaign, time);
 }
@@ -67,8 +74,9 @@ void JudgeOwnUnsubscriptions(TDatabase &database, Judgement judgement) {
     }
     for (const auto &[recipient, person] : people) {
       const Unsubscription said = links.Judge(person.Clicks);
-      if (said == Unsubscription::Certain) NoteSaidNo(database, id, recipient, person.Last);
-      if (said == Unsubscription::Early) leaveOut.Run(recipient, id, person.Last);
+      const int64_t time = said == Unsubscription::None ? 0 : NotBeforeOpenSessions(database, person.Last);
+      if (said == Unsubscription::Certain) NoteSaidNo(database, id, recipient, time);
+      if (said == Unsubscription::Early) leaveOut.Run(recipient, id, time);
       else judged.Run(campaign, recipient);
     }
   }

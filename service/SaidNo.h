@@ -9,6 +9,8 @@
 #include <string>
 #include <string_view>
 
+/// Who says no while a campaign waits gets none of it, though the clock was set back since that came: never before.
+int64_t NotBeforeOpenSessions(TDatabase &database, int64_t time);
 /// `campaign`: its id, or empty when nobody knows it any more.
 void NoteSaidNo(TDatabase &database, std::string_view campaign, std::string_view recipient, int64_t time);
 /// "time TAB recipient TAB campaign" of the entries behind number `last`, which becomes that of the last one given. The time

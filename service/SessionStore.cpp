@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::string_view columns =
-    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate";
+    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate, isHeld";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -21,7 +21,8 @@ TSessionRow ReadSession(const TStatement &row) {
           .Delivered = row.Number(8),
           .Bounced = row.Number(9),
           .Problem = std::string(row.Text(10)),
-          .IsLate = row.Number(11) != 0};
+          .IsLate = row.Number(11) != 0,
+          .IsHeld = row.Number(12) != 0};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }

@@ -33,6 +33,7 @@ struct TSessionRow {
   int64_t Recipients = 0, Delivered = 0, Bounced = 0;
   std::string Problem = {}; // why it hasn't left at its time
   bool IsLate = false;      // nobody has got it: it is asked about for its time alone
+  bool IsHeld = false;      // since a restore its program hasn't told who said no, see Life.h
 };
 
 class TSessionStore {

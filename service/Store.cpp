@@ -183,6 +183,10 @@ void TStore::WriteBatches(const std::stop_token &stop) {
       failing_ = !written;
     }
     batch.promise.set_value(written);
+    if (!written && stop.stop_requested()) {
+      fmt::print(stderr, "{} hits are lost\n", batch.hits.size());
+      return;
+    }
     if (!written) TryAgainLater(batch.hits, stop);
   }
 }
@@ -191,7 +195,6 @@ void TStore::TryAgainLater(const std::vector<TTimedHit> &hits, const std::stop_t
   constexpr size_t mostInMemory = 1'000'000;
   std::unique_lock lock(batchMutex_);
   hitsWait_.wait_for(lock, stop, std::chrono::seconds(1), [] { return false; });
-  if (stop.stop_requested()) return;
   std::vector<TTimedHit> &next = batch_.hits;
   const size_t room = mostInMemory - std::min(next.size(), mostInMemory), kept = std::min(hits.size(), room);
   next.insert(next.end(), hits.begin(), hits.begin() + static_cast<std::ptrdiff_t>(kept));
@@ -210,7 +213,8 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     for (const auto &[hit, time] : hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
       insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
-      if (hit.Unsubscribes && idOf.Run(hit.Campaign)) NoteSaidNo(*database_, idOf.Text(0), recipient, time);
+      if (hit.Unsubscribes && idOf.Run(hit.Campaign))
+        NoteSaidNo(*database_, idOf.Text(0), recipient, NotBeforeOpenSessions(*database_, time));
       idOf.Reset(); // while it reads, the log of the database only grows
       if (!hit.Unsubscribes) clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
     }
@@ -218,7 +222,9 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     lastHit_ = number;
     return true;
   } catch (const ETovarelle &error) {
-    fmt::print(stderr, "{} hits can't be written: {}\n", hits.size(), error.what());
+    fmt::print(stderr,
+               "{} hits can't be written: {}. They wait in memory: put that right before the service is restarted\n",
+               hits.size(), error.what());
     return false;
   }
 }
@@ -287,9 +293,9 @@ TLife TStore::Life() {
   return LifeOf(*database_);
 }
 
-void TStore::EndHold(const std::string &mark) {
+void TStore::EndHold(const std::string &mark, const std::vector<std::string> &sessions) {
   const std::lock_guard lock(databaseMutex_);
-  ::EndHold(*database_, mark);
+  ::EndHold(*database_, mark, sessions);
 }
 
 bool TStore::DeleteDelivery(std::string_view campaign) {

@@ -88,7 +88,7 @@ public:
   };
   void TakeWhoSaidNo(std::span<const TSaidNo> people);
   TLife Life();
-  void EndHold(const std::string &mark);
+  void EndHold(const std::string &mark, const std::vector<std::string> &sessions);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 

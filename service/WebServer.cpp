@@ -82,12 +82,22 @@ void TWebServer::Route(const std::string &method, const std::string &path, httpl
   else server_.Post(path, std::move(handler));
 }
 
+/// Programs call their lists of links and people a form, as the library for requests does by itself, and this one for answers
+/// refuses long forms.
+static void TakeAsText(httplib::Request &request) {
+  if (request.get_header_value<uint64_t>("Content-Length") <= CPPHTTPLIB_FORM_URL_ENCODED_PAYLOAD_MAX_LENGTH) return;
+  if (!request.get_header_value("Content-Type").starts_with("application/x-www-form-urlencoded")) return;
+  request.headers.erase("Content-Type");
+  request.set_header("Content-Type", "text/plain");
+}
+
 void TWebServer::TServer::Serve(int socket, std::string begun, bool isProgram) {
   TClientStream client(socket, std::move(begun));
   bool goesOn = true, closed = false, refused = false;
   while (goesOn && !closed && !refused && svr_sock_ >= 0 && client.BeginRequest(idleTime)) {
-    goesOn = process_request(client, !isProgram, closed, [&](const httplib::Request &request) {
+    goesOn = process_request(client, !isProgram, closed, [&](httplib::Request &request) {
       refused = !owner_.MayAsk(request) || owner_.IsTooLarge(request);
+      TakeAsText(request);
     });
     goesOn &= isProgram;
   }

@@ -130,6 +130,9 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
     throw EFileError(folder, EFBIG); // it couldn't come back
   const TFolderState before = StateOf(entries);
+  std::erase_if(entries, [&](const TArchiveEntry &entry) { return what.Told.contains(entry.name); });
+  for (const auto &[name, content] : what.Told)
+    if (!content.empty()) entries.push_back({.name = name, .content = content});
   std::string settings;
   for (TArchiveEntry &entry : entries)
     if (entry.name == CampaignFile::Preferences) {

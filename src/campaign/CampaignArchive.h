@@ -16,12 +16,15 @@
 #include "shared/Ask.h"
 #include "shared/WorkFolder.h"
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
 struct TArchiving {
   std::string Folder; // of the campaign; not the open one while it has changes
   std::string Archive;
+  std::map<std::string, std::string> Told =
+      {};               // files for whoever opens it, which the campaign here hasn't: name, content
   bool Replace = false; // an archive of that name
   CompressionMethod Method = CompressionMethod::Deflate;
   std::string OwnData = {}; // the person's, which keep the password of the mail server

@@ -14,7 +14,8 @@
 //
 // People: whom a campaign has reached is what its record says. An archive from elsewhere has the record of a campaign from here
 // only with the same message, given back; else either would leave out the other's people, or free them. Whom the archive says
-// to have been reached is named when it comes in (workspace/CampaignArchives.h).
+// to have been reached is named when it comes in (workspace/CampaignArchives.h), and so is who of its own list has said no to its
+// sender (workspace/BlockedPeople.h): that holds for this campaign alone.
 //
 // Servers: the checklist names a mail server that this person hasn't sent through, who would get the answers
 // (sending/UsedServers.h), and whom pictures tell about recipients. The mail password stays here (MailPasswords.h).

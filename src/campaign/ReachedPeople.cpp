@@ -168,6 +168,7 @@ void TReachedPeople::RazSent(TDataList &list, bool set, std::span<const std::str
 }
 
 void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresses) {
+  if (addresses.empty()) return;
   THashTab free(THashTab::ExactKeys);
   for (const std::string &address : addresses) {
     const std::string key = KeyOfAddress(address, list);

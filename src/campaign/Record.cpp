@@ -147,7 +147,7 @@ bool HasSent(const TRecordPlaces &places, const std::string &letter) {
 size_t TKeyCounts::IndexOf(std::string_view key) const {
   uint64_t digits;
   std::memcpy(&digits, key.data(), sizeof digits);
-  const size_t mask = entries_.size() - 1;
+  const auto mask = static_cast<size_t>(entries_.size()) - 1;
   size_t index = (digits * 0x9E3779B97F4A7C15u >> 20) & mask;
   while (entries_[index].Key[0] && entries_[index].Text() != key) index = (index + 1) & mask;
   return index;
@@ -164,10 +164,10 @@ void TKeyCounts::ForgetLetter() {
 }
 
 void TKeyCounts::Expect(size_t more) {
-  size_t size = std::max<size_t>(entries_.size(), 64);
-  while (size < 2 * (count_ + more)) size *= 2;
+  qsizetype size = std::max<qsizetype>(entries_.size(), 64);
+  while (size < 2 * static_cast<qsizetype>(count_ + more)) size *= 2;
   if (size == entries_.size()) return;
-  const std::vector<TEntry> before = std::exchange(entries_, std::vector<TEntry>(size));
+  const QList<TEntry> before = std::exchange(entries_, QList<TEntry>(size));
   for (const TEntry &entry : before)
     if (entry.Key[0]) entries_[IndexOf(entry.Text())] = entry;
 }

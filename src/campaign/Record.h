@@ -24,6 +24,7 @@
 //   f <file>:<bytes>,<file>:<bytes>...   a send has come to the end of its list: nobody waits for the rest of what these
 //                                        files tell up to there
 #pragma once
+#include <QList>
 #include <array>
 #include <cstdint>
 #include <map>
@@ -88,7 +89,7 @@ public:
 
 private:
   size_t IndexOf(std::string_view key) const;
-  std::vector<TEntry> entries_; // as many as a power of two
+  QList<TEntry> entries_; // as many as a power of two; a copy of a million takes no time
   size_t count_ = 0;
 };
 

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
@@ -46,13 +47,16 @@ TReadEntries EntriesOf(const TDataList &list, ListKind kind) {
 TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     : Pool(session),
       Texts(Causes, [&session](std::string_view id) { return session.CampaignIds.GetCampaignNameFromCampaignID(id); }),
-      session_(session) {
+      session_(session), recipients_(recipients) {
   Bounces.Shown.SetPart(ListPart::Collected);
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     for (TList *list : {&Bounces, &Abuses}) list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
     emit Changed();
     QMetaObject::invokeMethod( // the campaign is still being opened
         this, [this] { ShareWithColleagues(); }, Qt::QueuedConnection);
+  });
+  connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
+    if (!isDirty) NoteMoved(); // the program may have ended before the next send
   });
   TAddressLists &marks = recipients.AddressLists;
   marks.Prepare = [this] {
@@ -341,9 +345,35 @@ void TBlacklists::ShareWithColleagues() {
   Load();
 }
 
+/// He has said no, and didn't say it of one mailbox. But the row may be another person's now, or he wants the messages there.
+void TBlacklists::NoteMoved() {
+  const std::vector<TRecipients::TMoved> moved = recipients_.TakeMoved();
+  if (moved.empty()) return;
+  const std::vector<std::string> selection = Pool.Selection();
+  const auto lists = ReadRowlists(Pool.Folder(), selection).Lists;
+  const auto isBlocked = [&](const std::string &address) {
+    return lists->IsInBlackList(address) || lists->IsInAbusesList(address);
+  };
+  TUnsettledPeople people;
+  for (const auto &[former, address] : moved)
+    for (const std::string &path : selection)
+      if (KindOfList(path) == ListKind::Emails && isBlocked(former) && !isBlocked(address))
+        people.push_back({address, FileNameOf(path), TClaim::Moved, former});
+  if (people.empty()) return;
+  try {
+    ChangeUnsettled(Pool.Folder(), [&](TUnsettledPeople &unsettled) {
+      for (TUnsettledPerson &person : people)
+        if (std::ranges::find(unsettled, person) == unsettled.end()) unsettled.push_back(std::move(person));
+    });
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+}
+
 bool TBlacklists::SettleDoubts() {
-  for (const auto &[claim, text] :
-       {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"), {TClaim::ByOthers, "qsUnsubscribeByOthers"}}) {
+  for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
+                                    {TClaim::ByOthers, "qsUnsubscribeByOthers"},
+                                    {TClaim::Moved, "qsUnsubscribeMoved"}}) {
     const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim);
     if (names.empty()) continue;
     const TAct act = AskAct(session_.Ask, {.text = LocFormat(text, static_cast<int>(names.size()), FirstOf(names)),
@@ -360,6 +390,7 @@ bool TBlacklists::SettleDoubts() {
 std::string TBlacklists::SettleBeforeSend() {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
   ShareWithColleagues();
+  NoteMoved();
   try {
     if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
@@ -375,7 +406,7 @@ std::string TBlacklists::SettleBeforeSend() {
 
 TRowlistsAnswer TBlacklists::ReadAllRowlists() {
   constexpr int64_t longBytes = 2'000'000; // below that it takes a moment only
-  const std::vector<std::string> selection = Pool.Selection();
+  const std::vector<std::string> selection = WithBlockedElsewhere(Pool.Selection(), session_.Campaign.Folder);
   std::vector<std::pair<std::string, TDataList>> open; // copies: windows go on showing the lists
   int64_t bytes = 0;
   for (const TList *list : Lists()) {

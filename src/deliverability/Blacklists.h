@@ -110,8 +110,8 @@ public:
   /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,
   /// and uses the lists of them all.
   void ShareWithColleagues();
-  /// Asks about people whose mail server may have clicked the unsubscribe link, and of whom somebody else has written that they
-  /// want no more: after results came, and at the latest before the next send. False when the person doesn't say.
+  /// Asks about people whose mail server may have clicked the unsubscribe link, of whom somebody else has written that they
+  /// want no more, and who were blocked at another address: after results came, and at the latest before the next send. False when the person doesn't say.
   bool SettleDoubts();
   /// After a test send: its people get the campaign too.
   void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
@@ -141,11 +141,13 @@ private:
   TRowlistsAnswer ReadAllRowlists();
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
+  void NoteMoved();
   void Tell(const std::string &text, int picture);
   TPeopleOfCampaign CountOfCampaign(const TList &list, bool byDate) const;
   std::string LineForExport(const TList &list, const TRow &row) const;
 
   TSession &session_;
+  TRecipients &recipients_;
   struct {
     std::weak_ptr<const TRowlists> Lists;
     std::string Error, Missing;

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/ListsOfSender.h"
 #include "deliverability/OutlookStore.h"
 #include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/lists/CollectedRows.h"
@@ -51,27 +52,53 @@ std::optional<TUnsettledPerson> OtherWhoUnsubscribes(const TReturnedMailResult &
   if (begin.empty() || at == text.npos) return {};
   const std::string named = FirstEmail(std::string_view(text).substr(at + begin.size()));
   if (named.empty() || EqualNoCase(named, mail.Writer)) return {};
-  return TUnsettledPerson{named, ListName::DefaultEmails, TClaim::ByOthers,
-                          mail.Writer + " " + std::to_string(mail.ReceivedAt)};
+  return TUnsettledPerson{named, "", TClaim::ByOthers, mail.Writer + " " + std::to_string(mail.ReceivedAt)};
 }
+
+/// By a mail to one address.
+struct TLeaving {
+  std::vector<std::string> Writers;
+  TUnsettledPeople ByOthers; // of whom somebody else says that they want no more; in no list yet
+};
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
 /// the same mail, isn't named again.
-void AddByOthers(const std::string &folder, TUnsettledPeople people) {
+void AddByOthers(const std::string &folder, const std::vector<std::string> &lists, const TUnsettledPeople &people) {
   if (people.empty()) return;
-  TDataList list;
-  LoadList(list, folder + ListName::DefaultEmails);
-  TRowlists blocked;
-  blocked.Add(ListKind::Emails, list);
+  std::vector<TRowlists> blocked(lists.size());
+  for (size_t i = 0; i < lists.size(); ++i) {
+    TDataList list;
+    LoadList(list, folder + lists[i]);
+    blocked[i].Add(ListKind::Emails, list);
+  }
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
-    for (TUnsettledPerson &person : people) {
+    for (TUnsettledPerson person : people) {
       const auto isSame = [&](const TUnsettledPerson &other) {
         return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
       };
-      if (!blocked.IsInBlackList(person.Who) && std::ranges::none_of(unsettled, isSame))
-        unsettled.push_back(std::move(person));
+      if (std::ranges::any_of(unsettled, isSame)) continue;
+      for (size_t i = 0; i < lists.size(); ++i) {
+        person.List = lists[i];
+        if (!blocked[i].IsInBlackList(person.Who)) unsettled.push_back(person);
+      }
     }
   });
+}
+
+void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request,
+                  TBouncesResults &results) {
+  const std::string &folder = request.BlacklistsFolder;
+  for (const auto &[to, people] : leaving) {
+    const std::vector<std::string> lists = ListsOfSender(to, folder, request.CampaignsFolder);
+    int most = 0; // somebody may stand in some of them already
+    for (const std::string &name : lists) {
+      const int added = AddToBlacklist(folder + name, people.Writers);
+      if (added > 0) results.UnsubscribedIn.insert(name);
+      most = std::max(most, added);
+    }
+    results.Unsubscribed += most;
+    AddByOthers(folder, lists, people.ByOthers);
+  }
 }
 
 /// What a mail tells of the person it is about.
@@ -85,7 +112,7 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
   const std::string today = ListDate();
   const std::string date = FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(mail.ReceivedAt * 1000)));
   return {{IsEmail(mail.Address) ? mail.Address : "", mail.Message.Campaign,
-           mail.ReceivedAt > 0 && date < today ? date : today},
+           mail.ReceivedAt > 0 && date < today ? date : today, mail.Cause},
           mail.Message.Recipient};
 }
 
@@ -105,8 +132,9 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
   for (const auto &[person, key] : complaints) {
     const auto found = hidden.find(key);
     const std::string &address = found == hidden.end() ? person.Address : found->second;
-    if (address.empty()) unknown.push_back({key, ListName::DefaultEmails});
-    else people.push_back({address, person.Message, person.Date});
+    if (!address.empty()) people.push_back({address, person.Message, person.Date});
+    else // as a complaint does, it counts for all campaigns
+      for (const std::string &list : ListsOfAddresses(request.BlacklistsFolder)) unknown.push_back({key, list});
   }
   if (!unknown.empty())
     ChangeUnsettled(request.BlacklistsFolder, [&](TUnsettledPeople &unsettled) {
@@ -140,10 +168,9 @@ public:
   std::vector<TMailedPerson> Bounces;
   std::vector<TUnproven> Unproven;
   TMailFindings Complaints;
-  std::vector<std::string> Unsubscribed;
-  TUnsettledPeople ByOthers; // of whom somebody else says that they want no more
-  std::vector<int> Done;     // numbers of mails that nobody needs any more
-  std::string Subject;       // of the last one
+  std::map<std::string, TLeaving> Leaving; // by the address that they wrote to
+  std::vector<int> Done;                   // numbers of mails that nobody needs any more
+  std::string Subject;                     // of the last one
   int Count = 0;
   int Fetched = 0; // the number of the last one
 
@@ -183,8 +210,9 @@ private:
       else if (isComplaint) Complaints.push_back(FindingOf(mail));
       const bool isLeaving = !isReport && Unsubscribes(mail);
       if (isLeaving) {
-        Unsubscribed.push_back(mail.Writer);
-        if (auto other = OtherWhoUnsubscribes(mail)) ByOthers.push_back(std::move(*other));
+        TLeaving &people = Leaving[LowerText(mail.To)];
+        people.Writers.push_back(mail.Writer);
+        if (auto other = OtherWhoUnsubscribes(mail)) people.ByOthers.push_back(std::move(*other));
       }
       if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || isLeaving) Done.push_back(number);
     }
@@ -260,9 +288,7 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
-  if (!mails.Unsubscribed.empty())
-    results.Unsubscribed += AddToBlacklist(folder + ListName::DefaultEmails, mails.Unsubscribed);
-  AddByOthers(folder, mails.ByOthers);
+  BlockLeaving(mails.Leaving, request, results);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
   std::vector<int> unproven;

@@ -13,14 +13,16 @@
 #include "jobs/Jobs.h"
 #include "online/SilentServers.h"
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 struct TBouncesResults {
   int Examined = 0, Found = 0;
-  int Unsubscribed = 0;   // people who asked by mail
-  int Complaints = 0;     // new ones that mails told of
+  int Unsubscribed = 0;                      // people who asked by mail
+  std::set<std::string> UnsubscribedIn = {}; // the names of the blacklists that hold them now
+  int Complaints = 0;                        // new ones that mails told of
   int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask
   int Unread = 0;         // older mails for which a start of the program had no time
   std::string Error = {}; // empty when all went well
@@ -34,6 +36,7 @@ struct TBounceMailbox {
 struct TBouncesRequest {
   std::string BlacklistsFolder;
   std::string ApplicationData = {}; // knows to whom this workstation has written
+  std::string CampaignsFolder = {}; // tells which blacklists belong to whom a mail was written to
   bool Keep = true;                 // else the rows of the same kind are replaced
 
   // One of these is filled

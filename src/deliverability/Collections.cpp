@@ -1,6 +1,7 @@
 #include "deliverability/Collections.h"
 #include "deliverability/RoutingIdTable.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
@@ -13,6 +14,7 @@ template <class TRequest> void Complete(TRequest &request, const TSession &sessi
   const std::string &data = session.Folders.ApplicationData();
   request.ApplicationData = data;
   request.BlacklistsFolder = session.Folders.Blacklists;
+  if constexpr (requires { request.CampaignsFolder; }) request.CampaignsFolder = session.Folders.Campaigns;
   request.TimeOut = session.Options.TimeOut_Com;
   request.Proxy = TProxyAuthenticate::InitProxyAuthenticate(data).Authenticate();
   request.Secret = tracking.Secret();
@@ -110,7 +112,11 @@ std::optional<TBouncesRequest> TCollections::RoutingRequest() {
 std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
   std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
                                    : LocFormat("qsBounceReport", results.Examined, results.Found);
-  if (results.Unsubscribed > 0) report += "\r\n" + LocFormat("qsUnsubscribedByMail", results.Unsubscribed);
+  if (results.Unsubscribed > 0) {
+    std::string lists;
+    for (const std::string &name : results.UnsubscribedIn) lists += (lists.empty() ? "" : ", ") + NameOfList(name);
+    report += "\r\n" + LocFormat("qsUnsubscribedByMail", results.Unsubscribed, lists);
+  }
   if (results.Complaints > 0) report += "\r\n" + LocFormat("qsComplaintsByMail", results.Complaints);
   return WithError(report, "qsBounceReportError", results.Error);
 }

@@ -83,7 +83,7 @@ std::string RefParts(const TTemplateContext &context, const TUsedReferences &ref
                : nullptr;
     for (const TContenu &content : context.References.Reference(reference).Contents)
       if (!hasRow || chosen == &content)
-        parts += (parts.empty() ? "" : " ") + EncodeToken(name + "_" + content.Name, context.CodePage);
+        parts += (parts.empty() ? "" : " ") + ContentToken(name, content.Name, context.CodePage);
   }
   return parts;
 }

@@ -2,6 +2,7 @@
 #include "base/Utf8.h"
 #include "shared/Charsets.h"
 #include "shared/Entities.h"
+#include "shared/Strings.h"
 #include <algorithm>
 
 std::string DecodeEntities(std::string_view text) {
@@ -35,4 +36,30 @@ std::string EncodeHtml(std::string_view html, int codePage) {
     else held += text;
   }
   return EncodeText(held, codePage);
+}
+
+/// `tag` begins behind "<". One that has neither an attribute nor an end could as well be a name: "Anna <B>".
+static bool IsMarkup(std::string_view tag) {
+  constexpr std::string_view Single[] = {"br", "hr", "img"},
+                             Paired[] = {"a",     "b",    "big",    "blockquote", "center", "code", "div",
+                                         "em",    "font", "h1",     "h2",         "h3",     "h4",   "h5",
+                                         "h6",    "i",    "li",     "ol",         "p",      "pre",  "s",
+                                         "small", "span", "strike", "strong",     "sub",    "sup",  "table",
+                                         "tbody", "td",   "th",     "thead",      "tr",     "u",    "ul"};
+  const bool closes = tag.starts_with('/');
+  tag.remove_prefix(closes);
+  const size_t end = tag.find_first_of(" \t\r\n/>"), close = tag.find('>');
+  if (close == tag.npos) return false;
+  const std::string name = LowerText(tag.substr(0, end));
+  if (std::ranges::find(Single, name) != std::end(Single)) return true;
+  if (std::ranges::find(Paired, name) == std::end(Paired)) return false;
+  return closes || tag.substr(0, close).find('=') != tag.npos || PosFromNoCase("</" + name, tag) != tag.npos;
+}
+
+std::string ValueInHtml(std::string_view value) {
+  std::string text;
+  for (size_t i = 0; i < value.size(); ++i)
+    if (value[i] == '<' && !IsMarkup(value.substr(i + 1))) text += "&lt;";
+    else text += value[i];
+  return text;
 }

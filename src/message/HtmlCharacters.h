@@ -7,3 +7,7 @@
 std::string DecodeEntities(std::string_view text);
 /// The text of a page in the bytes of its charset. Characters that the charset lacks become references.
 std::string EncodeHtml(std::string_view html, int codePage);
+
+/// What a recipient's column says, as a part of a page. Some people keep "<b>new</b>" or "<br>" there on purpose; in
+/// "Miller <Ltd>" the sign is one of the text.
+std::string ValueInHtml(std::string_view value);

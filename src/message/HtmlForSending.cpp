@@ -137,5 +137,5 @@ std::string CalcEmbedFileID(std::string_view address, std::string_view hostName)
   size_t dot = hostName.rfind('.');
   if (dot != std::string_view::npos && dot > 0) dot = hostName.rfind('.', dot - 1);
   if (dot != std::string_view::npos) hostName.remove_prefix(dot + 1);
-  return MD5DigestToStr(MD5String(LowerText(address))) + "@" + std::string(hostName);
+  return MD5DigestToStr(MD5String(address)) + "@" + std::string(hostName);
 }

@@ -1,5 +1,8 @@
 #include "message/MergeTags.h"
 #include "shared/Charsets.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <fmt/format.h>
 
 TMergeTags::TMergeTags(char open, const std::vector<std::string> &names) : open_(open) {
   for (const auto &name : names) names_.insert(LowerText(name));
@@ -47,4 +50,10 @@ std::string EncodeToken(std::string_view name, int codePage) {
     else (token += '_') += {Digits[byte >> 4], Digits[byte & 15]};
   }
   return token;
+}
+
+std::string ContentToken(std::string_view name, std::string_view content, int codePage) {
+  constexpr size_t prefix = std::string_view("ref_").size();
+  const std::string reference = Replace(name.substr(std::min(prefix, name.size())), "_", "__");
+  return EncodeToken(fmt::format("{}{}_{}", name.substr(0, prefix), reference, content), codePage);
 }

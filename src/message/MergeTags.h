@@ -27,3 +27,6 @@ private:
 
 /// The name of a merge tag: letters, digits and "_"; each other byte, in the campaign's charset, as "_E9".
 std::string EncodeToken(std::string_view name, int codePage);
+/// That of one of the contents of a reference, which stands in the message as `name`, such as "ref_Shop". "Shop_new" with "in"
+/// and "Shop" with "new_in" have different ones.
+std::string ContentToken(std::string_view name, std::string_view content, int codePage);

@@ -18,7 +18,7 @@ public:
     WalkFields(
         text, form_, [&](std::string_view literal) { out += Literal(literal); },
         [&](std::string_view field, FieldPlace place) {
-          const bool isMade = routing_ && place != FieldPlace::Text;
+          const bool isMade = routing_ && (place != FieldPlace::Text || IsValueInPage(field));
           out += isMade ? Made(field, place) : Field(field, place != FieldPlace::Text);
         });
     return out;
@@ -30,6 +30,12 @@ private:
 
   std::string Tag(std::string_view name) const {
     return routing_ ? "[" + EncodeToken(name, context_.CodePage) + "]" : "{" + std::string(name) + "}";
+  }
+
+  /// The platform has one column for header, text version and page. In the page "<" may be a sign of the text.
+  bool IsValueInPage(std::string_view field) const {
+    const int column = form_ == TextForm::Html ? ColumnNamed(context_.Campaign, DecodeEntities(field)) : -1;
+    return column >= 0 && column != context_.EmailColumn;
   }
 
   /// A tag for a value that this program makes. One field may have several, since places differ in what they need.
@@ -83,7 +89,7 @@ private:
     std::string out;
     const auto &contents = context_.References.Reference(reference).Contents;
     for (size_t i = 0; routing_ && i < contents.size(); ++i) {
-      const std::string token = EncodeToken(std::string(name) + "_" + contents[i].Name, context_.CodePage);
+      const std::string token = ContentToken(name, contents[i].Name, context_.CodePage);
       out += "[" + token + "]" + Text(context_.ContentText(contents[i], form_)) + "[/" + token + "]";
     }
     context_.EndReference();

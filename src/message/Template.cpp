@@ -374,7 +374,9 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
       sink.Value(part.Run.Text);
     } else if (part.Kind == TPart::Column) {
       const std::string_view value = recipient->Field(part.Index);
-      if (part.Place == FieldPlace::Text) sink.Value(value);
+      const bool isInPage = part.Place == FieldPlace::Text && form_ == TextForm::Html;
+      if (isInPage && value.find('<') != value.npos) sink.Value(ValueInHtml(value));
+      else if (part.Place == FieldPlace::Text) sink.Value(value);
       else
         sink.Value(part.IsMd5 ? context_->Md5InLink(context_->Md5Of(*recipient))
                               : context_->InLink(value, part.Place, form_));

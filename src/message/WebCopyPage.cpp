@@ -66,7 +66,7 @@ std::string TWebCopyPage::Reference(int reference, std::string_view name, bool i
   const std::string written = std::ranges::find_if(references_, isKnown)->second;
   std::string page;
   for (const TContenu &content : context_.References.Reference(reference).Contents)
-    page += code_.GetWriteTestRef(EncodeToken(written + "_" + content.Name, context_.CodePage),
+    page += code_.GetWriteTestRef(ContentToken(written, content.Name, context_.CodePage),
                                   Text(context_.ContentText(content, TextForm::Html), true), inString);
   context_.EndReference();
   return page;

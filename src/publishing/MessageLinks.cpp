@@ -202,13 +202,13 @@ void TMessageLinks::SetUnsubscribe(size_t index, bool on, size_t place) {
   SetMarks(std::move(links));
 }
 
-/// Where the service shows its page, the address says nothing, and a link that is added later may have the same. On the
-/// person's own page whoever comes unsubscribes: there it matters only while others lead to it that don't.
+/// Others may lead to the same page now or later. A page of the person's own that finds its way by what stands behind "#" gets
+/// its address as it is, unless others have it already.
 std::string TMessageLinks::GiveOwnAddress(const std::string &address, size_t place) {
   TMessageContent &content = session_.Campaign.Content;
   const std::vector<size_t> places = PlacesOf(LinkPlaces(content.GetSource()), address);
   const bool isOwnPage = TTrackingSettings(session_).Kind() == UnsubscribeKind::Own;
-  if (place >= places.size() || (isOwnPage && places.size() == 1)) return address;
+  if (place >= places.size() || (isOwnPage && places.size() == 1 && address.find('#') != address.npos)) return address;
   const std::string own = AddressToUnsubscribe(address);
   content.SetBoth(WithAddressAt(content.GetSource(), places[place], own, content.CorrectHtmlLinksSep),
                   TextWithAddressAt(content.GetText(), address, place, places.size(), own));

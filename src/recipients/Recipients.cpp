@@ -13,6 +13,7 @@
 #include "recipients/PastedRows.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -36,6 +37,7 @@ std::string NumberToDelete(const std::vector<TRow> &rows) {
 
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campaign, ask) {
   connect(&campaign, &TCampaign::Opened, this, [this] {
+    moved_.clear();
     History.Clear();
     SetCurrent({});
     emit DestFileChanged();
@@ -175,14 +177,16 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
 TRow TRecipients::Return(TRow (TListHistory::*way)()) {
   TDataList &list = List();
   campaign_.Reached.Remember(list);
-  const std::vector<std::string> captions = campaign_.Captions();
+  const auto isOther = [this, captions = campaign_.Captions(), since = campaign_.Preferences.PeopleSince] {
+    return campaign_.Captions() != captions || campaign_.Preferences.PeopleSince != since;
+  };
   const TRow changed = (History.*way)();
   History.Follow([this] {
     FollowLinks();
     FollowReached();
   });
   markedCopies_ = 0;
-  if (campaign_.Captions() != captions) emit DestFileChanged();
+  if (isOther()) emit DestFileChanged();
   emit PersonChanged();
   emit RowsMarked(); // who comes back has his mark
   return changed;
@@ -215,20 +219,43 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
     if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
   }
   if (kind != ContentKind::Email) return row.SetField(field, value);
+  NoteMoved(std::string(row.GetField(field)), value);
   SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
   emit PersonChanged();
+}
+
+/// Letter by letter, each address comes from the one before.
+void TRecipients::NoteMoved(const std::string &former, const std::string &address) {
+  const auto before = moved_.extract(former);
+  const std::string first = before ? before.mapped() : former;
+  if (IsEmail(first) && !EqualNoCase(first, address)) moved_[address] = first;
+}
+
+std::vector<TRecipients::TMoved> TRecipients::TakeMoved() {
+  std::vector<TMoved> people;
+  if (moved_.empty()) return people;
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  for (const TRow row : List().Rows())
+    if (const auto moved = moved_.find(row.GetField(email)); moved != moved_.end() && IsEmail(moved->first)) {
+      people.push_back({.Former = moved->second, .Address = moved->first});
+      moved_.erase(moved); // others were taken back, and may be typed again
+    }
+  return people;
 }
 
 void TRecipients::SetCells(const std::vector<TRow> &rows, std::vector<int> fields, std::string_view cells) {
   const TListHistory::TStep step(History);
   TDataList &list = List();
   list.BeginUpdate();
+  constexpr size_t few = 20;
+  const auto moved = moved_;
   for (size_t i = 0; !cells.empty(); ++i) {
     const std::vector<std::string> values = TakeValues(cells);
     AddColumnsFor(values, fields);
     const TRow row = i < rows.size() ? rows[i] : list.AddLine("");
     for (size_t field = 0; field < values.size(); ++field) SetCell(row, fields[field], values[field]);
   }
+  if (rows.size() > few) moved_ = moved; // other people were pasted over these
   list.EndUpdate();
 }
 

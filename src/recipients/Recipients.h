@@ -7,6 +7,7 @@
 #include "data/RowView.h"
 #include "recipients/IncomingLists.h"
 #include "recipients/RecipientRules.h"
+#include <map>
 
 struct TPastedRows;
 
@@ -19,6 +20,12 @@ public:
 
   /// Set by the room of the deliverability lists.
   TAddressLists AddressLists;
+
+  /// Whose addresses were typed anew since the last time: whoever was blocked at the former one wants nothing at the new one.
+  struct TMoved {
+    std::string Former, Address;
+  };
+  std::vector<TMoved> TakeMoved();
 
   /// After an import: offers to mark and to delete what can't be written to.
   void OfferToClean();
@@ -97,7 +104,9 @@ private:
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;
+  void NoteMoved(const std::string &former, const std::string &address);
 
+  std::map<std::string, std::string, std::less<>> moved_; // former addresses by the present ones
   TRow current_;
   int markedCopies_ = 0; // rows with an address that another row has, too
   const TRowView *seen_ = &View;

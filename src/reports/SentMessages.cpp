@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/ServiceMemory.h"
@@ -166,7 +167,8 @@ void BlockEverybody(std::string_view lines, const TSentMessages &known, const TM
   }
   for (const auto &[message, said] : people) {
     const auto sent = std::ranges::find(known, message, [](const TSentMessage &each) { return each.Message.Id; });
-    PutIntoBlacklists(sent == known.end() ? TUnsubscribeRules() : sent->Rules, places, said, message);
+    PutIntoBlacklists(sent == known.end() ? TUnsubscribeRules{ListsOfAddresses(places.Blacklists)} : sent->Rules,
+                      places, said, message);
   }
   if (news.empty()) return;
   const TFolderLock lock(places.Blacklists); // last: what couldn't be blocked is heard again

@@ -18,11 +18,13 @@
 
 namespace {
 
-/// The campaign's lists of addresses as far as they are there. An unsubscription is never without one.
+/// The campaign's lists of addresses as far as they are there, but for the one that everybody has, which is made when it is
+/// missing. An unsubscription is never without one.
 std::vector<std::string> PathsOf(const TUnsubscribeRules &rules, const std::string &blacklistsFolder) {
   std::vector<std::string> paths;
   for (const std::string &name : rules.Blacklists)
-    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails && FileExists(blacklistsFolder + name))
+    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails &&
+        (name == ListName::DefaultEmails || FileExists(blacklistsFolder + name)))
       paths.push_back(blacklistsFolder + name);
   if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
   return paths;

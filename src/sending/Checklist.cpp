@@ -130,6 +130,14 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
+/// Those that the program could not load, the first of them by their addresses.
+std::string MissingPictures(const TMessageContent &content) {
+  constexpr size_t most = 3;
+  std::vector<std::string> missing = content.MissingObjects();
+  if (missing.size() > most) missing.resize(most), missing.emplace_back("…");
+  return Joined(missing);
+}
+
 /// Without the addresses of links, which tell something only about who follows them.
 std::string WithoutLinks(std::string_view tag) {
   constexpr std::string_view name = "href";
@@ -233,6 +241,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
+      missing_(html ? MissingPictures(session.Campaign.Content) : ""),
       told_(html ? Joined(HostsThatAreTold(WholeHtml(session.Campaign))) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
@@ -308,6 +317,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
   if (is("SectionContentSample")) return !built_.Sample.empty();
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
+  if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
   if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
@@ -398,6 +408,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
+  put("%MISSING%", HtmlToText(missing_));
   put("%TOLD%", HtmlToText(told_));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));

@@ -58,7 +58,8 @@ private:
   const int objects_, embedded_, people_, unsent_, tests_;
   const bool isStrangeServer_, hasStrangeBounces_;
   const std::string strangeAnswers_;
-  const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
+  const std::string missing_; // pictures that could not be loaded
+  const std::string told_;    // the hosts to which addresses of pictures pass on values of recipients
 };
 
 /// What the sender, his company and the subject still have of an example campaign.

@@ -1,4 +1,5 @@
 #include "sending/DeadLinks.h"
+#include "message/LinkPlaces.h"
 #include "message/WrittenAddresses.h"
 #include "sending/Checklist.h"
 #include "shared/Acts.h"
@@ -59,8 +60,12 @@ std::string OwnAddress(const TCampaign &campaign) {
 }
 
 void UnsubscribeByMail(TCampaign &campaign, const std::string &address) {
-  campaign.ReplaceEverywhere(Placeholder,
-                             "mailto:" + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20"));
+  const std::string mail = "mailto:" + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20");
+  const TTrackedLink *link = campaign.Content.Links.IsLinkForUSB();
+  const bool isByService = campaign.Preferences.Tracking.UnsubscribeKind != static_cast<int>(UnsubscribeKind::Own);
+  if (link && isByService && IsAddressToUnsubscribe(link->Url))
+    campaign.ReplaceEverywhere(std::string(link->Url), mail);
+  campaign.ReplaceEverywhere(Placeholder, mail);
 }
 
 std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content) {

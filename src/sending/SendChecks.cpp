@@ -448,7 +448,7 @@ bool TSendChecks::SaveCampaign() {
   // Another program had saved it, and the person keeps both: everybody would get the copy once more.
   if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)
     return Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
-  if (order_.Message.CampaignFolder != session_.Campaign.Folder) order_.Message = session_.Snapshot(BuildPurpose::Send);
+  order_.Message = session_.Snapshot(BuildPurpose::Send); // as it is saved: perhaps in another charset by now
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
   if (order_.Message.WebCopy) {

@@ -25,6 +25,7 @@
 #include "shared/Programs.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/Campaigns.h"
@@ -222,9 +223,10 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 
 // Into the archive
 
-void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress) {
+void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
   RefuseWhileUsed(what.Folder);
   if (!IsFromElsewhere(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
+  what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
   TellWhomItReached(what.Folder);
   if (!what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   ArchiveCampaign(what, &progress);
@@ -409,6 +411,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     return "";
   }
   if (wasOpen) w_.Campaigns.ForgetOpen();
+  AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask);
   if (!leftOut.empty())
     w_.Ask.Tell(LocFormat("qsArchiveLeavesOut", static_cast<int>(leftOut.size()), NamesOf(leftOut), Loc("qsSendReset")),
                 Picture::Information);

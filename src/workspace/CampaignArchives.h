@@ -15,7 +15,7 @@ struct TMergePlaces;
 
 /// Whatever has to be known of the campaign afterwards, here and where the archive is opened, is written down before its
 /// folder goes. Throws as ArchiveCampaign does.
-void PutIntoArchive(const TArchiving &what, const TMergePlaces &places, TProgress &progress);
+void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress);
 
 /// One campaign of several that are to be archived.
 struct TArchiveInfo {

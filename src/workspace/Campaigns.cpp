@@ -343,8 +343,7 @@ bool TCampaigns::FitCharset() {
   const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
   const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
                                    .caption = Loc("qsDialogCaptionAttention"),
-                                   .acts = {"qsSwitchToUtf8"},
-                                   .leave = "qsDontSwitch"});
+                                   .acts = {"qsSwitchToUtf8"}});
   if (!act) return false;
   content.SetProjectCharset("UTF-8");
   return true;
@@ -616,6 +615,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   NoteBeside(w_, [&] { w_.RecentCampaigns.MruCampaignsDelete(folder); });
+  NoteBeside(w_, [&] { unsaved_->DropLeft(folder); });
   ForgetPlannedSend(w_.Settings, {folder, {}});
   if (!wasOpen) return true;
 

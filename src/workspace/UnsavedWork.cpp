@@ -96,6 +96,11 @@ void TUnsavedWork::Drop() {
   copy_.reset();
 }
 
+void TUnsavedWork::DropLeft(const std::string &folder) {
+  for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData()))
+    if (left->Note().Folder == folder) left->Drop();
+}
+
 void TUnsavedWork::Offer() {
   const TCampaign &campaign = w_.Campaign;
   if (!campaign.IsOpen()) return;

@@ -22,6 +22,8 @@ public:
   bool IsWriting() const { return isWriting_; }
   /// The person doesn't want it.
   void Drop();
+  /// The campaign was deleted here, with all that earlier runs have left of it.
+  void DropLeft(const std::string &folder);
 
   /// The open campaign was opened just now: asks whether unsaved work of an earlier run comes back, as unsaved as it was.
   void Offer();

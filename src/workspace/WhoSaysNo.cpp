@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "exchange/sql/SqlImport.h"
 #include "online/SilentServers.h"
 #include "online/TrackingActions.h"
@@ -79,7 +80,8 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
   const TBlacklistPool &pool = workspace.Blacklists.Pool;
   RememberMessages({&workspace.Campaign.Folder, 1}, pool.Folder());
-  return [folder = pool.Folder(), selection = pool.Selection(), service = TServiceNews(workspace, longestSilence),
+  return [folder = pool.Folder(), selection = WithBlockedElsewhere(pool.Selection(), workspace.Campaign.Folder),
+          service = TServiceNews(workspace, longestSilence),
           renew = workspace.SqlImports.Renewal(workspace.Blacklists.RenewedInUse())] {
     try {
       service.Ask({}, std::make_shared<TSilentServers>());

@@ -85,8 +85,14 @@ bool IsOwnMemory(const std::string &path) {
   return false;
 }
 
-/// These open a store of their own, or group the list whatever comes of the question.
-bool ActsAllTheSame(const std::string &name) { return name == "TBXModuleCRM" || name == "TBXPolitenessIdx"; }
+/// These open a store of their own, group the list whatever comes of the question, or say afterwards that they have found
+/// nobody to mark.
+bool ActsAllTheSame(const std::string &name) {
+  static const std::set<std::string> names{"TBXModuleCRM",    "TBXPolitenessIdx", "DedupBtn",
+                                           "TBXMarkInvalids", "TBXMarkFiltered",  "TBXMarkBounces",
+                                           "TBXMarkAbuses",   "TBXMarkAllRules",  "aCheckEncoding"};
+  return names.contains(name);
+}
 
 } // namespace
 

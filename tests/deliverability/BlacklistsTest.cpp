@@ -253,6 +253,35 @@ TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1) << "and he can be seen in the list";
 }
 
+/// Somebody learns his new address and types it, letter by letter or at once.
+TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
+  Open();
+  recipients.ImportText("Email\nemile@old.example\nbounced@old.example\nanna@old.example\nzoe@old.example\n");
+  AddToBlacklist(folder + ListName::DefaultEmails, {"emile@old.example"});
+  AddMailedAbuses(folder, {{"zoe@old.example", "", "20260101"}}, ListSource::Pop);
+  Bounce("bounced@old.example");
+  TDataList &list = session.Campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const char *typed : {"e", "emile@new.exam", "emile@new.example"}) recipients.SetCell(list.Get(0), email, typed);
+  recipients.SetCell(list.Get(1), email, "bounced@new.example");
+  recipients.SetCell(list.Get(2), email, "anna@new.example");
+  session.Campaign.Saved();
+  EXPECT_THAT(DoubtfulPeople(folder, TClaim::Moved), ElementsAre("emile@new.example (emile@old.example)"))
+      << "the program may end before the next send";
+  recipients.SetCell(list.Get(3), email, "zoe@new.example");
+
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  const auto blocked = lists.CreateRowlists(true).Lists;
+  ASSERT_THAT(ask.Asked, testing::SizeIs(1));
+  EXPECT_THAT(ask.Asked[0], AllOf(HasSubstr("emile@new.example"), HasSubstr("zoe@new.example (zoe@old.example)")));
+  for (const auto &[address, isBlocked] : {std::pair("emile@new.example", true),
+                                           {"zoe@new.example", true},
+                                           {"anna@new.example", false},
+                                           {"bounced@new.example", false}})
+    EXPECT_EQ(blocked->IsInBlackList(address), isBlocked) << address;
+}
+
 TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
   AddToBlacklist(folder + "Mine.dbe", {"a@x"});
   Open();

@@ -63,15 +63,16 @@ protected:
     EXPECT_TRUE(WaitUntil([&] { return ended; }));
     return results;
   }
-  /// Address, source and cause of each row.
+  /// Address, source with the message, and the platform's cause of each row.
   std::vector<std::string> Rows() const {
     TDataList list;
     LoadList(list, disk / "lists/" + ListName::Bounces);
     std::vector<std::string> rows;
-    for (const TRow row : list.Rows())
-      rows.push_back(std::string(row.GetField(ListColumn::Email)) + "|" +
-                     std::string(row.GetField(ListColumn::Source)) + "|" +
-                     std::string(row.GetField(ListColumn::Cause)));
+    for (const TRow row : list.Rows()) {
+      const TSourceOfRow source(row.GetField(ListColumn::Source));
+      rows.push_back(std::string(row.GetField(ListColumn::Email)) + "|" + std::string(source.Name) +
+                     std::string(source.Message) + "|" + std::string(row.GetField(ListColumn::Cause)));
+    }
     return rows;
   }
 
@@ -141,6 +142,7 @@ TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
   EXPECT_EQ(results.Found, 1);
   EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("3.eml"), Key("4.txt")));
   EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤EML¤|"));
+  EXPECT_THAT(ReadFile(disk / "lists/" + ListName::Bounces), HasSubstr("5.1.1")) << "else nobody knows when it passes";
   EXPECT_EQ(Run({.MessageFolder = disk / "none/"}).Error, Loc("qsBounceFolderMissing"));
 }
 
@@ -204,6 +206,41 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
     }
   }
   EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
+}
+
+/// An agency has a blacklist for each customer, and a campaign minds only its own.
+TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
+  const auto campaign = [&](const std::string &name, const std::string &sender) {
+    const std::string folder = disk / ("campaigns/" + name + "/");
+    ForcePath(folder);
+    WriteFile(folder + "Preferences.ini", "[Blacklists]\r\n0=" + name + ".dbe\r\n");
+    WriteFile(folder + "Header.ini", "[From]\r\nEmail=" + sender + "\r\n");
+  };
+  campaign("Alpha", "news@alpha.example");
+  campaign("Beta", "news@beta.example");
+  for (const char *list : {"Alpha.dbe", "Beta.dbe", "Archived.dbe"}) AddToBlacklist(disk / "lists/" + list, {});
+  ForcePath(disk / "mails/");
+  const auto listsWith = [&](const std::string &address) {
+    std::vector<std::string> lists;
+    for (const std::string &name : ListsOfAddresses(disk / "lists/"))
+      if (ReadRowlists(disk / "lists/", {disk / "lists/" + name}, {}, Doubtful::Wait).Lists->IsInBlackList(address))
+        lists.push_back(name);
+    return lists;
+  };
+  const auto all = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Beta.dbe", "Archived.dbe");
+  const auto butForBeta = UnorderedElementsAre("DefaultEmails.dbe", "Alpha.dbe", "Archived.dbe");
+  const struct {
+    std::string To, Writer;
+    Matcher<std::vector<std::string>> Lists;
+  } mails[] = {{"stop@alpha.example", "anna@c.example", butForBeta}, {"office@agency.example", "bert@c.example", all}};
+  for (const auto &[to, writer, lists] : mails) {
+    WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nSubject: Unsubscribe\r\n\r\n" +
+                                        Replace(Loc("qsUSBMailtoBody"), "{email}", "work." + writer) + "\r\n");
+    const TBouncesResults results = Run({.CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
+    EXPECT_EQ(results.Unsubscribed, 1) << to;
+    EXPECT_THAT(listsWith(writer), lists) << to;
+    EXPECT_THAT(listsWith("work." + writer), lists) << "the person is asked about him";
+  }
 }
 
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {

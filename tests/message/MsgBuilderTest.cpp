@@ -352,6 +352,22 @@ TEST(MsgBuilder, ValuesInsideAddresses) {
                         "mailto:a@x.fr?subject=Zo%C3%A9%20%26%20Co"));
 }
 
+TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Text = campaign.Html = "({Nom_0})";
+  for (const auto &[value, html] :
+       {std::pair<std::string, std::string>{"Miller <Ltd> & <Sons", "Miller &lt;Ltd> & &lt;Sons"},
+        {"<b>new</b><br>", "<b>new</b><br>"},
+        {"<a href='http://a.fr'>x</a>", "<a href='http://a.fr'>x</a>"},
+        {"Anna <B>", "Anna &lt;B>"},
+        {"<!-- <script>x</script>", "&lt;!-- &lt;script>x&lt;/script>"}}) {
+    const std::string message = Build(campaign, {"zoe@x.fr", "", "", value});
+    EXPECT_THAT(message, HasSubstr("(" + value + ")")) << "the text version";
+    EXPECT_THAT(message, HasSubstr("(" + html + ")"));
+  }
+}
+
 TEST(MsgBuilder, LongLinesLeaveEightBit) {
   auto campaign = Campaign();
   campaign.EightBitBodies = true;

@@ -51,10 +51,10 @@ TEST(WebCopyPage, ShowsEachRecipientHisOwnValues) {
   WriteFile(folder / "newsletter.php", page.Page(0, "Gone' \\"));
 
   const std::string shown = Shown(folder.Path(), Query(Joe));
-  EXPECT_THAT(shown, HasSubstr("Dear Joe's \\ <?php ?>\nMay 2 "));
+  EXPECT_THAT(shown, HasSubstr("Dear Joe's \\ &lt;?php ?>\nMay 2 "));
   EXPECT_THAT(shown, HasSubstr("<a href=\"http://x.example/?n=Joe%27s"));
   EXPECT_THAT(shown, HasSubstr("<img src=\"a.png\"> <?php echo 'evil'; ?> {Unknown}"));
-  EXPECT_THAT(shown, HasSubstr("<i>It's Joe's \\ <?php ?>'s\\north</i>"));
+  EXPECT_THAT(shown, HasSubstr("<i>It's Joe's \\ &lt;?php ?>'s\\north</i>"));
   EXPECT_THAT(shown, AllOf(Not(HasSubstr("Warning")), Not(HasSubstr("Notice")), Not(HasSubstr("Ann"))));
   EXPECT_THAT(Shown(folder.Path(), Query(Ann)), AllOf(HasSubstr("Dear Änn €"), Not(HasSubstr("north"))));
   EXPECT_EQ(Shown(folder.Path(), "n=7&" + Query(Joe).substr(4)), shown) << "the list was longer once";

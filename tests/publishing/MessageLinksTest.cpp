@@ -49,11 +49,12 @@ TEST_F(MessageLinks, OneLinkUnsubscribesAndIsTracked) {
   links.SetTracked(b, false);
   links.SetUnsubscribe(a, true);
   links.SetUnsubscribe(Index("http://b.example/"), true);
+  const std::string chosen = AddressToUnsubscribe("http://b.example/");
   EXPECT_EQ(Marks(upper), "T");
-  EXPECT_EQ(Marks("http://b.example/"), "TU");
-  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, "http://b.example/");
-  links.SetTracked(b, false);
-  EXPECT_EQ(Marks("http://b.example/"), "");
+  EXPECT_EQ(Marks(chosen), "TU");
+  EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, chosen);
+  links.SetTracked(Index(chosen), false);
+  EXPECT_EQ(Marks(chosen), "");
   EXPECT_FALSE(Content().Links.IsLinkForUSB());
   links.SetTracked(script, true);
   EXPECT_EQ(Marks("javascript:x()"), "");
@@ -97,8 +98,7 @@ TEST_F(MessageLinks, ThePersonChoosesTheLinkThatUnsubscribesAmongThoseToOnePage)
       links.SetUnsubscribe(Index(other), true);
       EXPECT_EQ(Content().GetText(), text);
       EXPECT_EQ(Marks(shop), "T");
-      EXPECT_EQ(Content().Links.IsLinkForUSB()->Url,
-                kind == UnsubscribeKind::Own ? other : AddressToUnsubscribe(other));
+      EXPECT_EQ(Content().Links.IsLinkForUSB()->Url, AddressToUnsubscribe(other));
     }
 }
 
@@ -124,13 +124,14 @@ TEST_F(MessageLinks, AFieldShowsTheChosenRecipientButNobodyIsUnsubscribed) {
   const auto preview = [&](const std::string &address) { return links.PreviewAddress(Index(address)); };
   EXPECT_EQ(preview(page), "http://a.example/?m=joe%40b.example&n=Joe%20Doe");
   links.SetUnsubscribe(Index(bye), true);
-  EXPECT_EQ(preview(bye), "http://a.example/bye?m=jane.doe%40example.com");
+  const std::string chosen = AddressToUnsubscribe(bye);
+  EXPECT_EQ(preview(chosen), "http://a.example/bye?m=jane.doe%40example.com#unsubscribe-link");
   EXPECT_EQ(preview("http://YourUnsubscribeLink"), "");
   EXPECT_EQ(preview("mailto:me@a.example"), "");
   session.Account.wwwRoot = "http://service.example/";
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = 1; });
-  EXPECT_THAT(preview(bye), StartsWith("http://service.example/0/usb.htm?l="));
-  EXPECT_THAT(links.Caption(links.Items()[Index(bye)]), StartsWith("Unsubscribe ("));
+  EXPECT_THAT(preview(chosen), StartsWith("http://service.example/0/usb.htm?l="));
+  EXPECT_THAT(links.Caption(links.Items()[Index(chosen)]), StartsWith("Unsubscribe ("));
 }
 
 TEST_F(MessageLinks, OnlyWhoAsksForItSeesTheOwnNetwork) {

@@ -211,7 +211,8 @@ TEST_F(ResultsDownload, WhoUnsubscribedIsKnownToEachProgram) {
   EXPECT_EQ(AskWhoUnsubscribed(request).NoAnswer, "");
   EXPECT_TRUE(blocked("Party.dbe", "a@x.example"));
   EXPECT_FALSE(blocked(ListName::DefaultEmails, "a@x.example")) << "he wants the other newsletter";
-  EXPECT_TRUE(blocked(ListName::DefaultEmails, "b@x.example"));
+  for (const char *list : {ListName::DefaultEmails, "Party.dbe"})
+    EXPECT_TRUE(blocked(list, "b@x.example")) << "by whatever message";
 
   DeleteFile(lists + BesideLists::Unsettled); // the office takes them back
   EXPECT_EQ(AskWhoUnsubscribed(request).NoAnswer, "");

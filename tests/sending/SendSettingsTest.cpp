@@ -231,6 +231,14 @@ TEST_F(Checklist, TellsEachFaultAlone) {
   }
 }
 
+TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
+  session.Campaign.Content.SetSource("<p>Hello</p><img src='https://10.0.0.9/a.png'><img src='https://a.eg/{Name}'>");
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
+  EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%MISSING%"), "https://10.0.0.9/a.png");
+  session.Campaign.Content.SetSource("<p>Hello</p>");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
+}
+
 TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   session.Campaign.Content.SetSource("<img src='https://own.example/a.gif'><p>Hello</p>");
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));

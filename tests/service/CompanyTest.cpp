@@ -4,11 +4,15 @@
 #include "peers/CompanyPeer.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
+#include "service/SessionStore.h"
 #include "service/Store.h"
 #include "shared/Strings.h"
+#include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
 #include "support/TestFolders.h"
+#include <algorithm>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -104,6 +108,53 @@ TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
   EXPECT_EQ(service.Secret(), secret);
   TStore restored(service.Data());
   EXPECT_EQ(restored.PrepareDelivery(campaign).Count, 1);
+}
+
+/// Mail services say it for their people, once, and programs may not be back for weeks. `isLost`: the disk, not only the service.
+TEST(Company, ARestoredServiceKnowsWhoSaidNo) {
+  for (const bool isLost : {false, true}) {
+    TServicePeer service;
+    const TTemporaryFolder backup;
+    ASSERT_EQ(service.Run("--backup " + (backup / "service.zip")), 0);
+    TAccountAnswer account;
+    ReadAccountAnswer(
+        Ask(service, "/qv/account?" + AccountQuery({.KindOfRequest = KindOfRequest::Session}, "us") + "&proves=1"),
+        account);
+    const auto sayNo = [&](int number, const std::string &proof) {
+      const std::string who = HTTPEncode(RecipientKey(number) + proof);
+      const std::string address = "/qv/ub?2&" + account.CampaignID + "&1&0&&us&" + who + "&r1";
+      return Open(service.RecipientsUrl() + address, "x").Content;
+    };
+    const auto proofOf = [&](int number) { return ProofOfPerson(account.PersonKey, RecipientKey(number)); };
+    SaveLinks(service, {{account.CampaignID, 1, account.wwwRoot + "3/usb.htm?p=cf"}});
+    EXPECT_THAT(sayNo(1, proofOf(1)), HasSubstr("You have been unsubscribed"));
+    service.Kill();
+    if (isLost) std::filesystem::remove_all(service.Data());
+    ASSERT_EQ(service.Run("--restore " + (backup / "service.zip")), 0);
+    service.Start();
+    EXPECT_THAT(sayNo(2, std::string(12, 'x')), HasSubstr("damaged"));
+    EXPECT_THAT(sayNo(2, proofOf(2)), HasSubstr("You have been unsubscribed"));
+    const std::string known = Ask(service, "/qv/unsubscribed", "*\t0\r\n");
+    EXPECT_THAT(known, HasSubstr("\t" + RecipientKey(2) + "\t" + account.CampaignID));
+    EXPECT_EQ(known.find(RecipientKey(1)) == std::string::npos, isLost);
+    EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 1 : 2));
+  }
+}
+
+/// The platform leaves out who says no after a campaign came.
+TEST(Company, AClockThatIsSetBackTakesNoNoAway) {
+  const TTemporaryFolder folder;
+  TStore store(folder.Path());
+  TSessionStore sessions(folder.Path());
+  const std::string id = sessions.Announce();
+  sessions.Upload(id, 1, false, 0);
+  const int64_t ahead = std::time(nullptr) + 3600;
+  TDatabase(folder / "Service.db").Prepare("UPDATE sessions SET created = ?").Run(ahead);
+  const std::string campaign = store.CreateCampaign(), who = RecipientKey(1);
+  THit hit{.Campaign = store.FindLink(campaign, -1)->Campaign, .Unsubscribes = true};
+  std::ranges::copy(who, hit.Recipient.begin());
+  ASSERT_TRUE(store.AddHits({&hit, 1}));
+  EXPECT_TRUE(sessions.HasSaidNo(who, "r1@example.com", ahead));
 }
 
 TEST(Company, AProgramMissesNoClickAfterARestart) {

@@ -309,9 +309,13 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(Withdraw(forgotten), "Upload not found") << "nobody knows who has got it";
   const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false),
                     mark = account.substr(account.find("|Life=") + 6, 26);
+  Ask(service, "/qv/told", "mark\t" + mark); // a colleague's program, which doesn't know who said no to this one
+  std::this_thread::sleep_for(std::chrono::seconds(2));
+  EXPECT_EQ(reached("planned"), 0);
   EXPECT_EQ(Ask(service, "/qv/told",
                 "no\t" + std::to_string(std::time(nullptr)) + "\t" + lowercaseStringToMd5("sorry@x.example") +
-                    "\t1-x\r\nsession\t" + canceled + "\tstopped\r\nsession\t" + forgotten + "\topen\r\nmark\t" + mark),
+                    "\t1-x\r\nsession\t" + canceled + "\tstopped\r\nsession\t" + forgotten + "\topen\r\nsession\t" +
+                    planned + "\topen\r\nsession\t" + running + "\topen\r\nmark\t" + mark),
             "Told\r\n" + forgotten + "\r\n");
   ASSERT_TRUE(Ends(planned)) << "it leaves now";
   EXPECT_EQ(reached("sorry") + reached("canceled"), 0);

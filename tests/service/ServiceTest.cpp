@@ -327,6 +327,16 @@ TEST(Service, RecipientsReachNothingOfTheProgram) {
   EXPECT_EQ(Follow(service.RecipientsUrl() + "/qv/ub?", std::string(70000, 'x')).status, 413);
 }
 
+/// Of a company with hundreds of campaigns.
+TEST(Service, TakesLongLists) {
+  const TServicePeer &service = Service();
+  const std::string campaign = CreateCampaign(service);
+  std::vector<TListedLink> links;
+  for (int i = 1; i <= 1000; ++i) links.push_back({campaign, i, "http://shop.example.com/" + std::to_string(i)});
+  EXPECT_THAT(SaveLinks(service, links), HasSubstr("LinksList Saved"));
+  EXPECT_EQ(Follow(service.RecipientsUrl() + HitPath(campaign, 1000, 1)).location, "http://shop.example.com/1000");
+}
+
 TEST(Service, ObeysOnlyWhoKnowsItsSecret) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service);

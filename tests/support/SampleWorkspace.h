@@ -15,6 +15,8 @@ public:
       *folder = Home / "work/";
       std::filesystem::create_directories(*folder);
     }
+    Workspace.Folders.Blacklists = Home / "lists/"; // chosen too: nobody is asked whether colleagues use the campaigns
+    std::filesystem::create_directories(Workspace.Folders.Blacklists);
     Workspace.CopyExampleCampaign();
     EXPECT_TRUE(Workspace.Campaigns.LoadCampaign(Workspace.Folders.Campaigns + Loc("qsDemoCampaign")));
   }

@@ -4,7 +4,9 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
-#include "deliverability/lists/ListFiles.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/ListChange.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "sending/UsedServers.h"
@@ -157,6 +159,7 @@ const TSaying files_[] = {
     {CampaignFile::Received, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Tried, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Renewed, "bert@customer.example\r\n", Does::ForgetsIt},
+    {"Recipients/Blocked.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt}, // of its own list it may: see below
     {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
     {CampaignFile::FinishedSessions, "[12]\r\nDate=1\r\n", Does::ForgetsIt},
     {CampaignFile::DelayedSessions, "[13]\r\nDate=1\r\n", Does::ForgetsIt},
@@ -233,6 +236,47 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
   ASSERT_TRUE(Campaigns().LoadCampaign(gift));
   EXPECT_TRUE(HasStrangeServer(*workspace));
   EXPECT_EQ(MissingHere(*workspace).size(), 2u);
+}
+
+/// A company's recipients, some of whom have said no to it, in the hands of its agency.
+TEST_F(AForeignCampaignSays, WhoOfItsOwnListWantsNothing) {
+  MakeCampaign();
+  workspace->Recipients.ImportText("Email\nanna@customer.example\nbert@customer.example\ncarl@customer.example\n");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const std::string lists = workspace->Folders.Blacklists, archive = disk / "Downloads/Gift.tvz";
+  const auto isBlocked = [&](const std::string &address) {
+    return workspace->Blacklists.CreateRowlists(true).Lists->IsInBlackList(address);
+  };
+  AddToBlacklist(lists + ListName::DefaultEmails, {"Bert@customer.example", "dora@customer.example"});
+  AddMailedAbuses(lists, {{"carl@customer.example", "", "20260101"}}, ListSource::Pop);
+  ForcePath(FolderOf(archive));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  MovePath(workspace->Folders.Archives + "Gift.tvz", archive);
+  EXPECT_EQ(ReadFromArchive(archive, "Recipients/Blocked.txt").size(), 2 * 24u) << "nobody else is named";
+
+  ask.Answer(Modal::Yes);
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder("Gift"));
+  EXPECT_FALSE(FileExists(Folder("Gift") + "Recipients/Blocked.txt")) << "the blacklists here say so themselves";
+
+  RemoveFromList(lists + ListName::DefaultEmails, {"bert@customer.example"});
+  RemoveFromList(lists + ListName::Abuses, {"carl@customer.example"});
+  for (const bool writes : {false, true}) {
+    DelTree(Folder("Gift"));
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes);
+    ask.Answer(writes ? Modal::Yes : Modal::No);
+    ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder("Gift"));
+    ASSERT_THAT(ask.Asked, testing::SizeIs(2));
+    EXPECT_THAT(ask.Asked[1], testing::AllOf(testing::HasSubstr("bert@"), testing::HasSubstr("carl@")));
+    EXPECT_FALSE(isBlocked("bert@customer.example")) << "it speaks for itself alone";
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Gift")));
+    EXPECT_EQ(isBlocked("bert@customer.example"), !writes);
+    EXPECT_EQ(isBlocked("carl@customer.example"), !writes);
+    EXPECT_FALSE(isBlocked("anna@customer.example"));
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+  }
 }
 
 /// An agency finds the id of a record in each archive that it got, makes new campaigns of them, or gives them back.

@@ -178,4 +178,11 @@ TEST_F(UnsavedWork, FollowsARenamedCampaignAndOutlivesADeletedOne) {
   EXPECT_THAT(Html(), HasSubstr("Mine"));
   EXPECT_EQ(People(), people);
   EXPECT_EQ(Copies(), 0U);
+
+  Write("<b>Unwanted</b>");
+  Keep();
+  EndAndStart();
+  ask.Answer(Modal::Yes); // "Delete"
+  Campaigns().DestroyCampaign(Folder("Again"));
+  EXPECT_EQ(Copies(), 0U) << "who deletes a campaign isn't asked about it later";
 }

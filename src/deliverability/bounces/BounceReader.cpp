@@ -226,6 +226,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
     constexpr size_t enough = 1000;
     result.Writer = msg->FromBox.Address.Str();
+    result.To = AddressOfField(msg->ToBlock);
     result.Text = msg->PlainTextBlock.View().substr(0, enough);
   }
   // Servers call their reports "automatic replies" as well.

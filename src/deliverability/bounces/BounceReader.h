@@ -27,6 +27,7 @@ struct TReturnedMailResult {
   int64_t ReceivedAt = 0; // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer; // the address
+  std::string To;     // the address that he wrote to
   std::string Text;   // its beginning, in Windows-1252
 };
 /// Whether an address is among those that the campaign is sent to.

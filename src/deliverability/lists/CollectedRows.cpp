@@ -44,7 +44,6 @@ bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view 
   for (const TRow &row : bounces.Of(address)) {
     const std::string_view from = row.GetField(columns.Source);
     known |= from == source;
-    // A mailbox tells no cause: what the routing platform has told stays.
     if (!cause.empty() && NamesCampaign(from)) row.SetField(columns.Cause, cause);
     row.SetField(columns.Date, today);
   }
@@ -56,18 +55,20 @@ bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view 
 bool AddMailed(TRowsByAddress &list, const TMailedPerson &person, std::string_view source, std::string_view cause) {
   if (!IsEmail(person.Address)) return false;
   const TBounceColumns &columns = list.Columns();
-  const std::string named = std::string(source) + person.Message;
+  const std::string named = std::string(source) + person.Message + (person.Cause.empty() ? "" : "¤" + person.Cause);
   const std::vector<TRow> &rows = list.Of(person.Address);
-  const auto rowFrom = [&](std::string_view from) {
-    return std::ranges::find_if(rows, [&](const TRow &row) { return row.GetField(columns.Source) == from; });
+  const auto rowOf = [&](std::string_view message) {
+    return std::ranges::find_if(rows, [&](const TRow &row) {
+      const TSourceOfRow from(row.GetField(columns.Source));
+      return from.Name == source && from.Message == message;
+    });
   };
-  auto same = rowFrom(named);
-  // One from before messages were read out of mails tells of this mail.
-  if (same == rows.end() && (same = rowFrom(source)) != rows.end()) same->SetField(columns.Source, named);
+  auto same = rowOf(person.Message);
+  if (same == rows.end()) same = rowOf(""); // one from before messages were read out of mails tells of this mail
   const bool known = same != rows.end();
   for (const TRow &row : rows)
-    if (row.GetField(columns.Source) == named || row.GetField(columns.Date) < person.Date)
-      row.SetField(columns.Date, person.Date);
+    if ((known && &row == &*same) || row.GetField(columns.Date) < person.Date) row.SetField(columns.Date, person.Date);
+  if (known) same->SetField(columns.Source, named);
   if (!known) list.Add(person.Address, named, cause, person.Date);
   return !known;
 }

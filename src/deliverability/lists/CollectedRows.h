@@ -12,6 +12,7 @@ struct TMailedPerson {
   std::string Address;
   std::string Message; // the campaign by its id at the online service; empty when the mail quotes nothing of it
   std::string Date;    // when the mail came, "yyyymmdd"
+  std::string Cause;   // the code of the reason why it came back; empty when it gives none
 };
 
 /// Which bounces a collection takes the place of: those of the routing platform, or all others.

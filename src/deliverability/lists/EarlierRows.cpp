@@ -13,7 +13,7 @@ std::string LineOf(const TRow &row, const TBounceColumns &columns, bool withDate
   const std::string_view source = row.GetField(columns.Source);
   const TSourceOfRow named(source);
   if (source.empty() || source == ListSource::File) return "";
-  std::string line = Trim(row.GetField(columns.Email)) + "\t" + std::string(source);
+  std::string line = Trim(row.GetField(columns.Email)) + "\t" + std::string(named.Name) + std::string(named.Message);
   if (withDate || (named.IsMail() && named.Message.empty())) (line += "\t") += row.GetField(columns.Date);
   return line;
 }

@@ -6,6 +6,7 @@
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/RenewedEntries.h"
+#include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include <mutex>
 
@@ -43,6 +44,14 @@ void WhileNoListChanges(const std::string &folder, const std::function<void()> &
   const TFolderLock otherPrograms(folder); // first: ChangeUnsettled holds it already when it adds to lists
   const std::lock_guard lock(changingLists);
   work();
+}
+
+std::vector<std::string> ListsOfAddresses(const std::string &folder) {
+  std::vector<std::string> names{ListName::DefaultEmails};
+  if (!DirectoryExists(folder)) return names;
+  for (const std::string &path : GetFiles(folder, "*.dbe"))
+    if (const std::string name = FileNameOf(path); !EqualNoCase(name, ListName::DefaultEmails)) names.push_back(name);
+  return names;
 }
 
 int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {

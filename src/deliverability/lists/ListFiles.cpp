@@ -71,6 +71,10 @@ TSourceOfRow::TSourceOfRow(std::string_view field) : Name(field) {
   if (end == field.npos) return;
   Name = field.substr(0, end + Mark.size());
   Message = field.substr(Name.size());
+  const size_t cause = Message.find(Mark);
+  if (cause == Message.npos) return;
+  Cause = Message.substr(cause + Mark.size());
+  Message = Message.substr(0, cause);
 }
 
 std::string_view ExtensionOfList(ListKind kind) {

@@ -39,13 +39,14 @@ struct ListSource {
 };
 
 /// Mails mostly quote the message that they are about. Behind their source stands then the id by which the online service
-/// knows its campaign: "¤POP¤K7".
+/// knows its campaign, and the code of the reason that a bounce gives: "¤POP¤K7¤5.2.2", "¤POP¤¤5.2.2". In BounceCause it would
+/// make the row one of the routing platform.
 struct TSourceOfRow {
   explicit TSourceOfRow(std::string_view field);
   bool IsMail() const {
     return Name == ListSource::Pop || Name == ListSource::MessageFiles || Name == ListSource::Outlook;
   }
-  std::string_view Name, Message;
+  std::string_view Name, Message, Cause;
 };
 
 /// The places of the columns of bounces and complaints; columns of older files may stand elsewhere.

@@ -81,9 +81,12 @@ bool DeleteRoutingBounceExpired(TCustomDataList &bounces, const TBounceCauses &c
     return known->second;
   };
   const auto isExpired = [&](const TRow &bounce) {
-    if (!IsRoutingRow(bounce, columns)) return false;
-    const std::string_view date = bounce.GetField(columns.Date), code = bounce.GetField(columns.Cause);
-    if (date.empty()) return true;
+    const bool isRouting = IsRoutingRow(bounce, columns);
+    const std::string_view date = bounce.GetField(columns.Date);
+    const std::string_view code =
+        isRouting ? bounce.GetField(columns.Cause) : TSourceOfRow(bounce.GetField(columns.Source)).Cause;
+    if (!isRouting && code.empty()) return false;
+    if (date.empty()) return isRouting;
     const int days = delayOf(code.empty() ? TBounceCauses::NoCode : code);
     if (days == NeverExpires) return false;
     const TDateTime day = ReadListDate(date);

@@ -1,5 +1,5 @@
-// Bounces that the routing platform reports may expire: a full mailbox is emptied, and its owner can be written to
-// again. "Options.Ini" of the application-data folder says after how many days, for each cause:
+// Bounces may expire when the routing platform or the mail itself tells the reason: a full mailbox is emptied, and its owner
+// can be written to again. "Options.Ini" of the application-data folder says after how many days, for each cause:
 //
 //   [BouncesCauses]
 //   rc_MailboxFull=1¤30      1: expires, after 30 days; 0: never
@@ -38,7 +38,7 @@ struct TBounceColumns {
 /// or typed.
 bool IsRoutingRow(const TRow &bounce, const TBounceColumns &columns);
 
-/// Removes the routing bounces that have expired, and those without a date. One whose date can't be read stays.
+/// Removes the bounces that have expired, and routing bounces without a date. One whose date can't be read stays.
 /// True when there were any.
 bool DeleteRoutingBounceExpired(TCustomDataList &bounces, const TBounceCauses &causes,
                                 const TRoutingCauseSettings &settings, TDateTime now = TDateTime::Now());

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
@@ -59,7 +60,8 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
   };
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
-    const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::ByOthers;
+    const bool isDoubtful =
+        person.Claim == TClaim::Doubtful || person.Claim == TClaim::ByOthers || person.Claim == TClaim::Moved;
     const bool isFree = person.Claim == TClaim::Dismissed || (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
@@ -75,6 +77,7 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
     if (const TDataList *open = edited ? edited(path) : nullptr) return lists->Add(KindOfList(path), *open);
     TDataList rows;
     try {
+      if (IsBlockedElsewhereFile(path)) return AddBlockedElsewhere(*lists, path);
       LoadList(rows, path);
       lists->Add(KindOfList(path), rows);
     } catch (const ETovarelle &error) {

@@ -98,7 +98,9 @@ std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TCl
   std::set<std::string> people;
   for (const auto &[who, list, itsClaim, message] : LoadUnsettled(blacklistsFolder))
     if (itsClaim == claim)
-      people.insert(claim == TClaim::ByOthers ? who + " (" + message.substr(0, message.find(' ')) + ")" : who);
+      people.insert(claim == TClaim::ByOthers || claim == TClaim::Moved
+                        ? who + " (" + message.substr(0, message.find(' ')) + ")"
+                        : who);
   return {people.begin(), people.end()};
 }
 

@@ -18,14 +18,15 @@ enum class TClaim : char {
   Doubtful = '?',  // the person at the screen must be asked before anybody is blocked
   Dismissed = '-', // wrong, as he has answered; the same clicks are heard of again with the campaign's results
   Early = '~',     // known in some minutes, when all clicks are there; he is blocked until then
-  ByOthers = '@'   // a mail from another address says so, perhaps of his own: as Doubtful
+  ByOthers = '@',  // a mail from another address says so, perhaps of his own: as Doubtful
+  Moved = '>'      // somebody has typed this address for one who is blocked: as Doubtful
 };
 
 struct TUnsettledPerson {
   std::string Who, List;
   TClaim Claim = TClaim::Certain;
   std::string Message =
-      {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received
+      {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received; of Moved the former address
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
@@ -42,7 +43,7 @@ using TEachAddress = std::function<void(const std::function<void(std::string_vie
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
-/// Each of whom the person at the screen has to be asked, once, for people: with who has written of him.
+/// Each of whom the person at the screen has to be asked, once, for people: with who has written of him, or his former address.
 std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim);
 /// The answer about them.
 void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block);

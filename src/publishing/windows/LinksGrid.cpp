@@ -128,7 +128,10 @@ bool TLinksGrid::ChangeUnsubscribe(int row) {
   if (!link || !place) return false;
   links_.SetUnsubscribe(index, on, *place);
   for (size_t i = 0; i < links_.Items().size(); ++i) // the place may have a row of its own now
-    if (links_.Items()[i].Unsubscribe) SetSelectedRow(static_cast<int>(i));
+    if (links_.Items()[i].Unsubscribe) {
+      chosen_ = links_.Items()[i].Address;
+      SetSelectedRow(static_cast<int>(i));
+    }
   return on;
 }
 

@@ -162,9 +162,10 @@ void TSendViews::ShowTests(TPageChanges &page) const {
 void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
-  const TUnaddressed unaddressed = sent > 0 ? TUnaddressed(workspace_.Campaign.Recipients,
-                                                           TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
-                                            : TUnaddressed();
+  const TUnaddressed unaddressed =
+      sent > 0 && sent < people
+          ? TUnaddressed(workspace_.Campaign.Recipients, TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
+          : TUnaddressed();
   const int left = people - sent - unaddressed.Count;
   const bool isTest = kind_ == SendKind::Test, isAllSent = left <= 0;
   const bool isModerated = workspace_.RoutingSessions.IsModerated();

@@ -42,12 +42,14 @@ TEST_F(RoutingBounces, ExpireAtTheEndOfTheirDays) {
     EXPECT_THAT(After(never, TDateTime(2099, 1, 1)), ElementsAre("full@x")) << never;
 }
 
-TEST_F(RoutingBounces, OnlyThoseOfTheRoutingPlatformExpire) {
-  for (const char *line : {"pop@x\t¤POP¤\t\t20240101", "typed@x\t\t\t20240101", "undated@x\tC1\t552\t",
-                           "campaign@x\tC1\t\t20240101", "baddate@x\tC1\t552\t20091340", "gone@x\tC1\t550\t20240101"})
+TEST_F(RoutingBounces, OnlyThoseExpireWhoseReasonPasses) {
+  for (const char *line :
+       {"pop@x\t¤POP¤\t\t20240101", "typed@x\t\t\t20240101", "undated@x\tC1\t552\t", "campaign@x\tC1\t\t20240101",
+        "baddate@x\tC1\t552\t20091340", "gone@x\tC1\t550\t20240101", "mailfull@x\t¤POP¤K7¤552\t\t20240101",
+        "mailfull2@x\t¤EML¤¤552\t\t20240101", "mailgone@x\t¤POP¤K7¤550\t\t20240101", "mailundated@x\t¤POP¤¤552\t\t"})
     bounces.AddLine(line);
   EXPECT_THAT(After("rc_Full=1¤1\r\nrc_None=1¤1", TDateTime(2025, 1, 1)),
-              ElementsAre("pop@x", "typed@x", "baddate@x", "gone@x"));
+              ElementsAre("pop@x", "typed@x", "baddate@x", "gone@x", "mailgone@x", "mailundated@x"));
 }
 
 TEST_F(RoutingBounces, CausesAndSettingsComeBackAsTheyWereSaved) {

@@ -1,5 +1,6 @@
 #include "base/Files.h"
 #include "editor/windows/MessagePage.h"
+#include "message/LinkPlaces.h"
 #include "peers/RawServer.h"
 #include "publishing/windows/FTPSitesForm.h"
 #include "publishing/windows/LinksGrid.h"
@@ -52,12 +53,12 @@ TEST_F(PublishingWindows, LinksAreMarkedByDoubleClickAndByButton) {
 
   ask.Answer(Modal::Yes);
   doubleClick(0, 1);
-  EXPECT_TRUE(links.Find(web.Address("/?m={Email}"))->Unsubscribe);
+  EXPECT_EQ(links.IsLinkForUSB()->Url, AddressToUnsubscribe(web.Address("/?m={Email}")));
   EXPECT_TRUE(page.findChild<QAbstractButton *>("BtnLinkUSB")->isChecked());
   ask.Answer(Modal::Yes);
   doubleClick(1, 1);
   EXPECT_FALSE(links.Find(web.Address("/?m={Email}"))->Unsubscribe);
-  EXPECT_EQ(links.IsLinkForUSB()->Url, "mailto:b@c.d");
+  EXPECT_EQ(links.IsLinkForUSB()->Url, AddressToUnsubscribe("mailto:b@c.d"));
   Click(page, "BtnLinkTracked");
   EXPECT_FALSE(links.IsLinkForUSB());
 

@@ -92,7 +92,7 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
        {std::pair("utf-8", "été"), {"iso-8859-1", "été"}, {"windows-1251", "лето"}, {"iso-2022-jp", "東京屋"}}) {
     ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
     ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/" + charset + "/"));
-    const std::string names[] = {word, word + std::string(" & Sons"), "O'Brien \"x\\y\"", "Anna", "50 % = [half]"};
+    const std::string names[] = {word, word + std::string(" & <Sons>"), "O'Brien \"x\\y\"", "Anna", "50 % = [half]"};
     std::string text = "Email\tName\tTown\r\n";
     for (int i = 0; i < people; ++i)
       text += Address(i) + "\t" + names[i % 5] + " " + std::to_string(i) + "\t" + (i % 3 ? "Paris" : "Nice") + "\r\n";

@@ -132,14 +132,22 @@ TEST_F(Registration, LinksThatOnlyThisMachineReachesAreToldBeforeARealSend) {
 
 TEST_F(Registration, WithoutAPublicServiceTheMessageLeavesWithoutTracking) {
   linksHost = "localhost";
-  session.Campaign.Content.SetSource("<a href=\"http://shop.example/\">shop</a> "
-                                     "<a href=\"http://YourUnsubscribeLink\">unsubscribe</a>");
-  session.Campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "shop@my.example"; });
-  session.Person.Answer(Modal::Yes);
-  EXPECT_TRUE(Register());
-  EXPECT_FALSE(session.Campaign.Content.TrackingActive);
-  EXPECT_THAT(sent.Html, AllOf(HasSubstr("\"http://shop.example/\""), HasSubstr("\"mailto:shop@my.example?subject=")));
-  EXPECT_FALSE(sent.Tracking.Active);
+  for (const std::string unsubscribe : {"http://YourUnsubscribeLink", "http://shop.example/#unsubscribe-link"}) {
+    session.Campaign.Content.SetSource("<a href=\"http://shop.example/\">shop</a> <a href=\"" + unsubscribe +
+                                       "\">unsubscribe</a>");
+    session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = 1; });
+    session.Campaign.Content.Change([&](TMessageRecords &message) {
+      message.TrackingActive = true;
+      message.HeaderInfos.FromMail = "shop@my.example";
+      message.Links.AddTrackedLink(unsubscribe, true);
+    });
+    session.Person.Answer(Modal::Yes);
+    EXPECT_TRUE(Register());
+    EXPECT_FALSE(session.Campaign.Content.TrackingActive);
+    EXPECT_THAT(sent.Html,
+                AllOf(HasSubstr("\"http://shop.example/\""), HasSubstr("\"mailto:shop@my.example?subject=")));
+    EXPECT_FALSE(sent.Tracking.Active);
+  }
 }
 
 TEST_F(Registration, AnotherAnswerToTheLinksStopsTheSend) {

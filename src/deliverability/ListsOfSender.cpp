@@ -1,0 +1,66 @@
+#include "deliverability/ListsOfSender.h"
+#include "base/Errors.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/StoredText.h"
+#include "deliverability/lists/ListChange.h"
+#include "shared/Charsets.h"
+#include "shared/EachAtOnce.h"
+#include "shared/FileTrees.h"
+#include "shared/Ini.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <set>
+
+namespace {
+
+std::string DomainOf(std::string_view address) { return LowerText(TrimView(address.substr(address.find('@') + 1))); }
+
+/// What a campaign minds, in small letters, and the domains at which it gets answers.
+struct TSender {
+  std::set<std::string> Lists, Domains;
+};
+
+TSender SenderOf(const std::string &campaignFolder) {
+  TSender sender;
+  try {
+    const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences)),
+               header = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Header));
+    for (const auto &[number, stored] : settings.Values("Blacklists"))
+      sender.Lists.insert(LowerText(DecodeStored(stored, Utf8CodePage)));
+    for (const std::string &address : {settings.ReadString("Tracking", "USBAdmin"), header.ReadString("From", "Email"),
+                                       header.ReadString("ReplyTo", "Email")})
+      if (address.find('@') != address.npos) sender.Domains.insert(DomainOf(address));
+  } catch (const ETovarelle &) {
+    // Then nothing is known of it, and no list is left out because of it.
+  }
+  return sender;
+}
+
+} // namespace
+
+std::vector<std::string> ListsOfSender(const std::string &address, const std::string &blacklistsFolder,
+                                       const std::string &campaignsFolder) {
+  std::vector<std::string> lists = ListsOfAddresses(blacklistsFolder);
+  if (lists.size() < 2 || address.find('@') == address.npos || !DirectoryExists(campaignsFolder)) return lists;
+  std::vector<std::string> folders;
+  for (const TSubFolder &folder : GetFolders(campaignsFolder))
+    if (!folder.name.starts_with('.')) folders.push_back(campaignsFolder + folder.name + "/");
+  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
+  std::vector<TSender> senders(folders.size());
+  EachAtOnce(folders.size(), threads, [&](size_t i) { senders[i] = SenderOf(folders[i]); });
+
+  std::set<std::string> own, ofOthers;
+  const std::string domain = DomainOf(address);
+  for (const TSender &sender : senders)
+    if (!sender.Domains.empty())
+      (sender.Domains.contains(domain) ? own : ofOthers).insert(sender.Lists.begin(), sender.Lists.end());
+  const bool isKnown =
+      std::ranges::any_of(senders, [&](const TSender &sender) { return sender.Domains.contains(domain); });
+  if (isKnown)
+    std::erase_if(lists, [&](const std::string &name) {
+      const std::string lower = LowerText(name);
+      return !EqualNoCase(name, ListName::DefaultEmails) && ofOthers.contains(lower) && !own.contains(lower);
+    });
+  return lists;
+}

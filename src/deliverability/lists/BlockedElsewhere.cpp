@@ -1,0 +1,50 @@
+#include "deliverability/lists/BlockedElsewhere.h"
+#include "base/Files.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
+#include <set>
+
+namespace {
+
+std::string KeyOf(std::string_view address) { return lowercaseStringToMd5(TrimView(address)); }
+
+std::set<std::string, std::less<>> KeysIn(std::string_view text) {
+  std::set<std::string, std::less<>> keys;
+  for (std::string &line : ParseTokens(text, "\r\n"))
+    if (IsKeyOfPerson(line)) keys.insert(std::move(line));
+  return keys;
+}
+
+} // namespace
+
+std::string BlockedElsewhereText(std::span<const std::string> addresses) {
+  std::set<std::string> keys; // their order tells nothing of the list's
+  for (const std::string &address : addresses) keys.insert(KeyOf(address));
+  std::string text;
+  for (const std::string &key : keys) text += key + "\r\n";
+  return text;
+}
+
+std::vector<std::string> BlockedElsewhere(std::span<const std::string> addresses, std::string_view text) {
+  auto keys = KeysIn(text);
+  std::vector<std::string> people;
+  for (const std::string &address : addresses) {
+    if (keys.empty()) break;
+    if (keys.erase(KeyOf(address))) people.push_back(address);
+  }
+  return people;
+}
+
+std::vector<std::string> WithBlockedElsewhere(std::vector<std::string> blacklists, const std::string &campaignFolder) {
+  if (std::string path = campaignFolder + std::string(BlockedElsewhereFile);
+      !campaignFolder.empty() && FileExists(path))
+    blacklists.push_back(std::move(path));
+  return blacklists;
+}
+
+bool IsBlockedElsewhereFile(std::string_view path) { return path.ends_with(BlockedElsewhereFile); }
+
+void AddBlockedElsewhere(TRowlists &lists, const std::string &path) {
+  for (const std::string &key : KeysIn(ReadFileIfExists(path).value_or(""))) lists.AddKey(key);
+}
