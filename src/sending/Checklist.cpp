@@ -239,7 +239,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
-      isStrangeServer_(HasStrangeServer(session)), strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
+      isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
+      strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
       missing_(html ? MissingPictures(session.Campaign.Content) : ""),
       told_(html ? Joined(HostsThatAreTold(WholeHtml(session.Campaign))) : "") {}
 
@@ -272,7 +273,6 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session) {
     found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
   }
   found.LoginOf = senders.OwnerOf(settings.Smtp, sender);
-  found.BouncesOf = senders.OwnerOf(SenderPart::Bounces, settings.Smtp.Sender, sender);
   return found;
 }
 
@@ -349,9 +349,9 @@ int TChecklist::SendParams(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionSendParamsServer")) return isStrangeServer_ && !isRouted_;
   if (is("SectionSendParamsLoginOf")) return !added_.LoginOf.empty() && !isRouted_;
-  if (is("SectionSendParamsBouncesOf")) return !added_.BouncesOf.empty() && !isRouted_;
+  if (is("SectionSendParamsBounces")) return hasStrangeBounces_ && !isRouted_;
   if (is("SectionSendParamsOK") && (SendParams("SectionSendParamsServer") || SendParams("SectionSendParamsLoginOf") ||
-                                    SendParams("SectionSendParamsBouncesOf")))
+                                    SendParams("SectionSendParamsBounces")))
     return false;
   if (is("SectionSendParamsOK"))
     return isRouted_ || (!SendParams("SectionSendParamsPORT") && !SendParams("SectionSendParamsTimeout") &&
@@ -396,6 +396,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%SERVER%", HtmlToText(Trim(smtp_.Server)));
   put("%LOGIN%", HtmlToText(smtp_.UserName));
   put("%LOGINOF%", HtmlToText(added_.LoginOf));
+  put("%SENDER%", HtmlToText(Trim(header_.FromMail)));
   put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
   put("%SIGNATURE%", HtmlToText(added_.Signature));
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));

@@ -42,7 +42,7 @@ private:
   /// What each message gets and where it is published; and other senders, whose these were until now. Empty without one.
   struct TAdded {
     std::string Signature, WebCopy;
-    std::string SignatureOf, WebCopyOf, LoginOf, BouncesOf;
+    std::string SignatureOf, WebCopyOf, LoginOf;
   };
   static TAdded FindAdded(const TSession &session);
 
@@ -56,7 +56,7 @@ private:
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_;
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_, tests_;
-  const bool isStrangeServer_;
+  const bool isStrangeServer_, hasStrangeBounces_;
   const std::string strangeAnswers_;
   const std::string missing_; // pictures that could not be loaded
   const std::string told_;    // the hosts to which addresses of pictures pass on values of recipients

@@ -65,6 +65,18 @@ bool HasStrangeServer(const TSession &session) {
          !IsNoted(session, servers, server);
 }
 
+bool HasStrangeBounces(const TSession &session) {
+  const TSmtpSetup &smtp = session.Campaign.Preferences.Smtp;
+  const std::string bounces = Trim(smtp.Sender), sender = Trim(session.Campaign.Content.HeaderInfos.FromMail);
+  if (bounces.empty() || !IsEmail(sender)) return false;
+  const TSenders senders(session);
+  if (!senders.OwnerOf(SenderPart::Bounces, bounces, sender).empty()) return true;
+  const auto used = senders.Find(sender);
+  return !EqualNoCase(EmailDomain(bounces), EmailDomain(sender)) && !EqualNoCase(bounces, smtp.UserName) &&
+         !(used && EqualNoCase((*used)[SenderPart::Bounces], bounces)) &&
+         EqualNoCase(bounces, TrimView(session.Campaign.Stored().Preferences.Smtp.Sender)); // else it was entered here
+}
+
 void NoteAnswerAddresses(const TSession &session) {
   std::vector<std::string> used;
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;

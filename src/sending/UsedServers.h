@@ -11,6 +11,9 @@ void NoteUsedServer(const TSession &session);
 /// The open campaign came with a server that this person doesn't know.
 bool HasStrangeServer(const TSession &session);
 
+/// The campaign came with an address for its bounces that isn't known to be its sender's.
+bool HasStrangeBounces(const TSession &session);
+
 void NoteAnswerAddresses(const TSession &session);
 /// To which answers, copies and read receipts would go.
 std::vector<std::string> StrangeAnswerAddresses(const TSession &session);

@@ -186,13 +186,17 @@ std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sende
 
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (!IsEmail(sender)) return; // nobody has chosen one yet
   const auto own = Find(sender);
   TCampaignPreferences &given = campaign.Preferences;
   if (own && !OwnerOf(given.Smtp, sender).empty()) {
     given.Smtp = own->Server;
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
   }
-  if (!OwnerOf(SenderPart::Bounces, given.Smtp.Sender, sender).empty()) given.Smtp.Sender.clear();
+  std::string &bounces = given.Smtp.Sender;
+  const bool isLogin = EqualNoCase(bounces, given.Smtp.UserName); // some servers take no other
+  if (!OwnerOf(SenderPart::Bounces, bounces, sender).empty() || !(isLogin || IsOfOneDomain(bounces, sender)))
+    bounces = own ? (*own)[SenderPart::Bounces] : "";
   std::string &contact = given.Tracking.UnsubscribeAdmin;
   if (!IsOfOneDomain(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
 }

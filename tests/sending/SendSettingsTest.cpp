@@ -276,6 +276,14 @@ TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
   EXPECT_TRUE(shows("SectionSendParamsServer"));
   NoteUsedServer(session);
   EXPECT_FALSE(shows("SectionSendParamsServer")) << "it sent a campaign before";
+
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Smtp.Sender = "bounces@agency.example"; });
+  EXPECT_FALSE(shows("SectionSendParamsBounces")) << "it was entered here";
+  session.Campaign.Open(session.Campaign.Copy(), false);
+  EXPECT_TRUE(shows("SectionSendParamsBounces"));
+  EXPECT_FALSE(shows("SectionSendParamsOK"));
+  TSenders(session).Note(session.Campaign);
+  EXPECT_FALSE(shows("SectionSendParamsBounces")) << "a campaign was sent with it before";
 }
 
 TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {

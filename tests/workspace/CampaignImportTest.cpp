@@ -113,6 +113,21 @@ TEST_F(CampaignImport, AddressesAreNoNamesAndRelativeLinksHaveTheirBase) {
             "<a href=\"http://www.x.example/news/june.html\">June</a><img src=\"http://www.x.example/a.png\">");
 }
 
+TEST_F(CampaignImport, AnOldProjectGetsNoAddressOfTheLastCustomer) {
+  workspace->Program.Sender = "North <info@north.example>";
+  workspace->Program.Smtp = {.Server = "mail.provider.example", .Sender = "info@north.example"};
+  workspace->Program.UnsubscribeAdmin = "info@east.example"; // earlier versions put it there by themselves
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Next")));
+  EXPECT_EQ(Campaign().Preferences.Tracking.UnsubscribeAdmin, "");
+  WriteFile(disk / "old/Spring.mlg",
+            MadeStore({{"Version", Number(4), true}, {"Header", "From=South <info@south.example>", true}}));
+  ask.AnswerChoice(0);
+  ask.AnswerText("Summer");
+  ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG(disk / "old/Spring.mlg"));
+  const TCampaignPreferences &own = Campaign().Preferences;
+  EXPECT_EQ(own.Smtp.Server + "|" + own.Smtp.Sender + "|" + own.Tracking.UnsubscribeAdmin, "mail.provider.example||");
+}
+
 TEST_F(CampaignImport, ADamagedProjectLeavesTheOpenCampaign) {
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
   Campaign().Content.SetText("Hello");

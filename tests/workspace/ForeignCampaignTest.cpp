@@ -58,7 +58,7 @@ constexpr TSaying settings_[] = {
     {"Others/BoundaryMLen", "9", Does::TakesIt},
     {"Others/DelFinalSlash", "1", Does::TakesIt},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
-    {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeServer"}, // stands beside the server
+    {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},
     {"SMTP/UserName", "stranger", Does::TakesIt},
     {"SMTP/Password", "", Does::TakesIt},
     {"SMTP/Port", "25", Does::TakesIt},
