@@ -130,6 +130,16 @@ TEST_F(SendSession, ANewLetterIsBegunAsAWholeOrNotAtAll) {
   }
 }
 
+TEST_F(SendSession, OnlyTheOthersAreIncludedAgainAndStaySo) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string key = KeyOfAddress(Address(0), list());
+  EmailsDbClear(campaign(), {&key, 1});
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", ""));
+}
+
 TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
   MakeList(4);
