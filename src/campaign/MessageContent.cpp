@@ -313,8 +313,11 @@ void TMessageContent::SetText(std::string_view text) {
   if (OnChange) OnChange(TextChanged);
 }
 
+void TMessageContent::BeginText() { textOf_ = MadeOfNothing; }
+
 void TMessageContent::SetBoth(std::string_view html, std::string_view text) {
-  const bool isKnown = !textOf_.empty(), isOlder = IsTextOlder(), isMade = IsMade(text_, textOf_);
+  const bool isKnown = !textOf_.empty(), isOlder = IsTextOlder(),
+             isMade = IsMade(text_, textOf_) && (textOf_ != MadeOfNothing || TrimView(text).empty());
   SetSource(html);
   if (isMade) return;
   SetText(text);

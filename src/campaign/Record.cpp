@@ -145,36 +145,37 @@ bool HasSent(const TRecordPlaces &places, const std::string &letter) {
 // People
 
 size_t TKeyCounts::IndexOf(std::string_view key) const {
+  const TEntries &entries = *entries_;
   uint64_t digits;
   std::memcpy(&digits, key.data(), sizeof digits);
-  const auto mask = static_cast<size_t>(entries_.size()) - 1;
+  const size_t mask = entries.size() - 1;
   size_t index = (digits * 0x9E3779B97F4A7C15u >> 20) & mask;
-  while (entries_[index].Key[0] && entries_[index].Text() != key) index = (index + 1) & mask;
+  while (entries[index].Key[0] && entries[index].Text() != key) index = (index + 1) & mask;
   return index;
 }
 
 const TKeyCounts::TEntry *TKeyCounts::Find(std::string_view key) const {
-  if (entries_.empty() || key.size() != std::tuple_size_v<TKey>) return nullptr;
-  const TEntry &entry = entries_[IndexOf(key)];
+  if (entries_->empty() || key.size() != std::tuple_size_v<TKey>) return nullptr;
+  const TEntry &entry = (*entries_)[IndexOf(key)];
   return entry.Key[0] ? &entry : nullptr;
 }
 
 void TKeyCounts::ForgetLetter() {
-  for (TEntry &entry : entries_) entry.Letters = 0;
+  for (TEntry &entry : Own()) entry.Letters = 0;
 }
 
 void TKeyCounts::Expect(size_t more) {
-  qsizetype size = std::max<qsizetype>(entries_.size(), 64);
-  while (size < 2 * static_cast<qsizetype>(count_ + more)) size *= 2;
-  if (size == entries_.size()) return;
-  const QList<TEntry> before = std::exchange(entries_, QList<TEntry>(size));
-  for (const TEntry &entry : before)
-    if (entry.Key[0]) entries_[IndexOf(entry.Text())] = entry;
+  size_t size = std::max<size_t>(entries_->size(), 64);
+  while (size < 2 * (count_ + more)) size *= 2;
+  if (size == entries_->size()) return;
+  const std::shared_ptr<const TEntries> before = std::exchange(entries_, std::make_shared<TEntries>(size));
+  for (const TEntry &entry : *before)
+    if (entry.Key[0]) (*entries_)[IndexOf(entry.Text())] = entry;
 }
 
 TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
   Expect(1);
-  TEntry &entry = entries_[IndexOf(key)];
+  TEntry &entry = Own()[IndexOf(key)];
   if (!entry.Key[0]) {
     std::ranges::copy(key, entry.Key.begin());
     ++count_;

@@ -24,7 +24,6 @@
 //   f <file>:<bytes>,<file>:<bytes>...   a send has come to the end of its list: nobody waits for the rest of what these
 //                                        files tell up to there
 #pragma once
-#include <QList>
 #include <array>
 #include <cstdint>
 #include <map>
@@ -85,13 +84,19 @@ public:
   void Expect(size_t more);
   void ForgetLetter();
   template <class TTake> void Each(const TTake &take) const {
-    for (const TEntry &entry : entries_)
+    for (const TEntry &entry : *entries_)
       if (entry.Key[0]) take(entry);
   }
 
 private:
   size_t IndexOf(std::string_view key) const;
-  QList<TEntry> entries_; // as many as a power of two; a copy of a million takes no time
+  using TEntries = std::vector<TEntry>; // as many as a power of two
+  TEntries &Own() {
+    if (entries_.use_count() > 1) entries_ = std::make_shared<TEntries>(*entries_);
+    return *entries_;
+  }
+  std::shared_ptr<TEntries> entries_ =
+      std::make_shared<TEntries>(); // copies share them until one changes: there may be a million
   size_t count_ = 0;
 };
 

@@ -5,6 +5,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -19,6 +20,10 @@ bool IsDropped(std::string_view name) {
   return IsOneOf(name, {"html", "head", "body", "meta", "link", "base", "embed", "form", "input", "source", "video",
                         "audio", "param", "bgsound"}) ||
          name.find(':') != std::string_view::npos;
+}
+
+bool BeginsParagraph(std::string_view name) {
+  return IsOneOf(name, {"p", "div", "h1", "h2", "h3", "h4", "h5", "h6", "li", "td", "th"});
 }
 
 /// Names mean something only on the page where they come from; programs are none of ours.
@@ -67,9 +72,11 @@ public:
   std::string Clean(std::string_view html) {
     std::string out, forbidden;
     int depth = 0;
+    bool isBegin = false; // of a paragraph: the engine would make a space of a line break there
     for (const THtmlToken &token : HtmlTokens(html)) {
       const bool opens = token.Kind == HtmlTokenKind::OpeningTag, closes = token.Kind == HtmlTokenKind::ClosingTag;
       const std::string_view text = html.substr(token.From, token.To - token.From);
+      const bool follows = std::exchange(isBegin, opens && BeginsParagraph(token.Name));
       if (!forbidden.empty()) {
         if (token.Name == forbidden) depth += opens ? 1 : -1;
         if (depth == 0) forbidden.clear();
@@ -77,9 +84,13 @@ public:
         if (text.ends_with("/>") && token.Name != "script") continue;
         forbidden = token.Name;
         depth = 1;
-      } else if (token.Kind == HtmlTokenKind::Text) out += text;
-      else if (closes && !IsForbidden(token.Name) && !IsDropped(token.Name)) out += "</" + token.Name + ">";
-      else if (opens && !IsDropped(token.Name)) out += Tag(token.Name, text);
+      } else if (token.Kind == HtmlTokenKind::Text) {
+        out += text.substr(follows ? std::min(text.find_first_not_of(" \t\r\n"), text.size()) : 0);
+      } else if (closes && !IsForbidden(token.Name) && !IsDropped(token.Name)) {
+        out += "</" + token.Name + ">";
+      } else if (opens && !IsDropped(token.Name)) {
+        out += Tag(token.Name, text);
+      }
     }
     return out;
   }

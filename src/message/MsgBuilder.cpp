@@ -63,6 +63,13 @@ bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
   return BeginsNoCase(service, "https://") && !GetBuildUSBLink(campaign).empty();
 }
 
+/// Who gets a message that isn't followed says no by mail: mail programs have a button for it, also where the text has no link.
+std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
+  const TTrackingInfos &tracking = campaign.Tracking;
+  if (tracking.UsbKind == UnsubscribeKind::None || tracking.UsbAdmin.empty()) return "";
+  return "<mailto:" + tracking.UsbAdmin + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20") + ">";
+}
+
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else
 /// at its end.
 std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
@@ -136,6 +143,10 @@ void TMsgBuilder::Header() {
   const auto &tracking = campaign_.Tracking;
   for (int index = 0; index < static_cast<int>(HeaderKind::Count); ++index) {
     const auto kind = static_cast<HeaderKind>(index);
+    if (kind == HeaderKind::ListUnsubscribe && !tracking.Active && campaign_.Purpose == BuildPurpose::Send) {
+      if (const std::string byMail = UnsubscribesByMail(campaign_); !byMail.empty()) HeaderLine(kind, byMail);
+      continue;
+    }
     const bool unsubscribable = tracking.Active && tracking.UsbKind != UnsubscribeKind::None;
     if (kind == HeaderKind::ListUnsubscribe && (!unsubscribable || campaign_.Purpose == BuildPurpose::RenderingPreview))
       continue;

@@ -207,6 +207,14 @@ bool HasFollowedLinks(const TMessageContent &content) {
          });
 }
 
+/// As people write it in the languages of the program, and addresses in English.
+bool HasWayToUnsubscribe(const TMessageContent &content) {
+  const std::string text = LowerText(content.GetSource() + content.GetText());
+  return std::ranges::any_of(std::array{"unsub", "opt-out", "optout", "opt out", "sinscri", "sabonn", "abmeld",
+                                        "abbestell", "austrag", "de baja", "cancelar la suscrip", "mailto:"},
+                             [&](const char *word) { return text.find(word) != text.npos; });
+}
+
 } // namespace
 
 std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool usesOrganization) {
@@ -234,6 +242,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
+      hasWayOut_(session.Campaign.Content.TrackingActive || HasWayToUnsubscribe(session.Campaign.Content)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
@@ -286,6 +295,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return hasTrackedLinks_;
+  if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);

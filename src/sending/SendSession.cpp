@@ -27,12 +27,15 @@ constexpr int ProgressInterval = 100, ClockInterval = 500;
 /// What the index of the setting stands for, in seconds.
 constexpr int PauseLengths[] = {1, 10, 30, 60, 300, 600, 1800, 3600, 7200, 10800, 21600, 36000};
 
-/// What a mail server refuses is mended in the send settings, but for the message itself.
-TSendRefusal RefusalAt(const std::string &text, MendAt place) {
+/// What a mail server refuses is mended in the send settings, but for the message itself, and the address of its sender where
+/// the settings name no other.
+TSendRefusal RefusalAt(const std::string &text, MendAt place, const TSmtpSetup &smtp) {
   switch (place) {
   case MendAt::Server: return {text, SendPlace::SendProperties, false, "EditSMTP"};
   case MendAt::Login: return {text, SendPlace::SendProperties, false, "BtnSMTPProperties"};
-  case MendAt::Sender: return {text, SendPlace::SendProperties, false, "EditSender"};
+  case MendAt::Sender:
+    if (TrimView(smtp.Sender).empty()) return {text, SendPlace::Header, false, "EditFromMail"};
+    return {text, SendPlace::SendProperties, false, "EditSender"};
   case MendAt::Message: return {text, SendPlace::Objects};
   default: return {text};
   }
@@ -599,7 +602,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   Finish(status);
   if (!otherPlace.empty()) Refuse(otherPlace);
   else if (tells && status != "OK" && !endsWithProgram_)
-    TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_));
+    TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_, session_.Campaign.Preferences.Smtp));
   else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
   if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
 }

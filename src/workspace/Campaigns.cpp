@@ -126,6 +126,7 @@ TCampaignDocument TCampaigns::NewDocument() const {
   document.Content.CorrectHtmlLinksSep = w_.Options.CorrectHTMLLinksSep;
   document.Content.DeleteFinalSlash = w_.Options.DelFinalSlash;
   document.Content.DefaultCharset = w_.Program.Charset;
+  document.Content.BeginText();
   document.Content.Change([this](TMessageRecords &message) {
     message.TrackingActive = !w_.Program.NoMoreTrackingAsk;
     w_.Program.GiveTo(message.HeaderInfos);

@@ -257,6 +257,12 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     emit Ready();
   } else if (kind == "clicked") {
     if (click_ && isClickSent_) NextTurn();
+  } else if (kind == "copied") {
+    copiedLinks_.clear();
+    const QJsonObject links = value.toObject();
+    for (auto link = links.begin(); link != links.end(); ++link)
+      if (link.key() != link.value().toString()) copiedLinks_[link.key()] = link.value().toString();
+    CleanClipboard();
   } else if (kind == "moved") {
     moved_.start();
   } else if (kind == "edited") {
@@ -554,7 +560,8 @@ void Editor::SetShowDetails(bool shown) {
   Run("ShowDetails", {shown});
 }
 
-/// Copied pictures name the places where the editor gets them; other programs need their real addresses.
+/// Copied pictures name the places where the editor gets them; other programs need their real addresses. Links get back theirs as
+/// they are written.
 void Editor::CleanClipboard() {
   QClipboard *clipboard = QApplication::clipboard();
   const QMimeData *data = clipboard->ownsClipboard() ? clipboard->mimeData() : nullptr;
@@ -567,6 +574,8 @@ void Editor::CleanClipboard() {
 
 /// Objects of the web have other addresses in the page.
 QString Editor::WithOwnAddresses(QString html) const {
+  for (const auto &[read, written] : copiedLinks_)
+    html.replace("href=\"" + read.toHtmlEscaped() + "\"", "href=\"" + written.toHtmlEscaped() + "\"");
   const QString begin = QString::fromStdString(origin_) + "/web/";
   if (origin_.empty()) return html;
   for (qsizetype at = html.indexOf(begin); at >= 0; at = html.indexOf(begin, at + 1)) {
@@ -631,8 +640,15 @@ void Editor::childEvent(QChildEvent *event) {
   QWebEngineView::childEvent(event);
 }
 
+/// A letter with Alt that no menu has: the engine would write it.
+static bool IsForMenus(const QKeyEvent &key) {
+  return key.modifiers().testFlag(Qt::AltModifier) && !key.modifiers().testFlag(Qt::ControlModifier) &&
+         !key.text().isEmpty() && key.text()[0].isPrint();
+}
+
 bool Editor::eventFilter(QObject *object, QEvent *event) {
   if (object != focusProxy() && object != waitingRoom_) return QWebEngineView::eventFilter(object, event);
+  if (event->type() == QEvent::KeyPress && IsForMenus(*static_cast<QKeyEvent *>(event))) return true;
   if (WaitsForTurn(*event)) return true;
   const bool isMark = event->type() == QEvent::KeyPress && static_cast<QKeyEvent *>(event)->key() == Qt::Key_F24;
   const bool isKey = !isMark && (event->type() == QEvent::KeyPress || event->type() == QEvent::InputMethod);

@@ -789,6 +789,19 @@ TEST_F(TEditorTest, TheMiddleButtonInsertsWhatIsMarked) {
               testing::ElementsAre(Pasted::Marked, Pasted::Clipboard, Pasted::ClipboardText, Pasted::Clipboard));
 }
 
+TEST_F(TEditorTest, CopiedLinksKeepTheirAddresses) {
+  const QString links = "<a href=\"http://YourUnsubscribeLink\">no</a> <a href=\"{Site}\">site</a> "
+                        "<a href=\"https://shop.example/{City}/?n={Name}&amp;x=1\">shop</a> <a href=\"#top\">top</a>";
+  Show("<p>" + links.toStdString() + "</p>");
+  QApplication::clipboard()->clear();
+  Eval("document.execCommand('selectAll')");
+  editor.page()->triggerAction(QWebEnginePage::Copy);
+  const auto copied = [] { return QApplication::clipboard()->mimeData()->html(); };
+  EXPECT_TRUE(WaitUntil([&] { return copied().contains("href=\"{Site}\""); }, 5000)) << copied().toStdString();
+  for (const char *address : {"http://YourUnsubscribeLink", "https://shop.example/{City}/?n={Name}&amp;x=1", "#top"})
+    EXPECT_TRUE(copied().contains("href=\"" + QString(address) + "\"")) << address << "\n" << copied().toStdString();
+}
+
 TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
   const TTemporaryFolder disk;
   const std::string source = "<img src=\"https://e.org/a%20b.png?x=1&amp;y=%C3%A9\"><p>text</p>";

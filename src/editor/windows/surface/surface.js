@@ -729,6 +729,10 @@
   // The program reads the clipboard itself: what comes in has to be cleaned first. The middle button inserts what is marked
   // somewhere, and never what was copied: that may be a password.
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
+  // The engine copies addresses as it reads them: "{Site}" is none for it, and others look different afterwards.
+  for (const kind of ['copy', 'cut'])
+    document.addEventListener(kind, () =>
+      tell('copied', Object.fromEntries([...document.links].map(link => [link.href, link.getAttribute('href')]))), true);
   document.addEventListener('paste', event => { event.preventDefault(); tell('paste', pasted); }, true);
   document.addEventListener('keydown', event => {
     const link = event.key === 'Tab' && !event.defaultPrevented && editor.around('a[href]');
