@@ -194,7 +194,8 @@ void TBlacklistPool::ShareWithColleagues() {
     folders.Blacklists = own;
     return session_.Ask.Tell(error.what(), Picture::Error);
   }
-  session_.Settings.Write(settingsKey, heldSetting, shared);
+  session_.Settings.Write(settingsKey, heldSetting,
+                          BlacklistsIn(shared).empty() ? "" : shared); // a new person has none yet
   if (areNew) Tell(LocFormat("qsListsShared", folders.Campaigns));
 }
 

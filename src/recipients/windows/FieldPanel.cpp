@@ -119,13 +119,25 @@ void TFieldPanel::Taken(std::string_view value) {
 void TFieldPanel::SetText(std::string_view value) {
   const QScopedValueRollback showing(isShowing_, true);
   QString text = QString::fromStdString(std::string(value));
-  if (greetings_) return greetings_->setCurrentIndex(static_cast<int>(GetTCiviliteWithGreetingQV(value)));
+  if (greetings_) return ShowGreeting(value);
   if (memo_) return memo_->setPlainText(text.replace(StoredBreak, '\n'));
   line_->setText(text);
   line_->setCursorPosition(0);
 }
 
+/// Lists of another language say "Frau"; that stays as it is.
+void TFieldPanel::ShowGreeting(std::string_view value) {
+  const auto known = static_cast<int>(GreetingChoices().size());
+  while (greetings_->count() > known) greetings_->removeItem(known);
+  const Greeting greeting = GetTCiviliteWithGreetingQV(value);
+  const bool isOther = greeting == Greeting::None && !TrimView(value).empty();
+  if (isOther) greetings_->addItem(QString::fromStdString(std::string(value)));
+  greetings_->setCurrentIndex(isOther ? known : static_cast<int>(greeting));
+}
+
 std::string TFieldPanel::Value() const {
+  if (greetings_ && greetings_->currentIndex() >= static_cast<int>(GreetingChoices().size()))
+    return greetings_->currentText().toStdString();
   if (greetings_) return GetGreetingToWriteInQV(static_cast<Greeting>(greetings_->currentIndex()));
   return (memo_ ? memo_->toPlainText().replace('\n', StoredBreak) : line_->text()).toStdString();
 }

@@ -53,6 +53,7 @@ private:
   bool KeyPressed(int key, Qt::KeyboardModifiers modifiers);
   void Changed();
   void SetText(std::string_view value);
+  void ShowGreeting(std::string_view value);
 
   QLabel *caption_;
   QToolButton *menu_;

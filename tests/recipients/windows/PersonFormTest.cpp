@@ -141,11 +141,12 @@ TEST_F(PersonForm, CommentsHaveLinesAndGreetingsAreChosen) {
   EXPECT_EQ(Cell(0, comments.c_str()), "a|b|c|d");
 
   auto &choice = Control<QComboBox>(greeting.c_str());
-  EXPECT_EQ(choice.currentIndex(), 0);
+  EXPECT_EQ(choice.currentText(), "Head of sales");
   QWheelEvent wheel({5, 5}, choice.mapToGlobal(QPointF(5, 5)), {}, {0, -120}, Qt::NoButton, Qt::NoModifier,
                     Qt::NoScrollPhase, false);
   QApplication::sendEvent(&choice, &wheel);
   EXPECT_EQ(Cell(0, greeting.c_str()), "Head of sales") << "nobody has chosen";
+  QTest::keyClick(&choice, Qt::Key_Home);
   QTest::keyClick(&choice, Qt::Key_Down);
   EXPECT_EQ(Cell(0, greeting.c_str()), GetGreetingToWriteInQV(Greeting::Man));
   QTest::keyClick(&choice, Qt::Key_Up);

@@ -730,9 +730,17 @@
   // somewhere, and never what was copied: that may be a password.
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
   // The engine copies addresses as it reads them: "{Site}" is none for it, and others look different afterwards.
-  for (const kind of ['copy', 'cut'])
-    document.addEventListener(kind, () =>
-      tell('copied', Object.fromEntries([...document.links].map(link => [link.href, link.getAttribute('href')]))), true);
+  const written = () => Object.fromEntries([...document.links].map(link => [link.href, link.getAttribute('href')]));
+  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', written()), true);
+  let dragged = {};
+  document.addEventListener('dragstart', () => { dragged = written(); }, true);
+  document.addEventListener('input', event => {
+    if (event.inputType !== 'insertFromDrop') return;
+    for (const link of document.links) {
+      const own = dragged[link.getAttribute('href')];
+      if (own && own !== link.getAttribute('href')) link.setAttribute('href', own);
+    }
+  }, true);
   document.addEventListener('paste', event => { event.preventDefault(); tell('paste', pasted); }, true);
   document.addEventListener('keydown', event => {
     const link = event.key === 'Tab' && !event.defaultPrevented && editor.around('a[href]');
