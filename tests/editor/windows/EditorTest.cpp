@@ -800,6 +800,14 @@ TEST_F(TEditorTest, CopiedLinksKeepTheirAddresses) {
   EXPECT_TRUE(WaitUntil([&] { return copied().contains("href=\"{Site}\""); }, 5000)) << copied().toStdString();
   for (const char *address : {"http://YourUnsubscribeLink", "https://shop.example/{City}/?n={Name}&amp;x=1", "#top"})
     EXPECT_TRUE(copied().contains("href=\"" + QString(address) + "\"")) << address << "\n" << copied().toStdString();
+  const QVariant dragged = Eval(R"((() => {
+        const link = document.links[1];
+        link.dispatchEvent(new DragEvent('dragstart', {bubbles: true}));
+        link.setAttribute('href', link.href);
+        link.dispatchEvent(new InputEvent('input', {inputType: 'insertFromDrop', bubbles: true}));
+        return link.getAttribute('href');
+      })())");
+  EXPECT_EQ(dragged.toString(), "{Site}");
 }
 
 TEST_F(TEditorTest, PicturesOfTheWebComeFromTheirCopies) {
