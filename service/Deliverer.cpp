@@ -223,19 +223,22 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   }
   count();
   if (pass.record.Count(Delivery::Waiting) > 0) return Outcome::Later;
-  TellDoubts(pass, recipients.Pieces().front());
+  TellMissed(pass, recipients.Pieces().front());
   return Outcome::Done;
 }
 
 /// Before the files go.
-void TDeliverer::TellDoubts(const TPass &pass, std::string_view lines) {
-  if (pass.record.Count(Delivery::InDoubt) == 0) return;
+void TDeliverer::TellMissed(const TPass &pass, std::string_view lines) {
+  if (pass.record.Count(Delivery::InDoubt) + pass.record.Count(Delivery::LeftOut) == 0) return;
+  TMissedPeople people;
   for (int64_t number = -1; number < pass.session.Recipients; ++number) { // the columns come first
     const std::string_view line = lines.substr(0, lines.find("\r\n"));
-    if (number >= 0 && pass.record.Get(number) == Delivery::InDoubt)
-      store_.AddDoubt(pass.session.Id, line.substr(0, line.find('\t')));
+    const Delivery state = number < 0 ? Delivery::Sent : pass.record.Get(number);
+    if (state == Delivery::InDoubt) people.Doubtful.emplace_back(line.substr(0, line.find('\t')));
+    if (state == Delivery::LeftOut) people.LeftOut.emplace_back(line.substr(0, line.find('\t')));
     lines.remove_prefix(std::min(line.size() + 2, lines.size()));
   }
+  store_.AddMissed(pass.session.Id, people);
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.

@@ -35,7 +35,7 @@ private:
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   struct TPass;
   void TakeRefusals(TPass &pass);
-  void TellDoubts(const TPass &pass, std::string_view lines);
+  void TellMissed(const TPass &pass, std::string_view lines);
   void Send(TPass &pass, int64_t number, std::string_view line);
 
   TSessionStore &store_;

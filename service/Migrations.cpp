@@ -83,6 +83,11 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE sessions ADD COLUMN isHeld INTEGER NOT NULL DEFAULT 0;
 )",
+    // 14: beside the people in doubt those whom a session has left out.
+    R"(
+  ALTER TABLE doubts RENAME TO missed;
+  ALTER TABLE missed ADD COLUMN isLeftOut INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

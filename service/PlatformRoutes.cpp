@@ -37,7 +37,7 @@ struct TUploadFile {
 };
 
 /// As the program reads it; see routing/RoutingRecords.h there.
-std::string SectionOf(const TSessionRow &session, const std::vector<std::string> &doubts) {
+std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed) {
   enum { Waiting = -1, Held = 0, Sending = 1, Stopped = 2, Scheduled = 3 };
   const bool waits = session.Stage == SessionStage::Confirmed, isAsking = session.Stage == SessionStage::Asking;
   const bool isBroken = session.Stage == SessionStage::Broken;
@@ -60,7 +60,8 @@ std::string SectionOf(const TSessionRow &session, const std::vector<std::string>
   if (waits && !session.Problem.empty()) text += "problem=" + TrimCtrlChars(session.Problem) + "\r\n";
   if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
-  if (!doubts.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(doubts, " "));
+  if (!missed.Doubtful.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(missed.Doubtful, " "));
+  if (!missed.LeftOut.empty()) text += fmt::format("leftout={}\r\n", fmt::join(missed.LeftOut, " "));
   return text + (hasEnded ? "finished=true\r\n\r\n" : "\r\n");
 }
 
@@ -175,7 +176,7 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
     case SessionStage::Confirmed: return isHeld ? " : Session Held" : " : Session Pending";
     case SessionStage::Sending: return isHeld ? " : Session Held" : " : Session Not Pending"; // held: it goes on later
     case SessionStage::Asking: return " : Session Asking";
-    case SessionStage::Done: return store_.Doubts(id).empty() ? " : Session Over" : " : Session In Doubt";
+    case SessionStage::Done: return store_.Missed(id).Doubtful.empty() ? " : Session Over" : " : Session In Doubt";
     case SessionStage::Broken: return " : Session In Doubt";
     default: return " : Upload Refused";
     }
@@ -212,7 +213,7 @@ void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response
                           EncodeDateISO8601(TDateTime::FromUnixTime(store_.Life().Began * 1000), true),
                           EncodeDateISO8601(UTCTimeNow(), true));
     else if (session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
-      text += SectionOf(*session, store_.Doubts(session->Id));
+      text += SectionOf(*session, store_.Missed(session->Id));
   SetText(response, text);
 }
 

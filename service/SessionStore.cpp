@@ -190,17 +190,23 @@ void TSessionStore::AddBounce(std::string_view id, std::string_view address, std
   database_.Prepare("INSERT OR REPLACE INTO bounces VALUES(?, ?, ?)").Run(id, address, cause);
 }
 
-void TSessionStore::AddDoubt(std::string_view id, std::string_view address) {
+void TSessionStore::AddMissed(std::string_view id, const TMissedPeople &people) {
   const std::lock_guard lock(mutex_);
-  database_.Prepare("INSERT OR IGNORE INTO doubts VALUES(?, ?)").Run(id, address);
+  TTransaction transaction(database_);
+  TStatement add = database_.Prepare("INSERT OR IGNORE INTO missed(session, address, isLeftOut) VALUES(?, ?, ?)");
+  for (const std::string &address : people.Doubtful) add.Run(id, address, 0);
+  for (const std::string &address : people.LeftOut) add.Run(id, address, 1);
+  add.Reset();
+  transaction.Commit();
 }
 
-std::vector<std::string> TSessionStore::Doubts(std::string_view id) {
+TMissedPeople TSessionStore::Missed(std::string_view id) {
   const std::lock_guard lock(mutex_);
-  TStatement rows = database_.Prepare("SELECT address FROM doubts WHERE session = ?");
-  std::vector<std::string> addresses;
-  for (bool row = rows.Run(id); row; row = rows.Next()) addresses.emplace_back(rows.Text(0));
-  return addresses;
+  TStatement rows = database_.Prepare("SELECT address, isLeftOut FROM missed WHERE session = ?");
+  TMissedPeople people;
+  for (bool row = rows.Run(id); row; row = rows.Next())
+    (rows.Number(1) != 0 ? people.LeftOut : people.Doubtful).emplace_back(rows.Text(0));
+  return people;
 }
 
 void TSessionStore::TakeUnsubscriptions() {

@@ -36,6 +36,12 @@ struct TSessionRow {
   bool IsHeld = false;      // since a restore its program hasn't told who said no, see Life.h
 };
 
+/// Whom a session that is over hasn't surely reached, but for bounces.
+struct TMissedPeople {
+  std::vector<std::string> Doubtful; // nobody knows whether they got the message
+  std::vector<std::string> LeftOut;  // they had said no, or the company had taken them out
+};
+
 class TSessionStore {
 public:
   /// The folder of the store, whose tables are there.
@@ -78,9 +84,8 @@ public:
   std::optional<TSessionRow> TakeNext(int64_t now, int64_t behind);
   void SetCounts(std::string_view id, int64_t delivered, int64_t bounced);
   void AddBounce(std::string_view id, std::string_view address, std::string_view cause);
-  /// People who may not have got the message.
-  void AddDoubt(std::string_view id, std::string_view address);
-  std::vector<std::string> Doubts(std::string_view id);
+  void AddMissed(std::string_view id, const TMissedPeople &people);
+  TMissedPeople Missed(std::string_view id);
   /// To be called now and then while HasSaidNo is: clicks on pages of the senders themselves are judged.
   void TakeUnsubscriptions();
   /// Whether this person has unsubscribed or complained. `recipient`: as hits name people.

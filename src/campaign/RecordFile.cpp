@@ -111,19 +111,19 @@ TRecordFile::~TRecordFile() {
   if (copy_ >= 0) close(copy_);
 }
 
-void TRecordFile::Write(std::string_view lines, bool waitForDisk) {
+void TRecordFile::Write(std::string_view lines, bool waitForDisk, Says says) {
   const auto fail = [&](int error) {
     if (ftruncate(handle_, size_) != 0) errno = 0; // half a line would spoil the next
     throw EFileError(path_, error);
   };
-  // On a full disk there must be room to say what became of the message: no place for that, no message.
   constexpr int64_t ahead = 65'536, least = 256;
+  const int64_t kept = says == Says::What ? least : 0;
   const auto end = size_ + static_cast<int64_t>(lines.size());
   for (const int64_t more : {ahead, least}) {
-    if (end + least <= reserved_) break;
+    if (end + kept <= reserved_) break;
     if (fallocate(handle_, FALLOC_FL_KEEP_SIZE, size_, end - size_ + more) == 0) reserved_ = end + more;
     else if (errno != ENOSPC && errno != EDQUOT && errno != EFBIG) reserved_ = INT64_MAX; // some network drives can't
-    else if (more == least) fail(errno);
+    else if (more == least) throw EFileError(path_, errno);                               // what is reserved stays so
   }
   if (!Append(handle_, lines) || (waitForDisk && fdatasync(handle_) != 0)) fail(errno);
   if (!IsInFolder(handle_, path_)) fail(ENOENT);
@@ -175,9 +175,9 @@ void TSendRecord::GoOn() {
 
 TSendRecord::~TSendRecord() {
   try {
-    Add(isOnItsWay_ ? "!\n" : "", false);
+    Add(isOnItsWay_ ? "!\n" : "", false, TRecordFile::Says::HowItEnded);
     const std::string end = hasReachedEnd_ ? "f " + SizesOfRecord(places_) + "\n" : "";
-    Add(end + "e " + file_->Id() + "\n", true);
+    Add(end + "e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
   } catch (const EFileError &) { // the next start of the program settles it
   }
 }
@@ -189,16 +189,16 @@ bool TSendRecord::IsInUse(const TRecordPlaces &places) {
 void TSendRecord::BeginFile() {
   auto file = std::make_shared<TRecordFile>(places_, letter_, message_);
   if (!announcedLine_.empty()) file->Write(announcedLine_, true);
-  if (file_) file_->Write("e " + file_->Id() + "\n", true);
+  if (file_) file_->Write("e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
   file_ = std::move(file);
   begun_ = std::chrono::steady_clock::now();
 }
 
-void TSendRecord::Add(std::string lines, bool waitForDisk) {
+void TSendRecord::Add(std::string lines, bool waitForDisk, TRecordFile::Says says) {
   const std::lock_guard lock(mutex_);
   lines.insert(0, owed_);
   if (lines.empty()) return;
-  file_->Write(lines, waitForDisk);
+  file_->Write(lines, waitForDisk, says);
   owed_.clear();
 }
 
@@ -225,7 +225,7 @@ void TSendRecord::Write(std::span<const std::string> keys, MessageFate fate, std
       std::ranges::all_of(keys, [this](const std::string &key) { return announced_.contains(key); });
   std::string lines = (leavesAt ? "t " + std::to_string(*leavesAt) + "\n" : "") + LineOf('?', keys);
   if (fate != MessageFate::OnItsWay) lines.append({static_cast<char>(fate), '\n'});
-  Add(std::move(lines), !areAnnounced);
+  Add(std::move(lines), !areAnnounced, TRecordFile::Says::What);
   last_ = {keys.begin(), keys.end()};
   isOnItsWay_ = fate == MessageFate::OnItsWay;
 }
@@ -238,7 +238,7 @@ bool TSendRecord::Conclude(MessageFate fate) {
     for (const std::string &key : last_) announced_.erase(key);
   const std::string line = {static_cast<char>(fate), '\n'};
   try {
-    Add(line, false);
+    Add(line, false, TRecordFile::Says::HowItEnded);
     return true;
   } catch (const EFileError &) {
     const std::lock_guard lock(mutex_);

@@ -32,8 +32,10 @@ public:
   TRecordFile &operator=(const TRecordFile &) = delete;
 
   const std::string &Id() const { return id_; }
+  /// On a full disk there is still room to say how something ended: no place for that, no message.
+  enum class Says { What, HowItEnded };
   /// Whole lines. Throws EFileError: then nothing of them stands there.
-  void Write(std::string_view lines, bool waitForDisk);
+  void Write(std::string_view lines, bool waitForDisk, Says says = Says::What);
   void WaitForDisk() const;
   /// The folder's disk or share went, perhaps with what was written last, and what is written now stands nowhere.
   bool IsCutOff() const;
@@ -83,7 +85,7 @@ public:
 
 private:
   void Lock();
-  void Add(std::string lines, bool waitForDisk);
+  void Add(std::string lines, bool waitForDisk, TRecordFile::Says says);
   void BeginFile();
 
   const TRecordPlaces places_;

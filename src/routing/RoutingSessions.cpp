@@ -303,7 +303,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   Put(session);
   const bool wasDirty = session_.Campaign.IsDirty();
   // Whoever is to be freed must be so before nobody asks for the session any more.
-  if (!Follow(session) || !EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
+  const std::vector<std::string> leftOut = StringToList(answer.ReadString(id, "leftout"), ' ');
+  if (!Follow(session, leftOut) || !EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
   Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
   SaveTold(wasDirty);
 }
@@ -335,8 +336,8 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
 
 // What follows from an answer
 
-/// False when something is left for the next answer.
-bool TRoutingSessions::Follow(const TRoutingSession &session) {
+/// False when something is left for the next answer. `leftOut`: by the platform, which has heard some say no itself.
+bool TRoutingSessions::Follow(const TRoutingSession &session, const std::vector<std::string> &leftOut) {
   if (!IsRoutingId(session.Id)) return true;
   // A send that is at work looks after its session itself, and its list stays as it is.
   if (session_.Flags.GetAppFlag(AppFlag::Sending) || IsListInUse()) return false;
@@ -344,7 +345,7 @@ bool TRoutingSessions::Follow(const TRoutingSession &session) {
   if (people.AreInDoubt()) Confirm(people);
   if (session.State != RoutingState::Sending && session.State != RoutingState::Stopped) return true;
   if (people.Exist()) {
-    if (!FreeLeftOut(session.Id)) return false;
+    if (!FreeLeftOut(session.Id, leftOut)) return false;
     // Who may have got it isn't free for another send.
     if (session.State == RoutingState::Stopped && !session.IsInterrupted()) {
       TOpenSessions(session_.Folders.Blacklists).Close(session.Id, TOpenSessions::Ended::Stopped);
@@ -508,18 +509,17 @@ void TRoutingSessions::Withdrawn(const std::string &id) {
   emit Changed();
 }
 
-bool TRoutingSessions::FreeLeftOut(const std::string &id) {
+bool TRoutingSessions::FreeLeftOut(const std::string &id, const std::vector<std::string> &more) {
   bool isDone = false;
   Try([&] {
     const TOpenSessions sessions(session_.Folders.Blacklists);
     const TSessionPeople people(session_.Campaign.Folder, id);
-    const std::vector<std::string> leftOut = sessions.LeftOut(id);
+    const std::vector<std::string> told = sessions.LeftOut(id);
+    std::unordered_set<std::string> leftOut(told.begin(), told.end());
+    leftOut.insert(more.begin(), more.end());
     if (leftOut.empty()) return void(isDone = true);
-    const std::vector<std::string> counted = people.Read();
-    const std::unordered_set<std::string> stillCounted(counted.begin(), counted.end());
-    std::vector<std::string> addresses;
-    std::ranges::copy_if(leftOut, std::back_inserter(addresses),
-                         [&](const std::string &address) { return stillCounted.contains(address); });
+    std::vector<std::string> addresses = people.Read(); // the others are free already
+    std::erase_if(addresses, [&](const std::string &address) { return !leftOut.contains(address); });
     if (!addresses.empty()) {
       const bool wasDirty = session_.Campaign.IsDirty();
       if (!Free(addresses)) return;
@@ -527,9 +527,10 @@ bool TRoutingSessions::FreeLeftOut(const std::string &id) {
       CountSent(-static_cast<int>(addresses.size()));
       WriteHistory(id, LocFormat("qsListedResult", static_cast<int>(addresses.size())), addresses);
       SaveTold(wasDirty);
+      emit PeopleFreed(id, static_cast<int>(addresses.size()));
       emit Changed();
     }
-    sessions.DeleteLeftOut(id, leftOut);
+    if (!told.empty()) sessions.DeleteLeftOut(id, told);
     isDone = true;
   });
   return isDone;

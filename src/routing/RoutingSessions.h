@@ -92,8 +92,9 @@ public:
   [[nodiscard]] TJobHandle FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
   /// Nobody gets the session: its people are free again.
   void Withdrawn(const std::string &id);
-  /// Frees those whom the platform has left out of it, also while the campaign was closed. False when that has to wait.
-  bool FreeLeftOut(const std::string &id);
+  /// Frees those whom the platform has left out of it, also while the campaign was closed: whom programs have told it of, and
+  /// `more`. False when that has to wait.
+  bool FreeLeftOut(const std::string &id, const std::vector<std::string> &more = {});
 
   /// People of a lost session who shall get the message again.
   void FreeLost(const std::vector<std::string> &people);
@@ -103,6 +104,8 @@ signals:
   /// that, it won't leave: its people are free again. Else, or when a session has ended so, nobody knows whether `people` have
   /// got it: they still count as reached.
   void Lost(TDateTime planned, const std::vector<std::string> &people);
+  /// The platform has left out so many people of a session.
+  void PeopleFreed(const std::string &id, int people);
   /// Anything of Items or IsModerated.
   void Changed();
   /// Once a second while scheduled sessions are shown: their time left.
@@ -120,7 +123,7 @@ private:
   void TakeFinished(const TFinishedRoutingID &record);
   void Finish(const TRoutingSession &session, std::vector<std::string> doubtful);
   void Put(TRoutingSession session);
-  bool Follow(const TRoutingSession &session);
+  bool Follow(const TRoutingSession &session, const std::vector<std::string> &leftOut = {});
   bool IsListInUse() const;
   bool Free(const std::vector<std::string> &people);
   void SaveTold(bool wasDirty);

@@ -64,6 +64,11 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
     view_ = {};
     emit ProgressChanged();
   });
+  connect(&routing, &TRoutingSessions::PeopleFreed, this, [this](const std::string &id, int people) {
+    if (id != routingId_) return;
+    view_.Mail.Counts.Listed += people;
+    emit ProgressChanged();
+  });
   // The platform tells of a session long after it was handed over.
   connect(&routing, &TRoutingSessions::Changed, this, [this, known = size_t{0}]() mutable {
     const size_t lines = session_.Campaign.History.Nodes.size();

@@ -219,6 +219,29 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
   }
 }
 
+TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAsReached) {
+  Reach({0, 1, 2});
+  session.Campaign.History.Nodes = {{0, "Session 1-8"}};
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 3; });
+  const TSessionPeople people(Folder(), "1-8");
+  people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
+  people.Confirm();
+  TOpenSessions(session.Folders.Blacklists).AddLeftOut("1-8", {"a@x.example"}); // a program has told of this one
+  answer = "[1-8]\r\nstate=1\r\npercent=100\r\nleftout=a@x.example b@x.example\r\nfinished=true\r\n";
+  {
+    const TFlagged inUse(session.Flags, AppFlag::Saving);
+    Ask();
+    EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1"));
+  }
+  Ask();
+  Ask();
+  EXPECT_THAT(SentFlags(), ElementsAre("", "", "1"));
+  EXPECT_EQ(session.Campaign.Preferences.SendCount, 1);
+  EXPECT_EQ(session.Campaign.History.ToText(),
+            "Session 1-8\r\n" + LocFormat("qsListedResult", 2) + "\r\n\ta@x.example\r\n\tb@x.example\r\n");
+  EXPECT_FALSE(people.Exist());
+}
+
 TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {
   for (const auto &[verdict, isFree, isKnown] :
        {std::tuple(RoutingVerdict::NoAnswer, false, true), {RoutingVerdict::Refused, true, false}}) {

@@ -208,6 +208,7 @@ TEST_F(Platform, WhoUnsubscribesOrComplainsWhileASessionWaitsIsLeftOut) {
   const TIni numbers = Numbers(id);
   EXPECT_EQ(numbers.ReadString(id, "percent"), "100");
   EXPECT_EQ(numbers.ReadString(id, "npai"), "0");
+  EXPECT_EQ(numbers.ReadString(id, "leftout"), "a@x.example c@x.example") << "their program names them";
 }
 
 TEST_F(Platform, SoIsWhoUnsubscribesOnThePageOfTheSender) {

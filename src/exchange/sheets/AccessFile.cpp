@@ -92,6 +92,8 @@ void TAccessFile::Read(const std::string &table, TSheetRows &rows) {
         rows.Cell(column, ShownDate(value));
       } else if (kind == 'b') {
         if (value == "1") rows.Cell(column, TrueWord);
+      } else if (value.find('\v') != std::string_view::npos) {
+        rows.Cell(column, Replace(ShownText(value), "\v", "\n"));
       } else {
         rows.Cell(column, ShownText(value));
       }

@@ -5,7 +5,8 @@
 //   ReadAccess FILE TABLE    a line with the number of rows, one with the names of the columns, one with a letter for
 //                            each: t text, d date ("2011-03-13 14:10:00"), b 0 or 1, n number, m money; then the rows
 //
-// Everything is UTF-8, with tabs between columns. Ends with 0, or 1 when the file can't be read.
+// Everything is UTF-8, with tabs between columns; a line break within a cell is a vertical tab. Ends with 0, or 1 when the
+// file can't be read.
 #include <cinttypes>
 #include <csignal>
 #include <cstdio>
@@ -24,14 +25,14 @@ namespace {
 
 constexpr size_t LongestValue = 200'000; // a note has 65,535 characters at most
 
-/// Line breaks and tabs become one blank each.
-void Write(std::string_view value) {
+/// Tabs and other control characters become one blank each.
+void Write(std::string_view value, char lineBreak = ' ') {
   static std::string room;
   room.clear();
   for (size_t i = 0; i < value.size(); ++i) {
     const char c = value[i];
     if (c == '\r' && i + 1 < value.size() && value[i + 1] == '\n') continue;
-    room += c >= 0 && c < ' ' ? ' ' : c;
+    room += c == '\n' || c == '\r' ? lineBreak : c >= 0 && c < ' ' ? ' ' : c;
   }
   std::fwrite(room.data(), 1, room.size(), stdout);
 }
@@ -104,7 +105,7 @@ int ReadRows(MdbHandle *file, char *name) {
     for (size_t i = 0; i < columns.size(); ++i) {
       if (i) std::putchar('\t');
       if (columns[i].Kind == 'm') WriteMoney(*file, *columns[i].Column);
-      else Write(columns[i].Value.data());
+      else Write(columns[i].Value.data(), '\v');
     }
     std::putchar('\n');
   }

@@ -21,16 +21,18 @@ protected:
     ExtractArchive(std::string(std::getenv("TEST_DATA")) + "files.zip", disk.Path());
   }
   /// The captions, then the rows.
-  std::vector<std::string> Read(const std::string &name, const std::string &table = "") const {
+  std::vector<std::string> Read(const std::string &name, const std::string &table = "") {
     const auto file = OpenSheetFile(disk / name);
     TSheetRows rows;
     file->Read(table.empty() ? file->Tables().at(0) : table, rows);
     const TImportedList imported = rows.TakeList(name);
+    lineBreaks = imported.LineBreaks;
     std::vector<std::string> lines{imported.List.Fields().Header('|')};
     for (const TRow row : imported.List.Rows()) lines.emplace_back(row.TabLine());
     return lines;
   }
   TTemporaryFolder disk;
+  int lineBreaks = 0;
 };
 
 TEST_F(SheetFiles, AnAccessTableComesInWhole) {
@@ -41,6 +43,7 @@ TEST_F(SheetFiles, AnAccessTableComesInWhole) {
   EXPECT_EQ(people[4], "kunde4@x.example\tZoë 😀\tD'Arcy; Smith\t00004\t\t13/03/2011\t1234,50");
   EXPECT_THAT(people[6], HasSubstr("João\tde \"Sá\"\t"));
   EXPECT_THAT(people[9], HasSubstr("\terste Zeile zweite mit Tab\t"));
+  EXPECT_EQ(lineBreaks, 3) << "people are told of them";
   EXPECT_THAT(Read("contacts.accdb", "Presse"),
               ElementsAre("Courriel|Actif", "redaction@presse.example\tTRUE", "info@journal.example\t"));
 }

@@ -15,6 +15,7 @@
 #include "routing/SessionPeople.h"
 #include "sending/SendSession.h"
 #include "shared/Archive.h"
+#include "shared/Database.h"
 #include "shared/OptionsFile.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
@@ -217,6 +218,28 @@ TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToA
     return campaign().History.ToText().find(told) != std::string::npos;
   })) << campaign().History.ToText();
   EXPECT_EQ(tries, 1);
+}
+
+TEST_F(PlatformSend, WhoSaysNoToTheServiceAloneIsNamedWhenItHasLeftThemOut) {
+  MakeList(3);
+  UseRouting(true);
+  server.OnMessage = [&](const TMailServer::TMail &mail) {
+    if (mail.Recipients.front() == Address(0))
+      TDatabase(service.Data() + "Service.db")
+          .Prepare("INSERT INTO complaints(session,address,day,type) VALUES('1-1',?,?,'1')")
+          .Run(Address(1), FormatDateTime("yyyymmdd", TDateTime::Now()));
+    return "";
+  };
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  WaitForEnd();
+  EXPECT_TRUE(WaitUntil([&] {
+    workspace->RoutingSessions.Refresh();
+    return SentFlags() == std::vector<std::string>{"1", "", "1"};
+  }));
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr(LocFormat("qsListedResult", 1) + "\r\n\t\t\t\t" + Address(1)));
+  EXPECT_EQ(workspace->Sending.View().Mail.Counts.Listed, 1) << "the page shows it";
+  EXPECT_EQ(campaign().Preferences.SendCount, 2);
 }
 
 TEST_F(PlatformSend, AKilledPlatformReachesEverybodyOnce) {

@@ -8,6 +8,7 @@
 #include "deliverability/lists/ListFiles.h"
 #include "exchange/PersonalMessage.h"
 #include "message/HtmlReferences.h"
+#include "reports/ResultsDownload.h"
 #include "reports/statistics/windows/FormPrintMoreStats.h"
 #include "reports/statistics/windows/ReportingForm.h"
 #include "reports/statistics/windows/StatisticsPrint.h"
@@ -271,7 +272,8 @@ void TStatisticsView::Entered() {
     reporting_->GiveUp();
     made_.clear();
     built_.clear();
-    Tell(Loc("qsReportNoResults"), false);
+    const std::string why = workspace_.Campaign.Content.TrackingActive ? "" : WhyNoResults(workspace_);
+    Tell(why.empty() ? Loc("qsReportNoResults") : why, false);
   } else if (ParamsChanged()) {
     return Build();
   }
