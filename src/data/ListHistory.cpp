@@ -43,7 +43,9 @@ TListHistory::TStep::TStep(TListHistory &history, TCell cell, TBeside beside, Ro
 TListHistory::TStep::~TStep() {
   if (--history_.depth_) return;
   std::optional<TState> begun = std::exchange(history_.begun_, std::nullopt);
-  if (history_.list_.Version() == history_.before_) return;
+  const bool hasOtherColumns =
+      begun && ColumnsOf(begun->List) != ColumnsOf(history_.list_); // a name isn't in the version
+  if (history_.list_.Version() == history_.before_ && !hasOtherColumns) return;
   if (begun) {
     history_.undo_.push_back(std::move(*begun));
     history_.redo_.clear();

@@ -10,6 +10,8 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <memory>
+#include <utility>
 
 namespace {
 
@@ -182,6 +184,20 @@ std::optional<TColumnNaming> TRecipientColumns::AskNaming(int field) {
 
 void TRecipientColumns::Rename(int field, const TColumnNaming &naming) {
   emit campaign_.FlushEdits();
+  ChangeNames(field, naming);
+  campaign_.SetDirty(true);
+  emit recipients_.DestFileChanged();
+}
+
+void TRecipientColumns::ChangeNames(int field, const TColumnNaming &naming) {
+  // From the names that the message has now to the others, with each undo and redo.
+  const auto others = std::make_shared<TEquivNames>();
+  const TListHistory::TStep step(recipients_.History, [&campaign = campaign_, others] {
+    return [&campaign, others] {
+      ReplaceEverywhereNewNames(campaign, *others);
+      for (auto &[initial, modified] : *others) std::swap(initial, modified);
+    };
+  });
   TDataList &list = List();
   TEquivNames names(static_cast<size_t>(list.GetfieldCount()));
   for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Initial = list.getFieldCaption(i);
@@ -203,9 +219,8 @@ void TRecipientColumns::Rename(int field, const TColumnNaming &naming) {
 
   for (int i = 0; i < list.GetfieldCount(); ++i) names[static_cast<size_t>(i)].Modified = list.getFieldCaption(i);
   ReplaceEverywhereNewNames(campaign_, names);
+  for (const auto &[initial, modified] : names) others->push_back({modified, initial});
   if (changesAddresses) recipients_.AddressesChanged();
-  campaign_.SetDirty(true);
-  emit recipients_.DestFileChanged();
 }
 
 // Greetings
@@ -237,6 +252,7 @@ int TRecipientColumns::ChooseFirstNameColumn() {
       recipients_.Dialogs->ShowSelectColmunDest(captions, Loc("qsSelectColumnDestMsg"), Loc("qsSelectColumnDestTitle"));
   if (!chosen) return -1;
   const int field = columns.at(static_cast<size_t>(*chosen));
+  const TListHistory::TStep step(recipients_.History);
   List().Fields()[field].Content = ContentKind::FirstName;
   return field;
 }
@@ -245,6 +261,7 @@ int TRecipientColumns::GetIdxColumnGreeting(bool &created) {
   created = false;
   if (const int field = List().GetFieldByContent(ContentKind::Greeting); field >= 0) {
     if (!IsColumnOfJobTitles(List(), field)) return field;
+    const TListHistory::TStep step(recipients_.History);
     List().Fields()[field].Content = ContentKind::None;
     ClearEnum(List().Fields()[field]);
   }

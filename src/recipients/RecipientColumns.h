@@ -40,6 +40,7 @@ private:
   void Delete(const std::vector<int> &fields);
   std::optional<TColumnNaming> AskNaming(int field);
   void Rename(int field, const TColumnNaming &naming);
+  void ChangeNames(int field, const TColumnNaming &naming);
   bool MayFillGreetings();
   int ChooseFirstNameColumn();
 

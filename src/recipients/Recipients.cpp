@@ -175,6 +175,7 @@ void TRecipients::Delete(const std::vector<TRow> &rows) {
 // Rows
 
 TRow TRecipients::Return(TRow (TListHistory::*way)()) {
+  emit campaign_.FlushEdits(); // fields of the message may get other names
   TDataList &list = List();
   campaign_.Reached.Remember(list);
   const auto isOther = [this, captions = campaign_.Captions(), since = campaign_.Preferences.PeopleSince] {

@@ -33,6 +33,29 @@ TEST_F(RecipientColumns, ANewNameIsCarriedThroughTheCampaign) {
   EXPECT_THAT(Values("Town"), ElementsAre("Lyon"));
 }
 
+TEST_F(RecipientColumns, ANewNameCanBeTakenBackWithWhatWasDoneBefore) {
+  Open("Email\tPro\tSaldo\r\na@x.example\tb@x.example\t1\r\nc@x.example\td@x.example\t2\r\n");
+  campaign.Content.SetText("{Email} {Saldo} {Pro}");
+  recipients.Delete({List().Get(0)});
+  EXPECT_TRUE(Name("Saldo", {{"Guthaben", ContentKind::None}}));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(Name("Pro", {{"", ContentKind::Email}})); // two columns get other names
+  const std::string texts[] = {"{Email} {Saldo} {Pro}", "{Email} {Guthaben} {Pro}", "{Field_0} {Guthaben} {Email}"};
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_EQ(campaign.Content.GetText(), texts[2]);
+    EXPECT_THAT(Values("Email"), ElementsAre("d@x.example"));
+    recipients.Undo();
+    EXPECT_EQ(campaign.Content.GetText(), texts[1]);
+    EXPECT_THAT(Values("Email"), ElementsAre("c@x.example"));
+    recipients.Undo();
+    EXPECT_EQ(campaign.Content.GetText(), texts[0]);
+    EXPECT_THAT(Values("Saldo"), ElementsAre("2"));
+    recipients.Undo();
+    EXPECT_THAT(Values("Saldo"), ElementsAre("1", "2"));
+    for (int step = 0; step < 3; ++step) recipients.Redo();
+  }
+}
+
 TEST_F(RecipientColumns, ReservedAndTakenNamesAreRefused) {
   Open("Email\tVille\tNom\r\n");
   const struct {
