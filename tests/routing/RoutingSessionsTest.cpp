@@ -226,7 +226,7 @@ TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAs
   const TSessionPeople people(Folder(), "1-8");
   people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
   people.Confirm();
-  TOpenSessions(session.Folders.Blacklists).AddLeftOut("1-8", {"a@x.example"}); // a program has told of this one
+  TOpenSessions(session.Folders.Blacklists).AddLeftOut("1-8", {"a@x.example"});     // a program has told of this one
   answer = "[1-8]\r\nstate=1\r\npercent=90\r\nleftout=a@x.example b@x.example\r\n"; // others are put off for hours
   {
     const TFlagged inUse(session.Flags, AppFlag::Saving);
