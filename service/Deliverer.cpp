@@ -222,12 +222,11 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     throw;
   }
   count();
-  if (pass.record.Count(Delivery::Waiting) > 0) return Outcome::Later;
-  TellMissed(pass, recipients.Pieces().front());
-  return Outcome::Done;
+  TellMissed(pass, recipients.Pieces().front()); // others may be put off for a day
+  return pass.record.Count(Delivery::Waiting) > 0 ? Outcome::Later : Outcome::Done;
 }
 
-/// Before the files go.
+/// Before the files go; what is known already changes nothing.
 void TDeliverer::TellMissed(const TPass &pass, std::string_view lines) {
   if (pass.record.Count(Delivery::InDoubt) + pass.record.Count(Delivery::LeftOut) == 0) return;
   TMissedPeople people;

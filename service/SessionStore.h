@@ -36,7 +36,7 @@ struct TSessionRow {
   bool IsHeld = false;      // since a restore its program hasn't told who said no, see Life.h
 };
 
-/// Whom a session that is over hasn't surely reached, but for bounces.
+/// Whom a session hasn't surely reached so far, but for bounces.
 struct TMissedPeople {
   std::vector<std::string> Doubtful; // nobody knows whether they got the message
   std::vector<std::string> LeftOut;  // they had said no, or the company had taken them out

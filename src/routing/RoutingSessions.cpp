@@ -75,6 +75,7 @@ void TRoutingSessions::LoadCampaign() {
   resolving_.Drop();
   pending_ = 0;
   items_.clear();
+  leftOut_.clear();
   records_.EmptyFinishedRoutingIds();
   lastError_.clear();
   if (session_.Campaign.IsOpen())
@@ -303,8 +304,11 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   Put(session);
   const bool wasDirty = session_.Campaign.IsDirty();
   // Whoever is to be freed must be so before nobody asks for the session any more.
-  const std::vector<std::string> leftOut = StringToList(answer.ReadString(id, "leftout"), ' ');
-  if (!Follow(session, leftOut) || !EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
+  const std::string leftOut = answer.ReadString(id, "leftout");
+  std::string &known = leftOut_[id]; // it is told again each minute
+  if (!Follow(session, leftOut == known ? std::vector<std::string>() : StringToList(leftOut, ' '))) return;
+  if (session.State == RoutingState::Sending) known = leftOut;
+  if (!EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
   Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
   SaveTold(wasDirty);
 }

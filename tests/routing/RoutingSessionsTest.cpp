@@ -226,8 +226,8 @@ TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAs
   const TSessionPeople people(Folder(), "1-8");
   people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
   people.Confirm();
-  TOpenSessions(session.Folders.Blacklists).AddLeftOut("1-8", {"a@x.example"}); // a program has told of this one
-  answer = "[1-8]\r\nstate=1\r\npercent=100\r\nleftout=a@x.example b@x.example\r\nfinished=true\r\n";
+  TOpenSessions(session.Folders.Blacklists).AddLeftOut("1-8", {"a@x.example"});     // a program has told of this one
+  answer = "[1-8]\r\nstate=1\r\npercent=90\r\nleftout=a@x.example b@x.example\r\n"; // others are put off for hours
   {
     const TFlagged inUse(session.Flags, AppFlag::Saving);
     Ask();
@@ -239,6 +239,10 @@ TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAs
   EXPECT_EQ(session.Campaign.Preferences.SendCount, 1);
   EXPECT_EQ(session.Campaign.History.ToText(),
             "Session 1-8\r\n" + LocFormat("qsListedResult", 2) + "\r\n\ta@x.example\r\n\tb@x.example\r\n");
+  EXPECT_TRUE(people.Exist());
+  answer += "finished=true\r\n";
+  Ask();
+  EXPECT_THAT(SentFlags(), ElementsAre("", "", "1"));
   EXPECT_FALSE(people.Exist());
 }
 
