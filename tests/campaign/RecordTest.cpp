@@ -7,7 +7,9 @@
 #include "support/Colleague.h"
 #include "support/TemporaryFolder.h"
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -119,6 +121,33 @@ TEST_F(Record, WhoWasAnnouncedToAKilledProgramIsSettledByTheComputerThatKnows) {
   known.Read();
   for (const char person : {'b', 'c'})
     EXPECT_EQ(known.StateOf(Key(person)), TRecord::State::Freed) << "a list saved meanwhile says that he was reached";
+}
+
+TEST_F(Record, ASendThatAFullDiskStopsIsNoKilledProgram) {
+  if (mount("tmpfs", campaigns.c_str(), "tmpfs", 0, "size=256k") != 0) GTEST_SKIP() << "may not mount";
+  const struct TMounted {
+    const std::string &place;
+    ~TMounted() { umount2(place.c_str(), MNT_DETACH); }
+  } mounted{campaigns};
+  const TRecordPlaces alone{places.Shared, ""};
+  int sent = 0;
+  {
+    TSendRecord send(alone, "letter");
+    send.Write(Keys("a"), MessageFate::Arrived);
+    std::ofstream(campaigns + "film") << std::string(1 << 20, 'x');
+    try {
+      for (;; ++sent) {
+        send.Write(Keys("b"));
+        EXPECT_TRUE(send.Conclude(MessageFate::Arrived)) << "whoever is written to has a place";
+      }
+    } catch (const EFileError &) {
+    }
+  }
+  EXPECT_GT(sent, 0);
+  DeleteFile(campaigns + "film");
+  TRecord record(alone);
+  record.Read();
+  EXPECT_THAT(record.Settle(), IsEmpty()) << "it would count twice";
 }
 
 TEST_F(Record, AMachineThatWentDownLeavesThoseInDoubtWhomItAnnounced) {

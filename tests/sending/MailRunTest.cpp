@@ -404,9 +404,6 @@ TEST_F(MailRun, AfterAFullDiskTheNextSendReachesExactlyTheOthers) {
     EXPECT_GT(reached.size(), 0U);
     EXPECT_LT(reached.size(), 900U);
     EXPECT_EQ(Journal(), std::multiset<std::string>(reached.begin(), reached.end()));
-    TRecord record(RecordPlacesOf(folder / "Campaign/", "1"));
-    record.Read();
-    EXPECT_THAT(record.Settle(), IsEmpty()) << "as if the program had died";
     EXPECT_EQ(send(), "OK");
     const std::vector<std::string> all = mails.Reached();
     EXPECT_EQ(all.size(), 900U);
