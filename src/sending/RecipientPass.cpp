@@ -110,14 +110,21 @@ private:
     TRowFaults &faults = result_.Faults;
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
-    if (lists && !isSent && lists->IsInBlackList(address)) return ++faults.Filtered;
-    if (request_.DeleteDuplicates && IsDuplicate(row, address)) return ++faults.Duplicates;
+    if (lists && !isSent && lists->IsInBlackList(address)) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
+    if (request_.DeleteDuplicates && IsDuplicate(row, address))
+      return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {
       if (lists->IsInAbusesList(address)) Mark(row, SentState::Abuse, faults.Abuses);
       else if (lists->IsInBounceList(address)) Mark(row, SentState::Bounced, faults.Bounces);
     }
     return false;
+  }
+
+  static bool Delete(const TRow &row, int &count, std::vector<std::string> &people) {
+    ++count;
+    people.push_back(ValuesOf(row));
+    return true;
   }
 
   /// An earlier check found him among the bounces or complaints, and somebody has taken him off since.

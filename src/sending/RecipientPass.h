@@ -29,6 +29,11 @@ struct TRecipientPassRequest {
   int LongestValue = 256; // characters of a value in the message; no limit for -1
 };
 
+/// With all their values: two people may share an address, and each has notes of his own.
+struct TDeletedPeople {
+  std::vector<std::string> Blocked, Duplicates;
+};
+
 struct TRecipientPassResult {
   TRowFaults Faults;
   struct TAddress {
@@ -42,6 +47,7 @@ struct TRecipientPassResult {
   };
   std::vector<TState> States; // who bounced or complained counts as sent to; who doesn't stand there any more doesn't
   std::vector<TRowId> ToDelete;
+  TDeletedPeople Deleted; // who they are, without the blank rows
 
   std::vector<TRowId> HeaderFaults, TooManySeparators, TooLongData;
   bool HasTooLongHeader = false, HasBadAddress = false;

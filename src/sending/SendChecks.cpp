@@ -11,6 +11,7 @@
 #include "sending/SendSettings.h"
 #include "sending/SentFlags.h"
 #include "sending/ServiceRules.h"
+#include "sending/SessionHistory.h"
 #include "sending/Unaddressed.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/AskUnlessNoMore.h"
@@ -163,7 +164,7 @@ void TSendChecks::OfferToPutBack() {
                                          .acts = {"qsSendPutBackNo"},
                                          .leave = "qsSendPutBackYes",
                                          .enterLeaves = true});
-  if (act) return;
+  if (act) return WriteDeleted(campaign.History, std::exchange(deleted_, {}));
   recipients_.History.Follow([&] {
     campaign.Recipients = *beforeCleaning_;
     campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
@@ -347,12 +348,13 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
 
 bool TSendChecks::CheckRows() {
   TCampaign &campaign = session_.Campaign;
-  const TRecipientPassResult result = LookAtRows(true);
+  TRecipientPassResult result = LookAtRows(true);
   faults_ = result.Faults;
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
   const bool cleans = !IsTest() && result.HeaderFaults.empty();
   if (cleans && faults_.Filtered + faults_.Duplicates > 0) beforeCleaning_ = campaign.Recipients;
+  deleted_ = cleans ? std::move(result.Deleted) : TDeletedPeople();
   recipients_.History.Follow([&] { ApplyRecipientPass(campaign, result, cleans); });
   return JudgeRows(result);
 }
@@ -364,6 +366,7 @@ std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
   order_.Message.Columns = campaign.MessageColumns();
   const TRecipientPassResult result = LookAtRows(false);
   ApplyRecipientPass(campaign, result, true);
+  WriteDeleted(campaign.History, result.Deleted);
 
   order_.People = campaign.Recipients;
   const int email = order_.People.GetFieldByContent(ContentKind::Email);
@@ -455,6 +458,7 @@ bool TSendChecks::MayPublishWebCopy() {
 bool TSendChecks::SaveCampaign() {
   // The example gets a name of its own before the service knows it. Its message is the same in another place.
   const bool isExample = session_.Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
+  WriteDeleted(session_.Campaign.History, std::exchange(deleted_, {})); // saving loses them for good
   if (!rooms_.SaveCampaign()) return false;
   // Another program had saved it, and the person keeps both: everybody would get the copy once more.
   if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)

@@ -79,6 +79,7 @@ private:
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
+  TDeletedPeople deleted_;                  // until the history names them
   bool isTextVersionCorrect_ = true;
   TJobHandle request_;
 };

@@ -127,6 +127,7 @@ bool TSendSession::MayStart(bool test) {
 
 void TSendSession::Checked(std::optional<TSendOrder> order) {
   view_.Faults = checks_.Faults();
+  emit HistoryChanged(); // it names whom they have deleted
   if (!order) return GiveUp();
   order_ = std::move(*order);
   order_.Start = order_.Numbers.ScheduledSendDate ? order_.Numbers.ScheduledSendDate : TDateTime::Now();

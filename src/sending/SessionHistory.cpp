@@ -1,6 +1,7 @@
 #include "sending/SessionHistory.h"
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
+#include "sending/RecipientPass.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include <algorithm>
@@ -8,7 +9,7 @@
 namespace {
 
 enum Depth { Root = 0, Day = 1, Session = 2, Line = 3, Detail = 4 };
-constexpr size_t MostDetails = 500;
+constexpr size_t MostDetails = 10'000;
 
 /// The place behind the node and all that lies below it.
 size_t EndOf(const std::vector<THistoryNode> &nodes, size_t node) {
@@ -49,6 +50,16 @@ void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std:
   for (size_t i = 0; i < std::min(details.size(), MostDetails); ++i) added.push_back({Detail, details[i]});
   if (details.size() > MostDetails) added.push_back({Detail, "..."});
   nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), added.begin(), added.end());
+}
+
+void WriteDeleted(TSendHistory &history, const TDeletedPeople &people) {
+  if (people.Blocked.empty() && people.Duplicates.empty()) return;
+  const TDateTime now = TDateTime::Now();
+  TSessionHistory session(history, false);
+  session.Begin(LocFormat("qsDeletedBySend", TimeText(now)), now);
+  for (const auto &[key, deleted] :
+       {std::pair("qsDeletedBlocked", &people.Blocked), std::pair("qsDeletedDuplicates", &people.Duplicates)})
+    if (!deleted->empty()) session.HistoryWrite(LocFormat(key, static_cast<int>(deleted->size())), *deleted, now);
 }
 
 bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful) {

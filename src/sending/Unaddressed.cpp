@@ -45,6 +45,15 @@ bool IsBlank(const TRow &row) {
   return true;
 }
 
+std::string ValuesOf(const TRow &row) {
+  std::string text;
+  for (int column = 0; column < row.Table().GetfieldCount(); ++column)
+    if (const std::string_view value = TrimView(row.GetField(column));
+        !value.empty() && !IsKept(row.Table().GetFieldContent(column)))
+      text.append(text.empty() ? "" : ", ").append(value);
+  return text;
+}
+
 TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
   const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   const std::vector<TRow> people = RowsWhere(list.Rows(), [&](const TRow &row) {

@@ -9,6 +9,8 @@ class TTestAddresses;
 
 /// Nothing that a person has written there.
 bool IsBlank(const TRow &row);
+/// All that a person has written there, such as "ann@site.example, Ann, Lee".
+std::string ValuesOf(const TRow &row);
 
 struct TUnaddressed {
   TUnaddressed() = default;

@@ -269,6 +269,38 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
   EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
 }
 
+TEST_F(SendSession, WhoIsDeletedByASendIsNamedWithAllHisValues) {
+  WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\nno@x.example\r\n");
+  const std::string people = "Email\tName\tNotes\r\nfamily@x.example\tAnna Grey\tC-1, likes tea\r\n"
+                             "family@x.example\tBert Grey\tC-2\r\nno@x.example\tCarl\tC-3\r\n";
+  const std::string named = "\t\t\t1 blocked recipient\r\n\t\t\t\tno@x.example, Carl, C-3\r\n"
+                            "\t\t\t1 duplicate\r\n\t\t\t\tfamily@x.example, ";
+  workspace->Recipients.ImportText(people);
+  struct : TSendDialogs {
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override { return false; }
+  } checklist;
+  workspace->Sending.Dialogs = &checklist;
+  workspace->Program.CheckList = 1;
+  ask.Answer(Modal::Cancel); // they are put back
+  EXPECT_NE(Send(), "OK");
+  EXPECT_EQ(list().GetCount(), 3);
+  EXPECT_THAT(campaign().History.ToText(), Not(HasSubstr("Carl")));
+  ask.Answer(Modal::Yes); // they stay deleted
+  EXPECT_NE(Send(), "OK");
+  EXPECT_EQ(list().GetCount(), 1);
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr(named));
+  campaign().History = {};
+  workspace->Recipients.ImportText(people);
+
+  workspace->Program.CheckList = 0;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("family@x.example"));
+  EXPECT_EQ(list().GetCount(), 1);
+  const std::string stays(list().Get(0).GetField(1));
+  const std::string other = stays == "Bert Grey" ? "Anna Grey, C-1, likes tea\r\n" : "Bert Grey, C-2\r\n";
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::History), HasSubstr(named + other));
+}
+
 TEST_F(SendSession, WhoHasNoValidAddressStaysInTheListAndGetsTheMessageOnceItIsCorrected) {
   workspace->Recipients.ImportText("Email\tFirst name\tName\r\na0@x.example\tAnn\tLee\r\n"
                                    "birgit.x.example\tBirgit\tBehr\r\n\tCarl\tCole\r\na3@x.example\tDora\tDean\r\n");
