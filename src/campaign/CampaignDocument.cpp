@@ -202,7 +202,7 @@ bool TCampaignDocument::Load(const std::string &folder) {
     message.HeaderUse = fields.Use;
   });
   TakeKeptTexts(References, folder);
-  LoadRuleFromFile(References, folder + CampaignFile::Rules, RuleCaptions());
+  LoadRuleFromFile(References, folder + CampaignFile::Rules);
   LoadHistory();
   return changed;
 }

@@ -78,7 +78,7 @@ void TConditionalContents::Take(TReferences read) {
     for (const TReference &text : kept.Items) // those that were deleted here stay in its folder until the next save
       if (text.Own && campaign.References.GetReferenceWithName(text.Name) && hasChanged(text.Name)) put(text);
   }
-  ReadRules(taken, RulesFileContent(campaign.References), campaign.RuleCaptions());
+  ReadRules(taken, RulesFileContent(campaign.References));
   for (TReference &reference : taken.Items)
     for (TContenu &content : reference.Contents)
       if (!content.Rules.empty()) content.Text = taken.WithNewNames(content.Text);
@@ -250,7 +250,7 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
     if (TReference *text = changed.GetReferenceWithName(name); text && (decision->OnlyHere || IsDisputed(name)))
       text->Own = true;
   const bool isOfCampaign = OwnTexts(changed) != OwnTexts(References());
-  TakeForeignRules(changed, session_.Campaign.RuleCaptions());
+  TakeForeignRules(changed);
   TReferences stored = ForEverybody(changed);
   if (stored.Items != stored_.Items || !FileExists(file)) {
     GiveWords(*decision, names, stored);
@@ -544,8 +544,7 @@ bool TConditionalContents::OpenRules(const std::string &reference, const std::st
   const auto file =
       session_.Ask.AskFile({.kinds = "rul", .start = session_.Campaign.Folder, .caption = Loc("qsSUBOpenRuleFile")});
   if (!file) return false;
-  const std::vector<std::string> captions = GetListOfRecipientField();
-  ChangeRules(reference, content, [&](TContenu &changed) { LoadContentRuleFromFile(changed, *file, captions); });
+  ChangeRules(reference, content, [&](TContenu &changed) { LoadContentRuleFromFile(changed, *file); });
   return true;
 }
 

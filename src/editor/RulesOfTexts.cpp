@@ -39,9 +39,6 @@ bool TakeWords(TReferences &ours, const std::vector<const TReference *> &theirs,
 
 bool TakeRulesWith(const std::vector<std::string_view> &texts, const TReferences &theirs, const std::string &campaign,
                    TSession &session, PresentMessage present) {
-  TReferences known = theirs; // as they are in this campaign, whose list may lack a column
-  if (const auto captions = session.Campaign.RuleCaptions(); !captions.empty())
-    known.ModifiyRuleWithCampaignColumn(captions);
   TReferences ours = session.Campaign.References;
   std::vector<std::string> used;
   if (present == PresentMessage::Stays)
@@ -53,13 +50,12 @@ bool TakeRulesWith(const std::vector<std::string_view> &texts, const TReferences
   for (const TReference *reference : brought)
     for (const TContenu &content : reference->Contents) {
       const TContenu *own = ours.GetContentWithName(reference->Name, content.Name);
-      const TContenu *other = known.GetContentWithName(reference->Name, content.Name);
-      if (!own || own->Rules == other->Rules) continue;
+      if (!own || own->Rules == content.Rules) continue;
       if (!own->Rules.empty())
         differences +=
             LocFormat("qsRulesDiffer", reference->Name + ", " + content.Name, SentenceOf(content), SentenceOf(*own)) +
             "\n";
-      taken.push_back({reference->Name, content.Name, other->Rules});
+      taken.push_back({reference->Name, content.Name, content.Rules});
     }
   if (taken.empty() && !hasOtherWords) return true;
   if (!differences.empty()) {

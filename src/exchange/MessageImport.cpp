@@ -144,7 +144,7 @@ void TMessageImport::SetText(const std::string &text) {
 bool TMessageImport::TakeRules(const TCampaignDocument &other) {
   TReferences theirs = session_.Campaign.References;
   TakeKeptTexts(theirs, other.Folder);
-  LoadRuleFromFile(theirs, other.Folder + CampaignFile::Rules, {});
+  LoadRuleFromFile(theirs, other.Folder + CampaignFile::Rules);
   return TakeRulesWith({other.Content.GetSource(), other.Content.GetText()}, theirs, LastFolder(other.Folder), session_,
                        PresentMessage::Goes);
 }

@@ -201,7 +201,12 @@ std::vector<std::string> FieldsWithoutValue(const TMessageSnapshot &campaign) {
 }
 
 std::vector<std::string> ReferencesWithoutReaders(const TMessageSnapshot &campaign) {
-  const auto isGone = [&](const TRegle &rule) { return ColumnNamed(campaign, rule.Field) < 0; };
+  // As TCompiledReferences finds them, by nothing but their captions.
+  const auto isGone = [&](const TRegle &rule) {
+    return rule.Field.empty() || std::ranges::none_of(campaign.Columns, [&](const TMessageColumn &column) {
+             return EqualNoCase(column.Caption, rule.Field);
+           });
+  };
   const auto isFaulty = [&](const TContenu &content) {
     return content.Rules.empty() || std::any_of(content.Rules.begin(), content.Rules.end(), isGone);
   };

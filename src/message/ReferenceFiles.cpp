@@ -122,14 +122,11 @@ std::optional<uint8_t> ReadCode(const std::string &text) {
 }
 
 /// Adds the rule that the last four fields of a line hold.
-void AddRule(TContenu *content, const std::vector<std::string> &fields, const TCaptions &captions) {
+void AddRule(TContenu *content, const std::vector<std::string> &fields) {
   const auto *rule = fields.data() + fields.size() - 4;
   const auto join = ReadCode(rule[0]), kind = ReadCode(rule[2]);
   if (!content || !join || !kind) return;
-  const bool known = captions.empty() || std::any_of(captions.begin(), captions.end(), [&](const auto &caption) {
-                       return EqualNoCase(caption, rule[1]);
-                     });
-  content->Rules.push_back({*join != 0, known ? rule[1] : "", static_cast<SeekKind>(*kind), rule[3]});
+  content->Rules.push_back({*join != 0, rule[1], static_cast<SeekKind>(*kind), rule[3]});
 }
 
 /// The fields of a line. A column of an imported list may have any name: what would break the line is left out.
@@ -195,32 +192,32 @@ void AddDemoReferences(TReferences &references, const std::string &folder) {
   }
 }
 
-ReadState LoadRuleFromFile(TReferences &references, const std::string &path, const TCaptions &captions) {
+ReadState LoadRuleFromFile(TReferences &references, const std::string &path) {
   const auto bytes = ReadFileIfExists(path);
-  const ReadState state = ReadRules(references, bytes.value_or(""), captions);
+  const ReadState state = ReadRules(references, bytes.value_or(""));
   return bytes ? state : ReadState::Missing;
 }
 
-ReadState ReadRules(TReferences &references, std::string_view bytes, const TCaptions &captions) {
+ReadState ReadRules(TReferences &references, std::string_view bytes) {
   references.ClearAllRules();
   std::vector<std::string> lines;
   const ReadState state = VersionedLinesOf(bytes, lines);
   for (const auto &line : lines)
     if (const auto fields = StringToList(line, FieldEnd); fields.size() == 6) {
-      if (auto *content = references.GetContentWithName(fields[0], fields[1])) AddRule(content, fields, captions);
+      if (auto *content = references.GetContentWithName(fields[0], fields[1])) AddRule(content, fields);
       else references.ForeignRules.push_back(line);
     }
   return state;
 }
 
-void TakeForeignRules(TReferences &references, const TCaptions &captions) {
+void TakeForeignRules(TReferences &references) {
   std::vector<TContenu *> taking; // several rules may be for one content
   std::erase_if(references.ForeignRules, [&](const std::string &line) {
     const auto fields = StringToList(line, FieldEnd);
     TContenu *content = references.GetContentWithName(fields[0], fields[1]);
     if (!content) return false;
     if (content->Rules.empty()) taking.push_back(content);
-    if (std::find(taking.begin(), taking.end(), content) != taking.end()) AddRule(content, fields, captions);
+    if (std::find(taking.begin(), taking.end(), content) != taking.end()) AddRule(content, fields);
     return true;
   });
 }
@@ -244,24 +241,23 @@ void SaveRuleIntoFile(const TReferences &references, const std::string &path) {
   WriteFile(path, RulesFileContent(references));
 }
 
-void LoadContentRuleFromFile(TContenu &content, const std::string &path, const TCaptions &captions) {
+void LoadContentRuleFromFile(TContenu &content, const std::string &path) {
   for (const auto &line : LinesOf(ReadFileIfExists(path).value_or("")))
-    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 4) AddRule(&content, fields, captions);
+    if (const auto fields = StringToList(line, FieldEnd); fields.size() == 4) AddRule(&content, fields);
 }
 
 void SaveContentRuleInFile(const TContenu &content, const std::string &path) {
   WriteFile(path, EncodeRules(RuleLines(content, "")));
 }
 
-ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset,
-                                    const TCaptions &captions) {
+ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset) {
   if (reset)
     for (auto &content : reference.Contents) content.Rules.clear();
   std::vector<std::string> lines;
   const ReadState state = ReadVersionedLines(path, lines);
   for (const auto &line : lines)
     if (const auto fields = StringToList(line, FieldEnd); fields.size() == 5)
-      AddRule(reference.GetContentWithName(fields[0]), fields, captions);
+      AddRule(reference.GetContentWithName(fields[0]), fields);
   return state;
 }
 

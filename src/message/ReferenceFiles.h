@@ -36,25 +36,22 @@ bool IsReferencesFileOfOtherVersion(const std::string &path);
 /// Adds what "References.dat" of the folder has more: new references, and new contents to those that are there.
 void AddDemoReferences(TReferences &references, const std::string &folder);
 
-// Rules of a column that isn't among the captions are kept without it; without any caption all columns count as known.
-// Lines that make no sense are skipped.
-using TCaptions = std::vector<std::string>;
+// Lines that make no sense are skipped. Rules whose column was gone at a save of earlier versions have lost its name.
 
 /// "Rules.dat", "LastRules.dat": replaces the rules of all contents, with a missing file by none.
-ReadState LoadRuleFromFile(TReferences &references, const std::string &path, const TCaptions &captions);
+ReadState LoadRuleFromFile(TReferences &references, const std::string &path);
 void SaveRuleIntoFile(const TReferences &references, const std::string &path);
 /// The same from the bytes of such a file.
-ReadState ReadRules(TReferences &references, std::string_view bytes, const TCaptions &captions);
+ReadState ReadRules(TReferences &references, std::string_view bytes);
 /// Gives the foreign rules to contents that exist by now, unless those have got rules of their own.
-void TakeForeignRules(TReferences &references, const TCaptions &captions);
+void TakeForeignRules(TReferences &references);
 /// What SaveRuleIntoFile writes, for those who replace several files as one.
 std::string RulesFileContent(const TReferences &references);
 bool IsRulesFileOfOtherVersion(const std::string &path);
 
 /// ".rul": adds to the rules of the content.
-void LoadContentRuleFromFile(TContenu &content, const std::string &path, const TCaptions &captions);
+void LoadContentRuleFromFile(TContenu &content, const std::string &path);
 void SaveContentRuleInFile(const TContenu &content, const std::string &path);
 /// ".ref": adds to the rules of the contents that bear the same names, with `reset` in place of them.
-ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset,
-                                    const TCaptions &captions);
+ReadState LoadReferenceRuleFromFile(TReference &reference, const std::string &path, bool reset);
 void SaveReferenceRuleInFile(const TReference &reference, const std::string &path);

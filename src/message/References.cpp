@@ -38,9 +38,14 @@ bool TContenu::SetRule(size_t index, TRegle rule) {
   return true;
 }
 
-int TContenu::GetCountInvalidRuleOfContent() const {
+bool IsColumnGone(const TRegle &rule, const std::vector<std::string> &captions) {
+  const auto isIt = [&](const std::string &caption) { return EqualNoCase(caption, rule.Field); };
+  return rule.Field.empty() || (!captions.empty() && std::ranges::none_of(captions, isIt));
+}
+
+int TContenu::GetCountInvalidRuleOfContent(const std::vector<std::string> &captions) const {
   return static_cast<int>(
-      std::count_if(Rules.begin(), Rules.end(), [](const TRegle &rule) { return rule.Field.empty(); }));
+      std::ranges::count_if(Rules, [&](const TRegle &rule) { return IsColumnGone(rule, captions); }));
 }
 
 void TContenu::MoveUpRule(size_t index) {
@@ -163,22 +168,6 @@ void TReferences::RenameDatabaseFieldInAllRules(std::string_view oldCaption, std
       for (auto &rule : content.Rules)
         if (EqualNoCase(rule.Field, oldCaption)) rule.Field = newCaption;
     }
-}
-
-bool TReferences::ModifiyRuleWithCampaignColumn(const std::vector<std::string> &captions) {
-  const auto known = [&](const std::string &field) {
-    return std::any_of(captions.begin(), captions.end(),
-                       [&](const std::string &caption) { return EqualNoCase(caption, field); });
-  };
-  bool changed = false;
-  for (auto &reference : Items)
-    for (auto &content : reference.Contents)
-      for (auto &rule : content.Rules)
-        if (rule.Field.empty() || !known(rule.Field)) {
-          rule.Field.clear();
-          changed = true;
-        }
-  return changed;
 }
 
 std::string CorrectReferenceName(std::string_view name) {

@@ -29,7 +29,9 @@ struct TContenu {
   /// False for a rule with a text that the stored files can't hold; also when there is no rule of that index.
   bool AddRule(TRegle rule);
   bool SetRule(size_t index, TRegle rule);
-  int GetCountInvalidRuleOfContent() const;
+  /// Rules that ask for a column which the list lacks. They keep its name, since it may come back with the right list. Without
+  /// any caption all columns count as known.
+  int GetCountInvalidRuleOfContent(const std::vector<std::string> &captions) const;
   /// Swaps two neighbours. The joint between the first two rules keeps its place.
   void MoveUpRule(size_t index);
   void MoveDownRule(size_t index) { MoveUpRule(index + 1); }
@@ -50,6 +52,9 @@ struct TReference {
   bool MoveDownContent(std::string_view name);
   bool operator==(const TReference &) const = default;
 };
+
+/// Whether the rule asks for a column that isn't there; see GetCountInvalidRuleOfContent.
+bool IsColumnGone(const TRegle &rule, const std::vector<std::string> &captions);
 
 /// The references in their order.
 class TReferences {
@@ -81,8 +86,6 @@ public:
   void ClearAllRules();
   /// Carries a renamed column along. Both texts may stand in braces.
   void RenameDatabaseFieldInAllRules(std::string_view oldCaption, std::string_view newCaption);
-  /// Empties the field of every rule whose column isn't among the captions; true when there was one.
-  bool ModifiyRuleWithCampaignColumn(const std::vector<std::string> &captions);
   bool operator==(const TReferences &) const = default;
 };
 

@@ -19,20 +19,6 @@ void ReplaceField(TCampaignDocument &campaign, const std::string &from, const st
   if (SameCaption(campaign.Preferences.Language.Column, from)) campaign.Preferences.Language.Column = to;
 }
 
-/// Rules name columns as they are called now: those of a column whose caption was only mended mustn't lose it.
-void ReadRulesAnew(TCampaignDocument &campaign, const TEquivNames &names) {
-  if (!campaign.Recipients.GetCount() || std::all_of(names.begin(), names.end(), [](const auto &name) {
-        return name.Initial.empty() || name.Initial == name.Modified;
-      }))
-    return;
-  TCaptions captions;
-  for (const auto &[initial, modified] : names) {
-    captions.push_back(initial);
-    captions.push_back(modified);
-  }
-  LoadRuleFromFile(campaign.References, campaign.Folder + CampaignFile::Rules, captions);
-}
-
 /// Archives come without the record, and older campaigns have none.
 std::vector<TLetterPerson> PeopleBeforeRecord(const TCampaignDocument &campaign) {
   std::vector<TLetterPerson> people = ReadLetterPeople(campaign.Folder);
@@ -104,6 +90,5 @@ bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress) {
     campaign.Record->AddEarlier(PeopleBeforeRecord(campaign));
   }
   InitEnumsGreetingColumn(list);
-  ReadRulesAnew(campaign, names);
   return ReplaceEverywhereNewNames(campaign, names);
 }

@@ -56,24 +56,9 @@ bool TRecipientColumns::ColumnDeletion(int field) {
   return true;
 }
 
-/// Conditions of texts for some people lose a column that is deleted, and have it again when it comes back.
-static void ReturnColumns(TCampaign &campaign, const TReferences &before) {
-  for (TReference &reference : campaign.References.Items)
-    for (TContenu &content : reference.Contents) {
-      const TReference *known = before.GetReferenceWithName(reference.Name);
-      const TContenu *former = known ? known->GetContentWithName(content.Name) : nullptr;
-      for (size_t i = 0; former && i < std::min(content.Rules.size(), former->Rules.size()); ++i)
-        if (std::string &field = content.Rules[i].Field; campaign.Recipients.Fields().FindByCaption(field) < 0)
-          field = former->Rules[i].Field;
-    }
-}
-
 void TRecipientColumns::Delete(const std::vector<int> &fields) {
-  const TListHistory::TStep step(recipients_.History, [&campaign = campaign_] {
-    return [&campaign, before = campaign.References] { ReturnColumns(campaign, before); };
-  });
+  const TListHistory::TStep step(recipients_.History);
   for (auto field = fields.rbegin(); field != fields.rend(); ++field) List().DeleteColumn(*field);
-  campaign_.References.ModifiyRuleWithCampaignColumn(campaign_.Captions());
 }
 
 bool TRecipientColumns::DeleteAllColumns() {

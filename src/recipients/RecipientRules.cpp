@@ -12,8 +12,8 @@
 
 namespace {
 
-/// Which rows go when each address stays once: of its copies the one that tells most stays. Rows without an address are
-/// copies of each other.
+/// Which rows go when each address stays once: of its copies the one that tells most stays. Rows without an address may be
+/// different people.
 std::vector<bool> FindCopies(const TDataList &list, int email, TProgress *progress) {
   std::vector<bool> goes(static_cast<size_t>(list.GetCount()));
   THashTab staying(THashTab::ExactKeys); // the index of the row by its lower-case address
@@ -21,7 +21,8 @@ std::vector<bool> FindCopies(const TDataList &list, int email, TProgress *progre
   for (int i = 0; i < list.GetCount(); ++i) {
     StepRow(progress, i, list.GetCount());
     const std::string_view address = TrimView(list.Get(i).GetField(email));
-    const std::string lower = address.empty() ? " " : LowerText(address);
+    if (address.empty()) continue;
+    const std::string lower = LowerText(address);
     int32_t place = -1;
     if (staying.InsertKey(TBlock(lower.data(), static_cast<int32_t>(lower.size())), static_cast<uint32_t>(i), place))
       continue;

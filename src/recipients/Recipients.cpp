@@ -62,6 +62,10 @@ void TRecipients::OfferToClean() {
   const int listed = MarkDest(View, MarkRule::All);
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
+  const int email = List().GetFieldByContent(ContentKind::Email);
+  const auto unaddressed =
+      std::ranges::count_if(marked, [email](const TRow &row) { return TrimView(row.GetField(email)).empty(); });
+  if (unaddressed) found += "||" + LocFormat("qsDeleteUnaddressed", static_cast<int>(unaddressed));
   if (markedCopies_) found += "||" + LocFormat("qsDeleteCopies", markedCopies_);
   if (listed) found += "||" + LocFormat("qsDeleteListedLines", listed);
   if (marked.empty() || !MayDelete(found, marked, "qsDeleteSentFromMarked")) return;

@@ -68,30 +68,33 @@ std::string TextsWithLinks(const TMessageSnapshot &message) {
   return names;
 }
 
-/// The first invented text of a template that is still in the message: a whole text, or all that is between commas, as the
+/// Adds the invented texts of a template that are still in the message: a whole text, or all that is between commas, as the
 /// name of a company is before its address.
-std::string InventedText(const std::string &html) {
+void AddInventedTexts(const std::string &html, std::vector<std::string> &found) {
   static const std::vector<std::string> invented =
       ParseTokens(ReadFileIfExists(AssetsFolder() + "Invented.txt").value_or(""), "\n");
-  std::string found;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
-    if (item.Kind != HtmlItemKind::Text || !found.empty()) return;
+    if (item.Kind != HtmlItemKind::Text) return;
     const std::string text = TrimRightChars(Trim(item.Text()), ",.");
     const auto isIt = [&](const std::string &known) {
       const size_t at = text.find(known), end = at + known.size();
       return at != std::string::npos && (at == 0 || text.substr(0, at).ends_with(", ")) &&
              (end == text.size() || text[end] == ',');
     };
-    if (const auto known = std::ranges::find_if(invented, isIt); known != invented.end()) found = *known;
+    // The longest: "Your company, 12 Market Street" says more than "Your company".
+    const std::string *longest = nullptr;
+    for (const std::string &known : invented)
+      if (isIt(known) && (!longest || known.size() > longest->size())) longest = &known;
+    if (longest && std::ranges::find(found, *longest) == found.end()) found.push_back(*longest);
   });
-  return found;
 }
 
 /// What templates and the example campaign have for people to replace.
-std::string SampleIn(const TMessageContent &content) {
-  if (const std::vector<std::string> links = SampleLinks(content); !links.empty())
-    return "a[href=\"" + links[0] + "\"]";
-  return InventedText(content.GetSource());
+std::vector<std::string> SamplesIn(const TMessageContent &content) {
+  std::vector<std::string> samples;
+  for (const std::string &link : SampleLinks(content)) samples.push_back("a[href=\"" + link + "\"]");
+  AddInventedTexts(content.GetSource(), samples);
+  return samples;
 }
 
 /// For the person: the text, or where the link leads.
@@ -261,7 +264,7 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
             builder.Size(),
             "",
             message.Tracking.Active ? TextsWithLinks(message) : "",
-            html ? SampleIn(session.Campaign.Content) : "",
+            html ? SamplesIn(session.Campaign.Content) : std::vector<std::string>(),
             html ? HiddenLine(message.Html) : ""};
   } catch (const ETovarelle &error) {
     return {.Problem = error.what()};
@@ -325,7 +328,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceNoText")) return !html_ && !hasText_;
   if (is("SectionContentAdviceNoTextVersion")) return html_ && !hasText_;
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
-  if (is("SectionContentSample")) return !built_.Sample.empty();
+  if (is("SectionContentSample")) return !built_.Samples.empty();
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
@@ -415,7 +418,9 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%UNADDRESSED%", HtmlToText(unaddressed_.Text()));
   put("%PROBLEM%", HtmlToText(built_.Problem));
-  put("%SAMPLE%", HtmlToText(WithoutSelector(built_.Sample)));
+  std::string samples;
+  for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : "; ") + WithoutSelector(sample);
+  put("%SAMPLE%", HtmlToText(samples));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));

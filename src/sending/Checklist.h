@@ -19,7 +19,7 @@ public:
   int ShowSection(std::string_view name) const;
   std::string ReplaceText(std::string_view text) const;
   /// Where the message still has something of its template; see SelectInMessage.
-  const std::string &SamplePlace() const { return built_.Sample; }
+  std::string SamplePlace() const { return built_.Samples.empty() ? "" : built_.Samples[0]; }
 
 private:
   int Recipients(std::string_view section) const;
@@ -32,10 +32,10 @@ private:
   struct TBuilt {
     bool IsPersonal = false;
     int64_t Size = 0;
-    std::string Problem;    // why there can't be one, such as a missing file
-    std::string Unfollowed; // texts for some with links: their clicks aren't counted
-    std::string Sample;     // the first of the template's own links or its address, as SelectInMessage finds it
-    std::string Hidden;     // what inboxes show beside the subject, and the message doesn't
+    std::string Problem;              // why there can't be one, such as a missing file
+    std::string Unfollowed;           // texts for some with links: their clicks aren't counted
+    std::vector<std::string> Samples; // the template's own links and texts, as SelectInMessage finds them
+    std::string Hidden;               // what inboxes show beside the subject, and the message doesn't
   };
   static TBuilt Build(const TSession &session, bool html);
 

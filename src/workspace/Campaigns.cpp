@@ -265,8 +265,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     return false;
   }
   if (!FileExists(folder + CampaignFile::Rules)) // it begins with those that were saved last
-    NoteBeside(w_,
-               [&] { LoadRuleFromFile(document.References, w_.Folders.Sub + lastRulesFile, document.RuleCaptions()); });
+    NoteBeside(w_, [&] { LoadRuleFromFile(document.References, w_.Folders.Sub + lastRulesFile); });
   TCampaignPreferences &preferences = document.Preferences;
   const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {

@@ -1,6 +1,7 @@
 #include "contents/ConditionalContents.h"
 #include "campaign/CampaignFiles.h"
 #include "contents/OpenWorkspace.h"
+#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
@@ -135,12 +136,29 @@ TEST_F(ConditionalContents, TheExampleTakesNobodysNames) {
   EXPECT_EQ(Content("workshop", "workshop").Text, "Ours");
 }
 
-TEST_F(ConditionalContents, ADeletedColumnLeavesItsRulesToBeMended) {
+/// A wrong list that comes in between must not cost the work on who reads what.
+TEST_F(ConditionalContents, RulesOutliveTheirColumnAndAskForItAgainWhenItIsBack) {
   contents().AddForSome({inPortland, "Our shop", ""});
+  campaign().Content.SetSource("<p>{ref_Portland}</p>");
+  const auto missing = [&] {
+    return Content("Portland", "Portland").GetCountInvalidRuleOfContent(campaign().RuleCaptions());
+  };
+  const auto withoutReaders = [&] { return ReferencesWithoutReaders(workspace->Snapshot(BuildPurpose::Send)).size(); };
+  ASSERT_EQ(missing(), 0);
   ask.Answer(Modal::Yes);
   TRecipientColumns(campaign(), workspace->Recipients, ask).ColumnDeletion(2);
-  EXPECT_EQ(Content("Portland", "Portland").GetCountInvalidRuleOfContent(), 1);
-  EXPECT_EQ(Content("Portland", "Portland").Rules.at(0).Value, "Portland");
+  for (int opened = 0; opened < 2; opened++) {
+    EXPECT_EQ(missing(), 1);
+    EXPECT_EQ(withoutReaders(), 1u) << "the send warns";
+    EXPECT_EQ(Content("Portland", "Portland").Rules, std::vector{inPortland});
+    campaign().SetDirty(true);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    const std::string folder = campaign().Folder;
+    ASSERT_TRUE(workspace->Campaigns.Open(folder));
+  }
+  campaign().Recipients.InsertColumn(1, FieldType::Str, ContentKind::City, "City");
+  EXPECT_EQ(missing(), 0);
+  EXPECT_EQ(withoutReaders(), 0u);
 }
 
 TEST_F(ConditionalContents, RulesLeaveInAFileAndComeBack) {

@@ -6,8 +6,6 @@
 
 namespace {
 
-const TCaptions Columns = {"Email", "City"};
-
 std::string Utf16(const std::string &text) { return "\xFF\xFE" + EncodeText(text, 1200); }
 
 TReferences Offer() {
@@ -38,9 +36,9 @@ TEST(ReferenceFiles, ReferencesAndRulesComeBack) {
                                                   "4\x1Fé|\t\r\n"));
   TReferences read;
   EXPECT_EQ(LoadReferenceContentFromFile(read, folder / "References.dat"), ReadState::Read);
-  EXPECT_EQ(LoadRuleFromFile(read, folder / "Rules.dat", Columns), ReadState::Read);
+  EXPECT_EQ(LoadRuleFromFile(read, folder / "Rules.dat"), ReadState::Read);
   EXPECT_EQ(read, written);
-  EXPECT_EQ(LoadRuleFromFile(read, folder / "none", Columns), ReadState::Missing);
+  EXPECT_EQ(LoadRuleFromFile(read, folder / "none"), ReadState::Missing);
   EXPECT_TRUE(read.Items[0].Contents[0].Rules.empty());
 }
 
@@ -53,14 +51,14 @@ TEST(ReferenceFiles, WhatOtherVersionsWroteIsNeverReplaced) {
   WriteFile(folder / "Rules.dat", newerRules);
   EXPECT_THROW(SaveReferenceContentIntoFile(references, folder / "References.dat"), EOtherVersion);
   EXPECT_THROW(SaveRuleIntoFile(references, folder / "Rules.dat"), EOtherVersion);
-  EXPECT_EQ(LoadRuleFromFile(references, folder / "Rules.dat", Columns), ReadState::OtherVersion);
+  EXPECT_EQ(LoadRuleFromFile(references, folder / "Rules.dat"), ReadState::OtherVersion);
   EXPECT_EQ(LoadReferenceContentFromFile(references, folder / "References.dat"), ReadState::OtherVersion);
   EXPECT_TRUE(references.Items.empty());
   EXPECT_EQ(ReadFile(folder / "References.dat"), newer);
   EXPECT_EQ(ReadFile(folder / "Rules.dat"), newerRules);
 }
 
-TEST(ReferenceFiles, BadLinesAreSkippedAndLostColumnsKept) {
+TEST(ReferenceFiles, BadLinesAreSkipped) {
   TTemporaryFolder folder;
   TReferences references = Offer();
   WriteFile(folder / "Rules.dat", Utf16("1000\r\nOffer\x1FParis\x1Fx\x1F"
@@ -73,8 +71,9 @@ TEST(ReferenceFiles, BadLinesAreSkippedAndLostColumnsKept) {
                                         "1\x1FLyon\r\nOFFER\x1Fparis\x1F"
                                         "0\x1FTown\x1F"
                                         "2\x1FLyon"));
-  EXPECT_EQ(LoadRuleFromFile(references, folder / "Rules.dat", Columns), ReadState::Read);
-  EXPECT_EQ(references.Items[0].Contents[0].Rules, (std::vector<TRegle>{{false, "", SeekKind::BeginsWith, "Lyon"}}));
+  EXPECT_EQ(LoadRuleFromFile(references, folder / "Rules.dat"), ReadState::Read);
+  EXPECT_EQ(references.Items[0].Contents[0].Rules,
+            (std::vector<TRegle>{{false, "Town", SeekKind::BeginsWith, "Lyon"}}));
 }
 
 TEST(ReferenceFiles, RulesForContentsOfOtherInstallationsStay) {
@@ -82,7 +81,7 @@ TEST(ReferenceFiles, RulesForContentsOfOtherInstallationsStay) {
   SaveRuleIntoFile(Offer(), folder / "Rules.dat");
   const std::string stored = ReadFile(folder / "Rules.dat");
   TReferences references; // knows none of the contents
-  LoadRuleFromFile(references, folder / "Rules.dat", Columns);
+  LoadRuleFromFile(references, folder / "Rules.dat");
   SaveRuleIntoFile(references, folder / "Rules.dat");
   EXPECT_EQ(ReadFile(folder / "Rules.dat"), stored);
 }
@@ -114,11 +113,11 @@ TEST(ReferenceFiles, RulesMoveBetweenContents) {
   TReferences references = Offer();
   auto &from = references.Items[0].Contents[0], &to = references.Items[0].Contents[1];
   SaveContentRuleInFile(from, folder / "one.rul");
-  LoadContentRuleFromFile(to, folder / "one.rul", Columns);
+  LoadContentRuleFromFile(to, folder / "one.rul");
   EXPECT_EQ(to.Rules, from.Rules);
   SaveReferenceRuleInFile(references.Items[0], folder / "all.ref");
-  LoadReferenceRuleFromFile(references.Items[0], folder / "all.ref", false, Columns);
+  LoadReferenceRuleFromFile(references.Items[0], folder / "all.ref", false);
   EXPECT_EQ(to.Rules.size(), 4u);
-  LoadReferenceRuleFromFile(references.Items[0], folder / "all.ref", true, Columns);
+  LoadReferenceRuleFromFile(references.Items[0], folder / "all.ref", true);
   EXPECT_EQ(to.Rules, Offer().Items[0].Contents[0].Rules);
 }

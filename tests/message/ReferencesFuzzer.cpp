@@ -5,12 +5,12 @@
 #include "support/FuzzedFiles.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
-  const TCaptions captions{"Email", "Name", "Town"};
+  const std::vector<std::string> captions{"Email", "Name", "Town"};
   std::string_view rules = BytesOf(data, size);
   const std::string path = FileWith(TakePart(rules), "References.dat");
   TReferences references;
   LoadReferenceContentFromFile(references, path);
-  ReadRules(references, rules, captions);
+  ReadRules(references, rules);
   const TCompiledReferences compiled(references, captions);
   const std::string value = "anne.dupont@example.com, Montréal";
   for (size_t i = 0; i < references.Items.size(); ++i)
@@ -19,7 +19,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     SaveReferenceContentIntoFile(references, path);
     TReferences back;
     LoadReferenceContentFromFile(back, path);
-    ReadRules(back, RulesFileContent(references), captions);
+    ReadRules(back, RulesFileContent(references));
   } catch (const ETovarelle &) {
   }
   return 0;

@@ -95,8 +95,8 @@ TEST(References, NamesStayUnique) {
   EXPECT_EQ(rules[0].Field, "Pays");
   EXPECT_EQ(rules[1].Field, "Town");
   EXPECT_FALSE(rules[1].And); // the joint between the two stays
-  EXPECT_TRUE(references.ModifiyRuleWithCampaignColumn({"town"}));
-  EXPECT_TRUE(rules[0].Field.empty());
+  EXPECT_EQ(references.Items[0].Contents[0].GetCountInvalidRuleOfContent({"town"}), 1);
+  EXPECT_EQ(references.Items[0].Contents[0].GetCountInvalidRuleOfContent({}), 0) << "no list yet";
 }
 
 TEST(LanguageRules, WordListsAndDetection) {

@@ -120,11 +120,7 @@ TEST_F(RecipientColumns, DeletingAColumnTellsThatATextForSomeNeedsIt) {
   const auto condition = [this] { return campaign.References.GetContentWithName("offer", "c")->Rules[0].Field; };
   ask.Answer(Modal::Yes);
   EXPECT_TRUE(columns.ColumnDeletion(Field("Ville")));
-  EXPECT_EQ(condition(), "");
-  recipients.Undo();
-  EXPECT_EQ(condition(), "Ville");
-  recipients.Redo();
-  EXPECT_EQ(condition(), "");
+  EXPECT_EQ(condition(), "Ville") << "for when it comes back";
 }
 
 TEST_F(RecipientColumns, GreetingsFollowFromFirstNames) {

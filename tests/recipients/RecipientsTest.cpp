@@ -42,6 +42,16 @@ TEST_F(Recipients, OfTheSameAddressTheRowThatTellsMostStays) {
   EXPECT_THAT(Values("Tel"), ElementsAre("030", "2", ""));
 }
 
+TEST_F(Recipients, PeopleWithoutAnAddressAreNoCopiesOfEachOther) {
+  Open("Email\tNom\r\n\tAnn\r\n \tBob\r\n\tCid\r\n");
+  recipients.MarkDest(recipients.View, MarkRule::Duplicates);
+  EXPECT_THAT(Marked(), IsEmpty());
+  for (const auto act : {Modal::Yes, Modal::No}) ask.Answer(act);
+  recipients.OfferToClean();
+  EXPECT_THAT(ask.Asked.back(), testing::AllOf(testing::HasSubstr("Among them 3 without an address"),
+                                               testing::Not(testing::HasSubstr("duplicate,"))));
+}
+
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
   Open("Email\tNom\r\na@x.example\t1\r\nnobody\t2\r\n\t\r\nb@x.example\t3\r\n");
   List().Get(0).SetFlag(RowFlag::Marked, true);

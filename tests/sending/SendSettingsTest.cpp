@@ -370,6 +370,11 @@ TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
     EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentSample")) << sample;
     session.Campaign.Content.SetSource(good);
   }
+  session.Campaign.Content.SetSource(
+      "<p>MERCI-2417</p><p>Your company, 12 Market Street, Anytown</p><p>MERCI-2417</p>");
+  EXPECT_THAT(TChecklist(session, recipients, true, {}).ReplaceText("%SAMPLE%"),
+              testing::HasSubstr("MERCI-2417; Your company, 12 Market Street, Anytown"))
+      << "who keeps the first one hears of the address";
 }
 
 TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {

@@ -47,9 +47,9 @@ public:
   }
 };
 
-QString RemarkOn(const TContenu &content) {
+QString RemarkOn(const TContenu &content, bool isColumnGone) {
   if (content.Rules.empty()) return QString::fromStdString(Loc("qsSUBNobody"));
-  if (content.GetCountInvalidRuleOfContent() > 0) return QString::fromStdString(Loc("qsSUBColumnGone"));
+  if (isColumnGone) return QString::fromStdString(Loc("qsSUBColumnGone"));
   return QString::fromStdString(TextOfContent(content.Text)).simplified().left(LongestRemark);
 }
 
@@ -62,15 +62,16 @@ TContentList::TContentList(const char *name) {
   setFrameShape(QFrame::NoFrame);
 }
 
-void TContentList::Show(const TReference *reference) {
+void TContentList::Show(const TReference *reference, const std::vector<std::string> &captions) {
   const std::string chosen = Selected();
   const QSignalBlocker quiet(this);
   clear();
   if (!reference) return;
   for (const TContenu &content : reference->Contents) {
     const auto item = new QListWidgetItem(QString::fromStdString(content.Name), this);
-    item->setData(Remark, RemarkOn(content));
-    item->setData(IsFaulty, content.Rules.empty() || content.GetCountInvalidRuleOfContent() > 0);
+    const bool isColumnGone = content.GetCountInvalidRuleOfContent(captions) > 0;
+    item->setData(Remark, RemarkOn(content, isColumnGone));
+    item->setData(IsFaulty, content.Rules.empty() || isColumnGone);
     item->setToolTip(QString::fromStdString(TextOfContent(content.Text)).left(2000));
   }
   setCurrentRow(0);

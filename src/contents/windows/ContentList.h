@@ -8,8 +8,8 @@ class TContentList : public QListWidget {
   Q_OBJECT
 public:
   explicit TContentList(const char *name);
-  /// Keeps what is chosen, by its name; else the first one is.
-  void Show(const TReference *reference);
+  /// The captions are those that rules may name. Keeps what is chosen, by its name; else the first one is.
+  void Show(const TReference *reference, const std::vector<std::string> &captions);
   std::string Selected() const; // empty without one
   /// Chooses one by its name, without a signal.
   void Select(const std::string &name);

@@ -13,6 +13,7 @@
 #include "editor/windows/SourceView.h"
 #include "editor/windows/TextView.h"
 #include "message/TextOfHtml.h"
+#include "message/WrittenAddresses.h"
 #include "recipients/Recipients.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -269,12 +270,13 @@ void TContentTabs::InsertLink() {
   const TTextAnswer answer = workspace_.Ask.AskText({.text = Loc("qsSUBLinkAddress"),
                                                      .value = former ? (*former)["href"] : "https://",
                                                      .caption = Loc("qsSUBLinkCaption")});
-  const std::string address = Trim(answer.value);
+  // Browsers copy addresses without it, and no mail program finds them then.
+  const std::string typed = Trim(answer.value), address = (LacksProtocol(typed) ? "https://" : "") + typed;
   editor.setFocus();
   if (!answer.confirmed || address.empty() || address == "https://") return;
   if (id) editor.SetAttributes({{id, {{"href", address}}}});
   else if (editor.State().HasSelection) editor.CreateHyperlink(address);
-  else editor.InsertHTML("<a href=\"" + EscapeHtml(address) + "\">" + EscapeHtml(address) + "</a>");
+  else editor.InsertHTML("<a href=\"" + EscapeHtml(address) + "\">" + EscapeHtml(typed) + "</a>");
 }
 
 void TContentTabs::InsertPicture() {

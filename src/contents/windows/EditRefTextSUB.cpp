@@ -102,7 +102,7 @@ void TFEditRefTextSUB::Update() {
 
 void TFEditRefTextSUB::Choose(const std::string &content) {
   workspace_.Contents.TakeOthers();
-  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
+  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_), workspace_.Campaign.RuleCaptions());
   list_->Select(content);
   LoadPropertySelectedContent();
 }
@@ -129,7 +129,7 @@ bool TFEditRefTextSUB::PrepareSaveContentText(bool ask) {
   const TContenu *stored = workspace_.Contents.Content(reference_, content_);
   loadedText_ = text;
   if (stored && stored->Text != text) tabs_->Show(loadedText_ = stored->Text); // somebody else's
-  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
+  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_), workspace_.Campaign.RuleCaptions());
   return true;
 }
 
@@ -145,7 +145,7 @@ void TFEditRefTextSUB::Rename() {
   const std::string name = workspace_.Contents.RenameContent(reference_, content_);
   if (name.empty()) return;
   content_ = name; // its text stays as it is being edited
-  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
+  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_), workspace_.Campaign.RuleCaptions());
   list_->Select(name);
 }
 
@@ -153,7 +153,7 @@ void TFEditRefTextSUB::Delete() {
   if (!PrepareSaveContentText(true)) return;
   const int row = list_->currentRow();
   if (!workspace_.Contents.DeleteContent(reference_, content_)) return;
-  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_));
+  list_->Show(workspace_.Contents.References().GetReferenceWithName(reference_), workspace_.Campaign.RuleCaptions());
   const QSignalBlocker quiet(list_);
   list_->setCurrentRow(std::min(row, list_->count() - 1));
   LoadPropertySelectedContent();

@@ -306,13 +306,13 @@ void TFrameSubstitution::Refresh() {
 void TFrameSubstitution::ShowContents() {
   const std::vector<std::string> selected = SelectedReferences();
   current_ = selected.size() == 1 ? selected.front() : "";
-  contents_->Show(workspace_.Contents.References().GetReferenceWithName(current_));
+  contents_->Show(workspace_.Contents.References().GetReferenceWithName(current_), workspace_.Campaign.RuleCaptions());
   ShowRules();
 }
 
 void TFrameSubstitution::ShowRules() {
   const TContenu *content = workspace_.Contents.Content(current_, contents_->Selected());
-  rules_->Show(content);
+  rules_->Show(content, workspace_.Campaign.RuleCaptions());
   // One rule stands there as a sentence already.
   sentence_->setVisible(content && (content->Rules.size() > 1 || (content->Inverted && !content->Rules.empty())));
   sentence_->setText(content ? QString::fromStdString(SentenceOf(*content)) : QString());
@@ -335,7 +335,8 @@ void TFrameSubstitution::Update() {
   const TReference *reference = workspace_.Contents.References().GetReferenceWithName(current_);
   if (!reference) return name_->Show({});
   int invalid = 0;
-  for (const TContenu &each : reference->Contents) invalid += each.GetCountInvalidRuleOfContent();
+  const std::vector<std::string> captions = workspace_.Campaign.RuleCaptions();
+  for (const TContenu &each : reference->Contents) invalid += each.GetCountInvalidRuleOfContent(captions);
   std::vector<TNameBox::TPart> parts{{QString::fromStdString(reference->Name)}};
   if (invalid > 0)
     parts.push_back({QString::fromStdString(std::to_string(invalid) + " " +

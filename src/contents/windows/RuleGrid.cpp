@@ -21,7 +21,8 @@ TRuleGrid::TRuleGrid() : join_(&AddCol()), rule_(&AddCol()) {
   SetCaptions();
   OnGetStringCell = [this](const TCol &col, int row) {
     const TRegle &rule = rules_[size_t(row)];
-    if (&col == rule_) return SentenceOf(rule);
+    if (&col == rule_)
+      return IsColumnGone(rule, captions_) ? LocFormat("qsSUBRuleWithoutColumn", SentenceOf(rule)) : SentenceOf(rule);
     return row == 0 ? "" : GetJointureTextWithIndice(rule.And);
   };
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
@@ -47,10 +48,11 @@ void TRuleGrid::SetCaptions() {
   UpdateCols();
 }
 
-void TRuleGrid::Show(const TContenu *content) {
+void TRuleGrid::Show(const TContenu *content, std::vector<std::string> captions) {
   const int first = GetFirstRow(), last = GetLastRow();
   BeginUpdate();
   rules_ = content ? content->Rules : std::vector<TRegle>();
+  captions_ = std::move(captions);
   hasContent_ = content;
   const int count = int(rules_.size());
   SetRowCount(count);
@@ -61,7 +63,7 @@ void TRuleGrid::Show(const TContenu *content) {
 
 bool TRuleGrid::PaintCell(QPainter &painter, const TCol &col, int row, const QRect &area) {
   const TRegle &rule = rules_[size_t(row)];
-  const bool isInvalid = rule.Field.empty();
+  const bool isInvalid = IsColumnGone(rule, captions_);
   QColor color = isInvalid ? Colors().danger : Colors().text;
   if (&col == join_) color = rule.And ? Colors().danger : Colors().success;
   QRect place = area.adjusted(Space::Near, 0, -Space::Tight, 0);

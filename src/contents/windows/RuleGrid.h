@@ -8,8 +8,8 @@ class TRuleGrid : public TCustomGrille {
   Q_OBJECT
 public:
   TRuleGrid();
-  /// Keeps what is chosen; else the first rule is.
-  void Show(const TContenu *content);
+  /// Rules whose column isn't among the captions are marked. Keeps what is chosen; else the first rule is.
+  void Show(const TContenu *content, std::vector<std::string> captions);
   /// The only chosen one; -1 without one.
   int SelectedRule() const { return GetFirstRow() == GetLastRow() ? GetFirstRow() : -1; }
 
@@ -29,6 +29,7 @@ private:
   void SetCaptions();
   TCol *join_, *rule_;
   std::vector<TRegle> rules_;
+  std::vector<std::string> captions_;
   bool hasContent_ = false;
   TLanguageObserver language_{[this] { SetCaptions(); }};
 };

@@ -1,6 +1,7 @@
 #include "editor/windows/Editor.h"
 #include "base/Files.h"
 #include "editor/windows/EditorPage.h"
+#include "editor/windows/EditorPaste.h"
 #include "ui/web/PageServer.h"
 #include <QApplication>
 #include <QClipboard>
@@ -561,14 +562,20 @@ void Editor::SetShowDetails(bool shown) {
 }
 
 /// Copied pictures name the places where the editor gets them; other programs need their real addresses. Links get back theirs as
-/// they are written.
+/// they are written. Those that a save may delete come along.
 void Editor::CleanClipboard() {
   QClipboard *clipboard = QApplication::clipboard();
   const QMimeData *data = clipboard->ownsClipboard() ? clipboard->mimeData() : nullptr;
-  if (!data || WithOwnAddresses(data->html()) == data->html()) return;
+  if (!data || !data->hasHtml()) return;
+  const QString html = WithOwnAddresses(data->html());
+  const TCopiedPictures known = CopiedPictures(*data);
+  TCopiedPictures pictures = known;
+  ReadCopiedPictures(pictures, html, Folders);
+  if (html == data->html() && pictures.size() == known.size()) return;
   const auto cleaned = new QMimeData;
-  cleaned->setHtml(WithOwnAddresses(data->html()));
+  cleaned->setHtml(html);
   cleaned->setText(data->text());
+  if (!pictures.isEmpty()) SetCopiedPictures(*cleaned, pictures);
   clipboard->setMimeData(cleaned);
 }
 

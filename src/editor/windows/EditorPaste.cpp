@@ -1,17 +1,24 @@
 #include "editor/windows/EditorPaste.h"
+#include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "editor/PastedHtml.h"
 #include "editor/windows/Editor.h"
+#include "message/HtmlReferences.h"
+#include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <QApplication>
 #include <QBuffer>
+#include <QDataStream>
 #include <QImage>
 #include <QMimeData>
 #include <QUrl>
 #include <algorithm>
 
 namespace {
+
+constexpr const char *FormatOfPictures = "application/x-tovarelle-pictures";
 
 std::string PicturesOfFiles(const QMimeData &data, const TIncludedPictures &pictures) {
   std::string html;
@@ -49,6 +56,38 @@ std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pict
 
 } // namespace
 
+TCopiedPictures CopiedPictures(const QMimeData &data) {
+  TCopiedPictures pictures;
+  QDataStream stream(data.data(FormatOfPictures));
+  stream >> pictures;
+  return pictures;
+}
+
+void SetCopiedPictures(QMimeData &data, const TCopiedPictures &pictures) {
+  QByteArray bytes;
+  QDataStream stream(&bytes, QIODevice::WriteOnly);
+  stream << pictures;
+  data.setData(FormatOfPictures, bytes);
+}
+
+void ReadCopiedPictures(TCopiedPictures &pictures, const QString &html, const std::vector<std::string> &folders) {
+  const auto read = [&](const std::string &path) {
+    for (const std::string &folder : folders)
+      if (const std::string file = FileInside(folder, path); !file.empty())
+        pictures[QString::fromStdString(path)] = QByteArray::fromStdString(ReadFile(file));
+  };
+  const auto look = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    const auto path = IsLink(place) ? std::nullopt : PathOfReference(address);
+    if (path && !pictures.contains(QString::fromStdString(*path))) read(*path);
+    return {};
+  };
+  try {
+    ChangeAddressesOf(html.toStdString(), look);
+  } catch (const EFileError &) {
+    // What can't be read can't be shown either.
+  }
+}
+
 std::string PictureTag(const std::string &address) {
   return address.empty() ? ""
                          : "<img src=\"" + address + "\" alt=\"\" border=\"0\" style=\"max-width:100%;height:auto;\">";
@@ -58,10 +97,14 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
                                    bool isOwn) {
   std::vector<std::string> leftOut;
   if (data.hasHtml()) {
+    const TCopiedPictures copies = CopiedPictures(data);
     const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(), [&](const std::string &reference) {
+      const auto path = PathOfReference(reference);
+      const auto copy = path ? copies.constFind(QString::fromStdString(*path)) : copies.constEnd();
+      if (copy != copies.constEnd() && (!FileExists(*path) || ReadFile(*path) != copy->toStdString()))
+        return pictures.TakeBytes(copy->toStdString(), ExtractFilenameNoExt(FileNameOf(*path)));
       const std::string taken = pictures.TakeNamed(reference);
-      if (const auto path = PathOfReference(reference); taken.empty() && path && FileExists(*path))
-        leftOut.push_back(*path);
+      if (taken.empty() && path && FileExists(*path)) leftOut.push_back(*path);
       return taken;
     });
     // A picture copied alone may be named by an address that only its program knows.

@@ -3,7 +3,9 @@
 #include "composition/windows/CompositionFixture.h"
 #include "composition/windows/ImgEditorForm.h"
 #include "composition/windows/ImgInsertForm.h"
+#include "editor/windows/EditorPaste.h"
 #include "online/InternetContext.h"
+#include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "support/CutOff.h"
 #include <QClipboard>
@@ -199,6 +201,56 @@ TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
   EXPECT_EQ(FileSizeOf(Included("photo0001.Jpg")), QSize(600, 450));
   Editor().Undo();
   EXPECT_TRUE(WaitUntil([&] { return Source() == "<p>Hello</p>"; })) << Source();
+}
+
+/// A save deletes the file of a picture that the message doesn't show, and its name may be another's by then.
+TEST_F(Pictures, ACutPictureIsPastedAfterASave) {
+  ShowPicture(40, 30);
+  const std::string picture = ReadFile(*PathOfReference(Included("photo.jpg")));
+  const auto isHeld = [] {
+    const QMimeData *data = QApplication::clipboard()->mimeData();
+    return data && data->html().contains("photo.jpg");
+  };
+  const auto count = [&] {
+    int pictures = 0;
+    for (size_t at = 0; (at = Source().find("<img", at)) != std::string::npos; at++) pictures++;
+    return pictures;
+  };
+  QApplication::clipboard()->clear();
+  ChoosePicture();
+  Run("TBXCopy");
+  ASSERT_TRUE(WaitUntil(isHeld));
+  Editor().CaretToPoint({5, 5});
+  Run("TBXPaste");
+  ASSERT_TRUE(WaitUntil([&] { return count() == 2; })) << Source();
+  EXPECT_EQ(GetFiles(workspace.Campaign.Folder + "Html/Included/", "*").size(), 1u) << "one picture, one file";
+
+  for (const bool isTaken : {false, true}) {
+    ShowPicture(40, 30);
+    QApplication::clipboard()->clear();
+    ChoosePicture();
+    Run("TBXCut");
+    ASSERT_TRUE(WaitUntil([&] { return isHeld() && count() == 0; })) << Source();
+    QClipboard &clipboard = *QApplication::clipboard();
+    if (!clipboard
+             .ownsClipboard()) { // without a display nobody tells the editor that it has copied: as it does it then
+      const auto data = new QMimeData;
+      data->setHtml(clipboard.mimeData()->html());
+      TCopiedPictures pictures;
+      ReadCopiedPictures(pictures, data->html(), {workspace.Campaign.Folder + "Html/"});
+      SetCopiedPictures(*data, pictures);
+      clipboard.setMimeData(data);
+    }
+    ASSERT_TRUE(workspace.Campaigns.SaveCampaign());
+    const std::string file = *PathOfReference(Included("photo.jpg"));
+    ASSERT_FALSE(FileExists(file));
+    if (isTaken) WriteFile(file, ReadFile(MakePhoto("other.jpg", 20, 20)));
+    Run("TBXPaste");
+    ASSERT_TRUE(WaitUntil([&] { return count() == 1; })) << Source();
+    const std::string pasted = Included(isTaken ? "photo-2.jpg" : "photo.jpg");
+    EXPECT_THAT(Source(), HasSubstr(pasted));
+    EXPECT_EQ(ReadFile(*PathOfReference(pasted)), picture);
+  }
 }
 
 TEST_F(Pictures, WorkOnTheFileHoldsAtOnceWhereverThePictureIsShown) {

@@ -232,6 +232,19 @@ TEST_F(Contents, WhatTheFilesNeedIsRefusedTypedAndPasted) {
   EXPECT_EQ(tabs.Html(), "bcda");
 }
 
+TEST_F(Contents, ALinkGetsTheProtocolThatItLacks) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.show();
+  tabs.Show("<p>Hello</p>");
+  tabs.Pages().SetActivePage("tsWysiwyg");
+  QAction *link = tabs.Commands().Action("TBXLink");
+  ASSERT_TRUE(WaitUntil([&] { return tabs.Commands().Update(), link->isEnabled(); }));
+  ask.AnswerText("www.shop.example/?x={City}");
+  link->trigger();
+  EXPECT_TRUE(WaitUntil([&] { return tabs.Html().find("<a ") != std::string::npos; }));
+  EXPECT_THAT(tabs.Html(), HasSubstr("<a href=\"https://www.shop.example/?x={City}\">www.shop.example/?x={City}</a>"));
+}
+
 TEST_F(Contents, AllTextsFitInEveryLanguage) {
   workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", "New"});
   for (const char *language : {"fr", "us", "de", "es"}) {
