@@ -6,9 +6,11 @@
 #include <sys/stat.h>
 
 std::array<TSeenFiles::TStamp, TSeenFiles::Count> TSeenFiles::StampsIn(const std::string &folder) {
-  constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,        CampaignFile::Included,
-                                        CampaignFile::Header,         CampaignFile::Preferences, CampaignFile::Rules,
-                                        CampaignFile::Recipients,     CampaignFile::Reached,     CampaignFile::History,
+  constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,
+                                        CampaignFile::Included,       CampaignFile::Header,
+                                        CampaignFile::Preferences,    CampaignFile::Rules,
+                                        CampaignFile::Recipients,     CampaignFile::Reached,
+                                        CampaignFile::History,        CampaignFile::TextsForSome,
                                         CampaignFile::TrackingResults}; // the last one: see HasSameResults
   std::array<TStamp, Count> stamps;
   for (size_t i = 0; i < Count; ++i) {

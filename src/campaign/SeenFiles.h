@@ -34,7 +34,7 @@ private:
     uint64_t Number = 0; // each save makes new files, also twice within a tick of the clock
     bool operator==(const TStamp &) const = default;
   };
-  static constexpr size_t Count = 10;
+  static constexpr size_t Count = 11;
   static std::array<TStamp, Count> StampsIn(const std::string &folder);
   std::array<TStamp, Count> stamps_{};
 };

@@ -253,7 +253,10 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   TakeForeignRules(changed);
   TReferences stored = ForEverybody(changed);
   if (stored.Items != stored_.Items || !FileExists(file)) {
+    TCampaign &campaign = session_.Campaign;
+    const bool isKnown = campaign.IsOpen() && !campaign.Seen.AreTouched(campaign.Folder);
     GiveWords(*decision, names, stored);
+    if (isKnown) campaign.Seen = TSeenFiles::In(campaign.Folder); // it has written there itself
     SaveReferenceContentIntoFile(stored, file);
     stamp_ = TFileStamp::Of(file);
     stored_.Items = std::move(stored.Items);

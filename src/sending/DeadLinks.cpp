@@ -7,6 +7,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
 
 namespace {
 
@@ -63,7 +64,8 @@ void UnsubscribeByMail(TCampaign &campaign, const std::string &address) {
   const std::string mail = "mailto:" + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20");
   const TTrackedLink *link = campaign.Content.Links.IsLinkForUSB();
   const bool isByService = campaign.Preferences.Tracking.UnsubscribeKind != static_cast<int>(UnsubscribeKind::Own);
-  if (link && isByService && IsAddressToUnsubscribe(link->Url))
+  const bool isOfSample = link && std::ranges::count(SampleLinks(campaign.Content), link->Url) > 0;
+  if (isOfSample || (link && isByService && IsAddressToUnsubscribe(link->Url)))
     campaign.ReplaceEverywhere(std::string(link->Url), mail);
   campaign.ReplaceEverywhere(Placeholder, mail);
 }

@@ -189,7 +189,7 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   if (!IsEmail(sender)) return; // nobody has chosen one yet
   const auto own = Find(sender);
   TCampaignPreferences &given = campaign.Preferences;
-  if (own && !OwnerOf(given.Smtp, sender).empty()) {
+  if (own && (TrimView(given.Smtp.Server).empty() || !OwnerOf(given.Smtp, sender).empty())) {
     given.Smtp = own->Server;
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
   }

@@ -110,8 +110,13 @@ TEST(TextsOfCampaigns, OfTwoColleaguesWaitForAnAnswer) {
   grete.Save("<p>{ref_Salem}</p>");
   const TReferences former = grete.Contents().Stored();
   TReference ofColleague = *former.GetReferenceWithName("Salem");
-  ofColleague.Contents.front().Text = "A colleague's";
+  ofColleague.Contents.front().Text = "A colleague's first";
   ReplaceKeptTexts(grete.Folder("Letter"), {&ofColleague}, former);
+  EXPECT_EQ(grete.workspace->Watch.Look(TCampaignWatch::Purpose::Write), TCampaignWatch::Found::Nothing);
+  EXPECT_EQ(grete.Words("Salem"), "A colleague's first") << "nothing of hers is in its way";
+  const TReferences taken = grete.Contents().References();
+  ofColleague.Contents.front().Text = "A colleague's";
+  ReplaceKeptTexts(grete.Folder("Letter"), {&ofColleague}, taken);
   EXPECT_TRUE(grete.Write("Salem", "Grete's"));
   EXPECT_TRUE(grete.workspace->Campaign.IsDirty()) << "so that the next look at the folder asks";
   EXPECT_EQ(grete.Words("Salem"), "Grete's");

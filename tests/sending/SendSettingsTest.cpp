@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "recipients/Recipients.h"
 #include "sending/Checklist.h"
+#include "sending/DeadLinks.h"
 #include "sending/MailAccount.h"
 #include "sending/SentFlags.h"
 #include "sending/UsedServers.h"
@@ -228,6 +229,18 @@ TEST_F(Checklist, TellsEachFaultAlone) {
   for (const int port : {25, 465, 587}) {
     session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Smtp.Port = port; });
     EXPECT_THAT(Faults(), IsEmpty()) << port;
+  }
+}
+
+TEST_F(Checklist, WithoutTheServiceNobodyUnsubscribesAtAnInventedShop) {
+  TMessageContent &content = session.Campaign.Content;
+  const std::string sample = "https://www.valbelle.example/en/unsubscribe?email={Email}",
+                    own = "https://own.example/bye";
+  for (const std::string &address : {sample, own}) {
+    content.SetSource("<a href=\"" + address + "\">No more</a>");
+    content.Change([&](TMessageRecords &message) { message.Links.AddTrackedLink(address, true); });
+    UnsubscribeByMail(session.Campaign, "me@own.example");
+    EXPECT_EQ(content.GetSource().find("mailto:me@own.example") != std::string::npos, address == sample);
   }
 }
 
