@@ -418,10 +418,11 @@ void TBlacklists::NoteLists() {
 
 /// Asks about people who have vanished from a list. False when the person doesn't say.
 bool TBlacklists::SettleLosses() {
+  const std::string &ownData = session_.Folders.ApplicationData();
   for (const std::string &path : ListsWatchedForLosses()) {
     std::vector<std::string> lost;
     try {
-      ReadLists(FileSize(path), [&] { lost = LostEntries(path, session_.Folders.ApplicationData()); });
+      ReadLists(BytesToCompare(path, ownData), [&] { lost = LostEntries(path, ownData); });
     } catch (const ETovarelle &) { // whoever reads the lists for the send tells it
     }
     if (lost.empty()) continue;

@@ -9,6 +9,7 @@
 #include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <chrono>
 #include <functional>
 #include <unordered_set>
@@ -23,6 +24,13 @@ void ForEachLine(std::string_view text, const std::function<void(std::string_vie
   }
 }
 
+/// What the list has held.
+std::string KnownFile(const std::string &listPath, const std::string &ownData) {
+  std::string name = lowercaseStringToMd5(listPath);
+  std::ranges::replace(name, '/', '_');
+  return AddEndSlash(ownData) + "Blocked/" + name + ".txt";
+}
+
 bool IsRemoval(std::string_view line) { return line.find('\t') != line.npos; }
 
 } // namespace
@@ -33,15 +41,17 @@ void KeepRemoved(const std::string &listPath, const TCustomDataList &before, con
   const ListKind kind = KindOfList(listPath);
   const int column = LookUpColumn(before, kind), nowColumn = LookUpColumn(now, kind);
   if (column < 0) return;
-  int same = 0; // mostly somebody is added at the end
-  while (same < before.GetCount() && same < now.GetCount() &&
-         before.Get(same).GetField(column) == now.Get(same).GetField(nowColumn))
-    ++same;
-  if (same == before.GetCount()) return;
+  // Mostly a few were added or taken off: only what lies between the first difference and the last one is compared.
+  int first = 0, end = before.GetCount(), nowEnd = now.GetCount();
+  const auto isSame = [&](int row, int nowRow) {
+    return before.Get(row).GetField(column) == now.Get(nowRow).GetField(nowColumn);
+  };
+  while (first < end && first < nowEnd && isSame(first, first)) ++first;
+  while (first < end && first < nowEnd && isSame(end - 1, nowEnd - 1)) --end, --nowEnd;
   TEntrySet present;
-  for (const TRow row : now.Rows()) present.Add(row.GetField(nowColumn));
+  for (int i = first; i < nowEnd; ++i) present.Add(now.Get(i).GetField(nowColumn));
   std::vector<std::string> gone;
-  for (int i = same; i < before.GetCount(); ++i)
+  for (int i = first; i < end; ++i)
     if (const std::string_view entry = before.Get(i).GetField(column); present.Add(entry))
       gone.emplace_back(TrimView(entry));
   KeepRemoved(listPath, gone);
@@ -58,9 +68,13 @@ void KeepRemoved(const std::string &listPath, const std::vector<std::string> &en
   });
 }
 
+int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
+  return FileSize(listPath) + FileSize(KnownFile(listPath, ownData));
+}
+
 std::vector<std::string> LostEntries(const std::string &listPath, const std::string &ownData) {
   if (!FileExists(listPath)) return {}; // whoever misses a whole list is told so elsewhere
-  const std::string folder = AddEndSlash(ownData) + "Blocked/", path = folder + lowercaseStringToMd5(listPath) + ".txt";
+  const std::string path = KnownFile(listPath, ownData), folder = FolderOf(path);
   ForcePath(folder);
   const TFolderLock otherLooks(folder);
   TDataList list;
@@ -84,9 +98,10 @@ std::vector<std::string> LostEntries(const std::string &listPath, const std::str
     keep(line);
   });
   const int column = LookUpColumn(list, KindOfList(listPath));
+  for (const TRow row : list.Rows()) keep(TrimView(row.GetField(column)));
+  if (text == known) return {};
   held.Reserve(list.GetCount());
-  for (const TRow row : list.Rows())
-    if (const std::string_view entry = row.GetField(column); held.Add(entry)) keep(TrimView(entry));
+  for (const TRow row : list.Rows()) held.Add(row.GetField(column));
   std::vector<std::string> lost;
   ForEachLine(known, [&](std::string_view line) {
     if (IsRemoval(line) || removed.Has(line) || !held.Add(line)) return;

@@ -7,6 +7,7 @@
 // is an older one.
 #pragma once
 #include "data/DataList.h"
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -20,3 +21,5 @@ void KeepRemoved(const std::string &listPath, const std::vector<std::string> &en
 /// Notes in the person's own data whom the list holds now, and gives who was lost. For any thread. Throws ETovarelle when the
 /// list can't be read.
 std::vector<std::string> LostEntries(const std::string &listPath, const std::string &ownData);
+/// How much it would read.
+int64_t BytesToCompare(const std::string &listPath, const std::string &ownData);
