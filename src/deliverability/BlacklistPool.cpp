@@ -6,6 +6,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/ListsElsewhere.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "shared/Acts.h"
 #include "shared/Dates.h"
@@ -378,6 +379,12 @@ bool TBlacklistPool::DeleteFile(const TDataItem &deleted, const std::function<vo
                                          .destroys = true});
   if (!act) return false;
   close();
+  try { // nobody misses these people in a later list of this name
+    TDataList list;
+    LoadList(list, item.FileName);
+    KeepRemoved(item.FileName, list, {});
+  } catch (const ETovarelle &) { // one that can't be read may go, too
+  }
   try {
     ::DeleteFile(item.FileName);
     SetRenewedEntries(item.FileName, {});

@@ -8,6 +8,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListsElsewhere.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Acts.h"
@@ -58,6 +59,9 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (!isDirty) NoteMoved(); // the program may have ended before the next send
   });
+  constexpr int WatchInterval = 1000; // milliseconds
+  connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
+  watch_.start(WatchInterval);
   TAddressLists &marks = recipients.AddressLists;
   marks.Prepare = [this] {
     const TRowlistsAnswer answer = CreateRowlists(false);
@@ -386,12 +390,61 @@ bool TBlacklists::SettleDoubts() {
   return true;
 }
 
+std::vector<std::string> TBlacklists::ListsWatchedForLosses() const {
+  std::vector<std::string> paths{Pool.Folder() + ListName::Abuses};
+  for (const TDataItem &item : Pool.Items()) paths.push_back(item.FileName);
+  return paths;
+}
+
+/// As soon as a list has changed: an older file may come back long before the next send.
+void TBlacklists::NoteLists() {
+  if (noting_.Running() || Pool.Items().empty()) return;
+  std::vector<std::string> paths = ListsWatchedForLosses();
+  std::vector<TFileStamp> stamps;
+  for (const std::string &path : paths) stamps.push_back(TFileStamp::Of(path));
+  if (stamps == noted_) return;
+  noted_ = std::move(stamps);
+  noting_ = session_.Jobs.Start<int>(
+      [paths = std::move(paths), ownData = session_.Folders.ApplicationData()](TJob &, int &) {
+        for (const std::string &path : paths) {
+          try {
+            LostEntries(path, ownData);
+          } catch (const ETovarelle &) { // a send tells it
+          }
+        }
+      },
+      {});
+}
+
+/// Asks about people who have vanished from a list. False when the person doesn't say.
+bool TBlacklists::SettleLosses() {
+  const std::string &ownData = session_.Folders.ApplicationData();
+  for (const std::string &path : ListsWatchedForLosses()) {
+    std::vector<std::string> lost;
+    try {
+      ReadLists(BytesToCompare(path, ownData), [&] { lost = LostEntries(path, ownData); });
+    } catch (const ETovarelle &) { // whoever reads the lists for the send tells it
+    }
+    if (lost.empty()) continue;
+    const TAct act =
+        AskAct(session_.Ask,
+               {.text = LocFormat("qsListEntriesLost", NameOfList(path), static_cast<int>(lost.size()), FirstOf(lost)),
+                .caption = Loc("qsDialogCaptionAttention"),
+                .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
+    if (!act) return false;
+    if (act == "qsUnsubscribeDoubtsBlock") AddToBlacklist(path, lost);
+    else KeepRemoved(path, lost);
+  }
+  return true;
+}
+
 /// What has to be clear before anybody is written to; else why the send can't begin.
 std::string TBlacklists::SettleBeforeSend() {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
   ShareWithColleagues();
   NoteMoved();
   try {
+    if (!SettleLosses()) return LocFormat("qsListsUndecided", Pool.Folder());
     if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
       const TDataList &list = session_.Campaign.Recipients;
@@ -404,8 +457,13 @@ std::string TBlacklists::SettleBeforeSend() {
   return "";
 }
 
-TRowlistsAnswer TBlacklists::ReadAllRowlists() {
+void TBlacklists::ReadLists(int64_t bytes, const std::function<void()> &read) {
   constexpr int64_t longBytes = 2'000'000; // below that it takes a moment only
+  if (bytes < longBytes) read();
+  else session_.Ask.RunWithProgress(Loc("qsListsReading"), false, [&](TProgress &) { read(); });
+}
+
+TRowlistsAnswer TBlacklists::ReadAllRowlists() {
   const std::vector<std::string> selection = WithBlockedElsewhere(Pool.Selection(), session_.Campaign.Folder);
   std::vector<std::pair<std::string, TDataList>> open; // copies: windows go on showing the lists
   int64_t bytes = 0;
@@ -415,14 +473,12 @@ TRowlistsAnswer TBlacklists::ReadAllRowlists() {
   }
   for (const std::string &path : selection) bytes += FileSize(path);
   TRowlistsAnswer answer;
-  const auto read = [&] {
+  ReadLists(bytes, [&] {
     answer = ReadRowlists(Pool.Folder(), selection, [&](const std::string &path) -> const TDataList * {
       const auto found = std::ranges::find_if(open, [&](const auto &list) { return EqualNoCase(list.first, path); });
       return found == open.end() ? nullptr : &found->second;
     });
-  };
-  if (bytes < longBytes) read();
-  else session_.Ask.RunWithProgress(Loc("qsListsReading"), false, [&](TProgress &) { read(); });
+  });
   return answer;
 }
 

@@ -3,6 +3,7 @@
 //
 //   const TRowlistsAnswer lists = workspace.Blacklists.CreateRowlists(true);
 #pragma once
+#include "base/FileStamp.h"
 #include "deliverability/BlacklistPool.h"
 #include "deliverability/EditedList.h"
 #include "deliverability/ShownRows.h"
@@ -13,6 +14,7 @@
 #include "recipients/Recipients.h"
 #include "session/Session.h"
 #include <QObject>
+#include <QTimer>
 
 /// Lists that are filled from databases; the room of the exchanges fills this in.
 class TSqlLists {
@@ -138,9 +140,13 @@ private:
   bool OpenList(TList &list, const std::string &path);
   void ReadChangedFiles();
   void RemoveExpired();
+  void ReadLists(int64_t bytes, const std::function<void()> &read);
   TRowlistsAnswer ReadAllRowlists();
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
+  std::vector<std::string> ListsWatchedForLosses() const;
+  void NoteLists();
+  bool SettleLosses();
   void NoteMoved();
   void Tell(const std::string &text, int picture);
   TPeopleOfCampaign CountOfCampaign(const TList &list, bool byDate) const;
@@ -155,4 +161,7 @@ private:
   std::shared_ptr<const TRowlists> marking_; // while recipients are marked
   std::string textFile_;                     // the last one read or written
   bool isLoaded_ = false, isAsking_ = false;
+  QTimer watch_;
+  std::vector<TFileStamp> noted_; // of the lists whose entries the person's own data know
+  TJobHandle noting_;
 };

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListsElsewhere.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
@@ -61,6 +62,18 @@ public:
   std::vector<std::string> Names; // without that of the unsettled people
 };
 
+/// The person was asked about them.
+void NoteFreed(const std::string &list, const std::string &restored) {
+  if (!IsWatchedForLosses(list)) return;
+  try {
+    TDataList before, now;
+    LoadList(before, list);
+    LoadList(now, restored);
+    KeepRemoved(list, before, now);
+  } catch (const ETovarelle &) { // a damaged list is what backups are for
+  }
+}
+
 } // namespace
 
 std::vector<TListBackup> ListBackups(const std::string &blacklistsFolder) {
@@ -108,7 +121,10 @@ void RestoreLists(const std::string &blacklistsFolder, const std::string &backup
   });
   WhileNoListChanges(blacklistsFolder, [&] {
     TFileSet lists(blacklistsFolder);
-    for (const std::string &name : opened.Names) lists.Put(name, ReadFile(opened.Folder + name));
+    for (const std::string &name : opened.Names) {
+      NoteFreed(blacklistsFolder + name, opened.Folder + name);
+      lists.Put(name, ReadFile(opened.Folder + name));
+    }
     lists.Commit();
   });
 }

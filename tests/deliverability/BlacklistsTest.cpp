@@ -9,6 +9,7 @@
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -232,6 +233,35 @@ TEST_F(Blacklists, AnotherFolderFreesNobodyWithoutAWord) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr(": 1."));
   QCoreApplication::processEvents();
   EXPECT_EQ(ask.Asked.size(), asked + 1) << "asked once";
+}
+
+TEST_F(Blacklists, AnOlderFileThatComesBackFreesNobodyUnasked) {
+  const std::string path = folder + ListName::DefaultEmails;
+  AddToBlacklist(path, {"ann@x.example"});
+  Open();
+  const std::string older = ReadFile(path);
+  AddToBlacklist(path, {"bob@x.example", "carl@x.example"}); // by a colleague; nothing is sent meanwhile
+  const auto isNoted = [&] {
+    for (const std::string &file : GetFiles(disk / "data/Blocked/", "*.txt"))
+      if (ReadFile(file).find("carl@x.example") != std::string::npos) return true;
+    return false;
+  };
+  for (QDeadlineTimer patience(20'000); !isNoted() && !patience.hasExpired();)
+    QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  WriteFile(path, older);
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_NE(lists.CreateRowlists(true).Error, "") << "first it must be clear who is blocked";
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(": 2\r\nbob@x.example\r\ncarl@x.example"));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("carl@x.example"));
+
+  WriteFile(path, older);
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("carl@x.example"));
+  const size_t asked = ask.Asked.size();
+  RemoveFromList(path, {"ann@x.example"});
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("ann@x.example"));
+  EXPECT_EQ(ask.Asked.size(), asked) << "neither again nor about whom a person has taken off";
 }
 
 TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {

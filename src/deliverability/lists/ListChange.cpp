@@ -5,6 +5,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
@@ -29,10 +30,11 @@ void ChangeList(const std::string &path, const std::function<bool(TDataList &lis
     LoadList(list, path);
     const ListKind kind = KindOfList(path);
     const bool isCounted = kind == ListKind::Bounces || kind == ListKind::Abuses;
-    const TCustomDataList before = isCounted ? TCustomDataList(list) : TCustomDataList();
+    const TCustomDataList before = list;
     if (!change(list)) return;
     ForcePath(FolderOf(path));
     if (isCounted) KeepEarlierRows(path, before, list);
+    if (IsWatchedForLosses(path)) KeepRemoved(path, before, list);
     if (list.Save(path) >= 0) return;
     // Foreign files hold names in any script beside the addresses: nobody's "no" is refused for them.
     list.SetCodePage(Utf8CodePage);
@@ -58,12 +60,14 @@ int AddToBlacklist(const std::string &path, const std::vector<std::string> &entr
   int added = 0;
   ChangeList(path, [&](TDataList &list) {
     KeepFromRenewal(path, entries);
-    const int column = LookUpColumn(list, KindOfList(path));
+    const int column = LookUpColumn(list, KindOfList(path)), date = list.GetFieldByContent(ContentKind::AbuseDate);
     TEntrySet known;
     for (const TRow row : list.Rows()) known.Add(row.GetField(column));
     for (const std::string &entry : entries) {
       if (!known.Add(entry)) continue;
-      list.AddLine("").SetField(column, TrimView(entry));
+      const TRow row = list.AddLine("");
+      row.SetField(column, TrimView(entry));
+      if (date >= 0) row.SetField(date, ListDate());
       ++added;
     }
     return added > 0 || !FileExists(path);

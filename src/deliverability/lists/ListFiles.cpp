@@ -124,7 +124,7 @@ void MakeListColumns(TDataList &list, ListKind kind) {
   RestoreEntries(list, kind, columns[0].Kind);
 }
 
-int LookUpColumn(const TDataList &list, ListKind kind) {
+int LookUpColumn(const TCustomDataList &list, ListKind kind) {
   const int column = list.GetFieldByContent(kind == ListKind::Domains ? ContentKind::Domain : ContentKind::Email);
   return column >= 0 || !list.GetfieldCount() ? column : 0;
 }

@@ -22,10 +22,11 @@ struct ListName {
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
 };
 
-/// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h, EarlierRows.h and reports/SentMessages.h.
+/// What else stands in the folder: see UnsettledPeople.h, RenewedEntries.h, EarlierRows.h, LostEntries.h and
+/// reports/SentMessages.h.
 struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
-                              *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt";
+                              *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt";
 };
 
 /// The folder of the blacklists in a campaigns folder that several people use: whoever says no to one of them gets nothing from
@@ -68,7 +69,7 @@ void SetListFormat(TDataList &list);
 /// that it lacks. A bounce or complaint without a date column gets today's date.
 void MakeListColumns(TDataList &list, ListKind kind);
 /// The column that blacklists are looked up by: of the list's kind, else the first. -1 without columns.
-int LookUpColumn(const TDataList &list, ListKind kind);
+int LookUpColumn(const TCustomDataList &list, ListKind kind);
 
 /// "yyyymmdd" of today.
 std::string ListDate();

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListsElsewhere.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Charsets.h"
@@ -12,7 +13,9 @@
 #include <thread>
 #include <unistd.h>
 
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 class Lists : public testing::Test {
 protected:
@@ -179,6 +182,30 @@ TEST_F(Lists, WhatSeveralProgramsAddIsAllThere) {
   LoadList(list, path);
   EXPECT_EQ(list.GetCount(), programs * entries);
   EXPECT_EQ(LoadUnsettled(folder.Path()).size(), size_t{programs * entries});
+}
+
+TEST_F(Lists, WhoVanishesWithoutHavingBeenTakenOffIsLost) {
+  const TTemporaryFolder own, colleague;
+  for (const std::string name : {"Mine.dbe", "Mine.dbd", ListName::Abuses}) {
+    SCOPED_TRACE(name);
+    const std::string path = folder / name, beside = path + BesideLists::Removed;
+    const auto lost = [&](const TTemporaryFolder &data) { return LostEntries(path, data / ""); };
+    AddToBlacklist(path, {"a.example", "b.example", "c.example"});
+    EXPECT_THAT(lost(own), IsEmpty());
+    RemoveFromList(path, {"B.example"});
+    const std::string older = ReadFile(path), olderBeside = ReadFile(beside);
+    EXPECT_THAT(lost(own), IsEmpty()) << "taken off by a person";
+    AddToBlacklist(path, {"b.example", "d.example"});
+    EXPECT_THAT(lost(own), IsEmpty());
+    WriteFile(path, older);
+    WriteFile(beside, olderBeside);
+    EXPECT_THAT(lost(own), ElementsAre("b.example", "d.example")) << "the whole folder is an older one";
+    EXPECT_THAT(lost(own), ElementsAre("b.example", "d.example")) << "until somebody decides";
+    EXPECT_THAT(lost(colleague), IsEmpty()) << "who has never seen them";
+    AddToBlacklist(path, {"b.example"});
+    KeepRemoved(path, {"d.example"});
+    EXPECT_THAT(lost(own), IsEmpty());
+  }
 }
 
 TEST_F(Lists, TheMarkersOfSourcesAreOneByteInTheFile) {

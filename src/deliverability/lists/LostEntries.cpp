@@ -1,0 +1,113 @@
+#include "deliverability/lists/LostEntries.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "base/Paths.h"
+#include "data/TabFields.h"
+#include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListChange.h"
+#include "shared/Ciphers.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <unordered_set>
+
+namespace {
+
+void ForEachLine(std::string_view text, const std::function<void(std::string_view line)> &take) {
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    if (!line.empty()) take(line);
+  }
+}
+
+/// What the list has held.
+std::string KnownFile(const std::string &listPath, const std::string &ownData) {
+  std::string name = lowercaseStringToMd5(listPath);
+  std::ranges::replace(name, '/', '_');
+  return AddEndSlash(ownData) + "Blocked/" + name + ".txt";
+}
+
+bool IsRemoval(std::string_view line) { return line.find('\t') != line.npos; }
+
+} // namespace
+
+bool IsWatchedForLosses(const std::string &listPath) { return KindOfList(listPath) != ListKind::Bounces; }
+
+void KeepRemoved(const std::string &listPath, const TCustomDataList &before, const TCustomDataList &now) {
+  const ListKind kind = KindOfList(listPath);
+  const int column = LookUpColumn(before, kind), nowColumn = LookUpColumn(now, kind);
+  if (column < 0) return;
+  // Mostly a few were added or taken off: only what lies between the first difference and the last one is compared.
+  int first = 0, end = before.GetCount(), nowEnd = now.GetCount();
+  const auto isSame = [&](int row, int nowRow) {
+    return before.Get(row).GetField(column) == now.Get(nowRow).GetField(nowColumn);
+  };
+  while (first < end && first < nowEnd && isSame(first, first)) ++first;
+  while (first < end && first < nowEnd && isSame(end - 1, nowEnd - 1)) --end, --nowEnd;
+  TEntrySet present;
+  for (int i = first; i < nowEnd; ++i) present.Add(now.Get(i).GetField(nowColumn));
+  std::vector<std::string> gone;
+  for (int i = first; i < end; ++i)
+    if (const std::string_view entry = before.Get(i).GetField(column); present.Add(entry))
+      gone.emplace_back(TrimView(entry));
+  KeepRemoved(listPath, gone);
+}
+
+void KeepRemoved(const std::string &listPath, const std::vector<std::string> &entries) {
+  if (entries.empty()) return;
+  const std::string moment = "\t" + std::to_string(std::chrono::system_clock::now().time_since_epoch().count()) + "\n";
+  WhileNoListChanges(FolderOf(listPath), [&] {
+    const std::string path = listPath + BesideLists::Removed;
+    std::string text = ReadFileIfExists(path).value_or("");
+    for (const std::string &entry : entries) text += entry + moment;
+    WriteFile(path, text);
+  });
+}
+
+int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
+  return FileSize(listPath) + FileSize(KnownFile(listPath, ownData));
+}
+
+std::vector<std::string> LostEntries(const std::string &listPath, const std::string &ownData) {
+  if (!FileExists(listPath)) return {}; // whoever misses a whole list is told so elsewhere
+  const std::string path = KnownFile(listPath, ownData), folder = FolderOf(path);
+  ForcePath(folder);
+  const TFolderLock otherLooks(folder);
+  TDataList list;
+  std::string removals;
+  WhileNoListChanges(FolderOf(listPath), [&] {
+    LoadList(list, listPath);
+    removals = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
+  });
+  // Entries, and the removals that were minded already: one that comes back with an older folder frees nobody.
+  const std::string known = ReadFileIfExists(path).value_or("");
+  std::string text;
+  const auto keep = [&text](std::string_view line) { (text += line) += '\n'; };
+  std::unordered_set<std::string_view> minded;
+  TEntrySet removed, held;
+  ForEachLine(known, [&](std::string_view line) {
+    if (IsRemoval(line) && minded.insert(line).second) keep(line);
+  });
+  ForEachLine(removals, [&](std::string_view line) {
+    if (!IsRemoval(line) || !minded.insert(line).second) return;
+    removed.Add(FieldOfLine(line, 0));
+    keep(line);
+  });
+  const int column = LookUpColumn(list, KindOfList(listPath));
+  for (const TRow row : list.Rows()) keep(TrimView(row.GetField(column)));
+  if (text == known) return {};
+  held.Reserve(list.GetCount());
+  for (const TRow row : list.Rows()) held.Add(row.GetField(column));
+  std::vector<std::string> lost;
+  ForEachLine(known, [&](std::string_view line) {
+    if (IsRemoval(line) || removed.Has(line) || !held.Add(line)) return;
+    lost.emplace_back(line);
+    keep(line);
+  });
+  if (text != known) WritePrivateFile(path, text);
+  return lost;
+}
