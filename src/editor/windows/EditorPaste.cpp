@@ -98,11 +98,13 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
   std::vector<std::string> leftOut;
   if (data.hasHtml()) {
     const TCopiedPictures copies = CopiedPictures(data);
+    TIncludedPictures own = pictures;
+    own.Lighten = nullptr; // a message had them as they are
     const TPastedHtml pasted = CleanPastedHtml(data.html().toStdString(), [&](const std::string &reference) {
       const auto path = PathOfReference(reference);
       const auto copy = path ? copies.constFind(QString::fromStdString(*path)) : copies.constEnd();
       if (copy != copies.constEnd() && (!FileExists(*path) || ReadFile(*path) != copy->toStdString()))
-        return pictures.TakeBytes(copy->toStdString(), ExtractFilenameNoExt(FileNameOf(*path)));
+        return own.TakeBytes(copy->toStdString(), ExtractFilenameNoExt(FileNameOf(*path)));
       const std::string taken = pictures.TakeNamed(reference);
       if (taken.empty() && path && FileExists(*path)) leftOut.push_back(*path);
       return taken;

@@ -205,7 +205,7 @@ TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
 
 /// A save deletes the file of a picture that the message doesn't show, and its name may be another's by then.
 TEST_F(Pictures, ACutPictureIsPastedAfterASave) {
-  ShowPicture(40, 30);
+  ShowPicture(1200, 900); // sharp on dense screens: it stays so
   const std::string picture = ReadFile(*PathOfReference(Included("photo.jpg")));
   const auto isHeld = [] {
     const QMimeData *data = QApplication::clipboard()->mimeData();
@@ -226,7 +226,8 @@ TEST_F(Pictures, ACutPictureIsPastedAfterASave) {
   EXPECT_EQ(GetFiles(workspace.Campaign.Folder + "Html/Included/", "*").size(), 1u) << "one picture, one file";
 
   for (const bool isTaken : {false, true}) {
-    ShowPicture(40, 30);
+    WriteFile(*PathOfReference(Included("photo.jpg")), picture);
+    Show(("<p>Hello <img src=\"" + Included("photo.jpg") + "\"></p>").c_str());
     QApplication::clipboard()->clear();
     ChoosePicture();
     Run("TBXCut");
