@@ -36,7 +36,7 @@ TEST_F(RecipientColumns, ANewNameIsCarriedThroughTheCampaign) {
 TEST_F(RecipientColumns, ANewNameCanBeTakenBackWithWhatWasDoneBefore) {
   Open("Email\tPro\tSaldo\r\na@x.example\tb@x.example\t1\r\nc@x.example\td@x.example\t2\r\n");
   campaign.Content.SetText("{Email} {Saldo} {Pro}");
-  recipients.Delete({List().Get(0)});
+  recipients.DeleteRows({List().Get(0)});
   EXPECT_TRUE(Name("Saldo", {{"Guthaben", ContentKind::None}}));
   ask.Answer(Modal::Yes);
   EXPECT_TRUE(Name("Pro", {{"", ContentKind::Email}})); // two columns get other names
