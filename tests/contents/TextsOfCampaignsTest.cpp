@@ -9,6 +9,7 @@
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "workspace/CampaignArchives.h"
+#include "workspace/CampaignWatch.h"
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -112,7 +113,7 @@ TEST(TextsOfCampaigns, OfTwoColleaguesWaitForAnAnswer) {
   TReference ofColleague = *former.GetReferenceWithName("Salem");
   ofColleague.Contents.front().Text = "A colleague's first";
   ReplaceKeptTexts(grete.Folder("Letter"), {&ofColleague}, former);
-  EXPECT_EQ(grete.workspace->Watch.Look(TCampaignWatch::Purpose::Write), TCampaignWatch::Found::Nothing);
+  EXPECT_EQ(grete.workspace->Watch.Look(), TCampaignWatch::Found::Taken);
   EXPECT_EQ(grete.Words("Salem"), "A colleague's first") << "nothing of hers is in its way";
   const TReferences taken = grete.Contents().References();
   ofColleague.Contents.front().Text = "A colleague's";
