@@ -106,7 +106,9 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
   for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople, CampaignFile::SentElsewhere})
     if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
       kept[campaignFolder + name] = std::move(text);
-  if (wasSent) kept[campaignFolder + CampaignFile::SentElsewhere] = elsewhere.Text();
+  // Also without a letter: it tells that the campaign is somebody else's.
+  if (const std::string left = campaignFolder + CampaignFile::SentElsewhere; wasSent || !kept.contains(left))
+    kept[left] = elsewhere.Text();
   for (const char *folder : {CampaignFolder::Tracking, CampaignFolder::Sessions}) DelTree(campaignFolder + folder);
   for (const char *sessions : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     if (FileExists(campaignFolder + sessions)) DeleteFile(campaignFolder + sessions);

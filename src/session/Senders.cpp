@@ -1,5 +1,7 @@
 #include "session/Senders.h"
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "session/Session.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
@@ -207,7 +209,8 @@ void FollowSender(TSession &session, const std::string &former) {
   // Whose they were is known from now on, also when he never sent anything. A stranger's server tells nothing about anybody.
   const std::string &server = stored.Preferences.Smtp.Server;
   if (!server.empty() && EqualNoCase(server, session.Program.Smtp.Server) &&
-      stored.Preferences.CampaignId != TCampaignPreferences::SampleId)
+      stored.Preferences.CampaignId != TCampaignPreferences::SampleId &&
+      !FileExists(stored.Folder + CampaignFile::SentElsewhere)) // nor does his campaign, whatever server it names
     TSenders(session).NoteFirst(stored);
   const TSenderSettings was = SettingsWith(Trim(former), session, stored),
                         will = SettingsWith(Trim(campaign.Content.HeaderInfos.FromMail), session, stored);
