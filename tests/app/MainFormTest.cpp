@@ -204,6 +204,7 @@ TEST_F(TMainFormTest, AnotherCampaignsFolderTellsWhatStaysInTheOld) {
     TypeInto(options, "Campaigns", other.c_str());
     Press(options, Qt::Key_Return);
   });
+  person.Then([](QWidget &shared) { Press(shared, Qt::Key_Escape); }); // do colleagues use it?
   person.Then([&](QWidget &message) {
     told = textOf(message);
     Click(message, "OkBut");

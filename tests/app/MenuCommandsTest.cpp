@@ -80,7 +80,7 @@ bool MayChangeNothing(const std::string &name) {
 
 /// What changes without being asked for: logs, caches, places of windows.
 bool IsOwnMemory(const std::string &path) {
-  for (const char *part : {"/Cache", "/cache", ".log", "QtWebEngine", ".conf", "/.pen", "/Settings.ini"})
+  for (const char *part : {"/Cache", "/cache", ".log", "QtWebEngine", ".conf", "/.pen", "/Settings.ini", "/Blocked/"})
     if (path.find(part) != path.npos) return true;
   return false;
 }
@@ -115,9 +115,11 @@ protected:
   /// All that is stored: campaigns, lists, contacts, templates and options. What the program remembers by itself isn't.
   std::map<std::string, std::string> Files() const {
     std::map<std::string, std::string> files;
-    for (const auto &entry : std::filesystem::recursive_directory_iterator(Home.Path()))
-      if (const std::string path = entry.path(); entry.is_regular_file() && !IsOwnMemory(path))
-        files[path] = ReadFile(path);
+    for (std::filesystem::recursive_directory_iterator entry(Home.Path()), end; entry != end; ++entry) {
+      const std::string path = entry->path();
+      if (path.ends_with("/Unsaved")) entry.disable_recursion_pending(); // comes and goes while nobody does anything
+      else if (entry->is_regular_file() && !IsOwnMemory(path)) files[path] = ReadFile(path);
+    }
     return files;
   }
   std::string Seen() const {

@@ -1,5 +1,6 @@
 // A message on its way from the upload to its picture, through the service as it is started.
 #include "base/Files.h"
+#include "message/DataLines.h"
 #include "message/MsgBuilder.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
@@ -41,8 +42,12 @@ TEST(PreviewService, ShowsTheValuesOfTheRecipientAndCountsNothing) {
   message.Html = "<html><body><div style=\"width:300px;height:50px;background:{Color}\">déjà</div><img src=\"" +
                  message.Objects[0] + "\" width=\"60\" height=\"60\"></body></html>";
   message.HasHtml = true;
-  WriteFile(folder / "Recipients.txt", "Email\tColor\r\na@x.example\t#00AA00\r\n");
-  TMsgBuilder(message, {.RecipientsFile = folder / "Recipients.txt"}).SaveToFile(folder / "PowerMTA.eml");
+  TMsgBuilder builder(message, {.RecipientsFile = folder / "Recipients.txt"});
+  const TDataLines lines(builder.Campaign(), builder.Usage(), '\t');
+  std::string line;
+  lines.Getline({{"a@x.example", "#00AA00"}, 1}, line);
+  WriteFile(folder / "Recipients.txt", lines.GetFirstLine() + "\r\n" + line + "\r\n");
+  builder.SaveToFile(folder / "PowerMTA.eml");
   CompressStreams(folder / "a.zip", {{.name = "PowerMTA.eml", .file = folder / "PowerMTA.eml"}});
   TMultipartPostHttpParams upload;
   upload.SetAddress(ParseURL(service.ProgramsUrl() + "/submit"));
