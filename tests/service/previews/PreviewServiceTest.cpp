@@ -44,8 +44,9 @@ TEST(PreviewService, ShowsTheValuesOfTheRecipientAndCountsNothing) {
   message.HasHtml = true;
   TMsgBuilder builder(message, {.RecipientsFile = folder / "Recipients.txt"});
   const TDataLines lines(builder.Campaign(), builder.Usage(), '\t');
+  const std::string_view fields[] = {"a@x.example", "#00AA00"};
   std::string line;
-  lines.Getline({{"a@x.example", "#00AA00"}, 1}, line);
+  lines.Getline({fields, 1}, line);
   WriteFile(folder / "Recipients.txt", lines.GetFirstLine() + "\r\n" + line + "\r\n");
   builder.SaveToFile(folder / "PowerMTA.eml");
   CompressStreams(folder / "a.zip", {{.name = "PowerMTA.eml", .file = folder / "PowerMTA.eml"}});
