@@ -1,6 +1,7 @@
 #include "contents/TextUsers.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
@@ -69,7 +70,9 @@ std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const
 void KeepPresentTexts(const std::string &campaignFolder, const TReferences &all) {
   const TFolderLock lock(campaignFolder);
   const std::string kept = KeepTexts(TextsNamedIn(campaignFolder, all), campaignFolder);
-  if (!kept.empty()) WriteFile(campaignFolder + CampaignFile::TextsForSome, kept);
+  if (kept.empty()) return;
+  MakeFolderIn(campaignFolder, CampaignFolder::TextsForSome);
+  WriteFile(campaignFolder + CampaignFile::TextsForSome, kept);
 }
 
 void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsFolder) {

@@ -169,8 +169,8 @@ bool TBlacklistPool::AreToBeShared() {
   const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
   const std::string shared = folders.Campaigns + ListsOfCampaigns;
   if (isAsking_ || folders.Blacklists == shared) return false;
-  if (!BlacklistsIn(shared).empty()) return true;
-  // Whoever has chosen a folder for the lists knows why.
+  // Whoever has chosen a folder for the lists knows why, and nobody shares the usual one. Lists that lie there already may be a
+  // stranger's: he would read these.
   const bool mayBeShared = folders.Campaigns != usual.Campaigns && folders.Blacklists == usual.Blacklists;
   if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
       !DirectoryExists(folders.Campaigns))

@@ -382,7 +382,8 @@ bool TBlacklists::SettleDoubts() {
     if (names.empty()) continue;
     const TAct act = AskAct(session_.Ask, {.text = LocFormat(text, static_cast<int>(names.size()), FirstOf(names)),
                                            .caption = Loc("qsDialogCaptionAttention"),
-                                           .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
+                                           .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
+                                           .enterLeaves = claim == TClaim::ByOthers}); // anybody may have written it
     if (!act) return false;
     ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock");
     ReadChangedFiles();

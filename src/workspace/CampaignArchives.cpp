@@ -239,9 +239,13 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
   RefuseWhileUsed(what.Folder);
   if (!IsFromElsewhere(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
-  what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
+  // Whoever sent a list here only to get it back would learn who of it has to do with this company.
+  const bool isOfOthers =
+      FileExists(what.Folder + CampaignFile::SentElsewhere) &&
+      SizeOfRecord(RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData)) == 0;
+  if (!isOfOthers) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
   TellWhomItReached(what.Folder);
-  if (!what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
+  if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   ArchiveCampaign(what, &progress);
 }
 
