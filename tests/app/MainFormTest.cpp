@@ -12,6 +12,7 @@
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
+#include <QTimer>
 #include <QTreeWidget>
 #include <csignal>
 #include <filesystem>
@@ -202,7 +203,7 @@ TEST_F(TMainFormTest, AnotherCampaignsFolderTellsWhatStaysInTheOld) {
   std::string told, empty;
   person.Then([&](QWidget &options) {
     TypeInto(options, "Campaigns", other.c_str());
-    Press(options, Qt::Key_Return);
+    QTimer::singleShot(0, &options, [&options] { Press(options, Qt::Key_Return); }); // it asks before it closes
   });
   person.Then([](QWidget &shared) { Press(shared, Qt::Key_Escape); }); // do colleagues use it?
   person.Then([&](QWidget &message) {
