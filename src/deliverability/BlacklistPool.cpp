@@ -171,7 +171,8 @@ bool TBlacklistPool::AreToBeShared() {
   if (isAsking_ || folders.Blacklists == shared) return false;
   // Whoever has chosen a folder for the lists knows why, and nobody shares the usual one. Lists that lie there already may be a
   // stranger's: he would read these.
-  const bool mayBeShared = folders.Campaigns != usual.Campaigns && folders.Blacklists == usual.Blacklists;
+  const bool mayBeShared =
+      folders.Campaigns != usual.Campaigns && (folders.Blacklists == usual.Blacklists || !BlacklistsIn(shared).empty());
   if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
       !DirectoryExists(folders.Campaigns))
     return false;

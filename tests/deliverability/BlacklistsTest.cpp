@@ -143,8 +143,9 @@ TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
   TColleague bob(disk / "bob/", campaigns);
   bob.session->Folders.Blacklists = disk / "bob/lists/";
   AddToBlacklist(disk / "bob/lists/" + ListName::DefaultEmails, {"bob@said.example"});
+  bob.ask.Answer(Modal::Yes); // the folder may be a stranger's, who would read his lists
   EXPECT_TRUE(bob.Blocks("ann@said.example"));
-  EXPECT_THAT(bob.ask.Asked, ElementsAre(HasSubstr("everybody"))) << "it is told, and no question";
+  EXPECT_THAT(bob.ask.Asked, ElementsAre(HasSubstr("olleagues"), HasSubstr("everybody")));
   EXPECT_TRUE(ann.Blocks("bob@said.example"));
 
   RemoveFromList(ann.session->Folders.Blacklists + ListName::DefaultEmails, {"bob@said.example"}); // as he has asked
