@@ -9,6 +9,7 @@
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/TextUsers.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListFiles.h"
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
