@@ -262,7 +262,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     copiedLinks_.clear();
     const QJsonObject links = value.toObject();
     for (auto link = links.begin(); link != links.end(); ++link)
-      if (link.key() != link.value().toString()) copiedLinks_[link.key()] = link.value().toString();
+      if (const QString written = link.value().toString(); link.key() != written)
+        copiedLinks_[link.key().toHtmlEscaped()] = written.toHtmlEscaped();
     CleanClipboard();
   } else if (kind == "moved") {
     moved_.start();
@@ -580,9 +581,20 @@ void Editor::CleanClipboard() {
 }
 
 /// Objects of the web have other addresses in the page.
-QString Editor::WithOwnAddresses(QString html) const {
-  for (const auto &[read, written] : copiedLinks_)
-    html.replace("href=\"" + read.toHtmlEscaped() + "\"", "href=\"" + written.toHtmlEscaped() + "\"");
+QString Editor::WithOwnAddresses(const QString &copied) const {
+  const QString link = "href=\"";
+  QString html;
+  qsizetype done = 0;
+  for (qsizetype at = copied.indexOf(link); !copiedLinks_.empty() && at >= 0; at = copied.indexOf(link, done)) {
+    at += link.size();
+    const qsizetype end = copied.indexOf('"', at);
+    if (end < 0) break;
+    const auto known = copiedLinks_.find(copied.mid(at, end - at));
+    html += QStringView(copied).mid(done, at - done);
+    html += known == copiedLinks_.end() ? copied.mid(at, end - at) : known->second;
+    done = end;
+  }
+  html += QStringView(copied).mid(done);
   const QString begin = QString::fromStdString(origin_) + "/web/";
   if (origin_.empty()) return html;
   for (qsizetype at = html.indexOf(begin); at >= 0; at = html.indexOf(begin, at + 1)) {

@@ -244,7 +244,7 @@ private:
   void BringBack();
   void Merge(const QVariant &answer, std::function<void(const std::optional<std::string> &)> then);
   void CleanClipboard();
-  QString WithOwnAddresses(QString html) const;
+  QString WithOwnAddresses(const QString &copied) const;
 
   TEditorPage *page_;
   QString MapScript() const;
@@ -255,7 +255,7 @@ private:
   std::string taken_;                                // the last source, which nothing older may replace
   int asked_ = 0, answered_ = 0;                     // for sources, by number: the answers may overtake each other
   std::string origin_;
-  std::map<QString, QString> copiedLinks_; // as the engine has read their addresses, and as they are written
+  std::map<QString, QString> copiedLinks_; // as the engine has read their addresses, and as they are written: both as HTML
   std::unique_ptr<QObject> content_;
   TEditorState state_;
   std::vector<QString> scripts_;
