@@ -57,9 +57,9 @@ public:
   // Text version
   void SetText(std::string_view text);
   const std::string &GetText() const { return text_; }
-  /// What the program adds to both: a text version that was older than the HTML stays so.
   /// Of a new campaign: until somebody writes a text version, it says what the HTML says.
   void BeginText();
+  /// What the program adds to both: a text version that was older than the HTML stays so.
   void SetBoth(std::string_view html, std::string_view text);
   /// The HTML says something else now than when the text version was written.
   bool IsTextOlder() const;
