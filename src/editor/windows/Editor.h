@@ -255,7 +255,8 @@ private:
   std::string taken_;                                // the last source, which nothing older may replace
   int asked_ = 0, answered_ = 0;                     // for sources, by number: the answers may overtake each other
   std::string origin_;
-  std::map<QString, QString> copiedLinks_; // as the engine has read their addresses, and as they are written: both as HTML
+  std::map<QString, QString>
+      copiedLinks_; // as the engine has read their addresses, and as they are written: both as HTML
   std::unique_ptr<QObject> content_;
   TEditorState state_;
   std::vector<QString> scripts_;
