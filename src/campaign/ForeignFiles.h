@@ -8,7 +8,7 @@
 //
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
-// were sent from here: the record of what was sent (Record.h) knows them, or they lay here before it began. Folders that people
+// were sent from here: the record of what was sent (Record.h) knows them, by a known computer (KnownComputers.h), or they lay here before it began. Folders that people
 // put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign here has sent is
 // never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
 //

@@ -5,6 +5,7 @@
 #include "base/Paths.h"
 #include "base/SharedRights.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -135,10 +136,19 @@ std::string SizesOfRecord(const TRecordPlaces &places) {
   return sizes;
 }
 
+std::set<std::string> ComputersOf(const std::string &folder) {
+  std::set<std::string> computers;
+  for (const std::string &path : FilesOf(folder))
+    if (const std::vector<std::string> head = HeadOf(path); !head.empty()) computers.insert(head[1]);
+  return computers;
+}
+
 bool HasSent(const TRecordPlaces &places, const std::string &letter) {
   for (const std::string &folder : {places.Shared, places.Own})
     for (const std::string &path : FilesOf(folder))
-      if (const std::vector<std::string> head = HeadOf(path); !head.empty() && head[3] == letter) return true;
+      if (const std::vector<std::string> head = HeadOf(path);
+          !head.empty() && head[3] == letter && IsKnownComputer(places, head[1]))
+        return true;
   return false;
 }
 

@@ -62,7 +62,9 @@ TRecordPlaces RecordPlacesOf(const std::string &campaignFolder, const std::strin
 int64_t SizeOfRecord(const TRecordPlaces &places);
 /// As the lines name all files with their present sizes. Throws EFileError.
 std::string SizesOfRecord(const TRecordPlaces &places);
-/// The letter of that id at the online service has been sent.
+/// Who has added to it: as they stand in its files.
+std::set<std::string> ComputersOf(const std::string &folder);
+/// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 
 /// Counts of people. Keys are digests: their letters say where in the table they stand.

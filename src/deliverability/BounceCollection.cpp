@@ -6,6 +6,7 @@
 #include "deliverability/OutlookStore.h"
 #include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -17,13 +18,13 @@
 #include "shared/Emails.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/MessageProofs.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
 #include <future>
 #include <map>
-#include <set>
 #include <unordered_set>
 #include <utility>
 
@@ -144,13 +145,12 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
   return people;
 }
 
-/// The ids of messages that were sent from here: anybody can write others into a mail.
-std::set<std::string> SentMessages(const std::string &blacklistsFolder) {
-  std::set<std::string> ids;
-  for (const std::string &line :
-       ParseTokens(ReadFileIfExists(blacklistsFolder + BesideLists::SentMessages).value_or(""), "\r\n"))
-    ids.insert(line.substr(0, line.find('\t')));
-  return ids;
+/// It quotes a message that went to whom it is about. Complaints name him by the key of the quoted links (see NamePeople).
+bool HasProof(const TReturnedMailResult &mail, const std::string &companyKey) {
+  const std::string &quoted = mail.Message.Recipient;
+  const std::string person = mail.Complaint && !quoted.empty() ? quoted : lowercaseStringToMd5(mail.Address);
+  return mail.IsMadeHere ||
+         std::ranges::any_of(mail.MessageIds, [&](const std::string &id) { return IsProven(id, companyKey, person); });
 }
 
 /// A bounce or a complaint that anybody may have written.
@@ -164,7 +164,7 @@ struct TUnproven {
 class TExamination {
 public:
   TExamination(const TMailStore &store, const std::string &blacklistsFolder)
-      : store_(store), sent_(SentMessages(blacklistsFolder)) {}
+      : store_(store), companyKey_(CompanyKey(blacklistsFolder)) {}
   std::vector<TMailedPerson> Bounces;
   std::vector<TUnproven> Unproven;
   TMailFindings Complaints;
@@ -204,7 +204,7 @@ private:
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
       const bool isReport = isBounce || isComplaint;
-      const bool isProven = isReport && (mail.QuotesOwn || sent_.contains(mail.Message.Campaign));
+      const bool isProven = isReport && HasProof(mail, companyKey_);
       if (isReport && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
       else if (isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (isComplaint) Complaints.push_back(FindingOf(mail));
@@ -219,7 +219,7 @@ private:
   }
 
   const TMailStore &store_;
-  const std::set<std::string> sent_;
+  const std::string companyKey_;
   TMails fetched_;
   std::future<TFindings> reading_;
 };

@@ -31,7 +31,7 @@ TReturnedMailResult TOutlookStore::Judge(std::string_view mail) const {
   mail.remove_prefix(TMicrosoftOutlook::ReportMark.size());
   const size_t end = mail.find("\r\n");
   TReturnedMailResult result;
-  result.Bounce = result.QuotesOwn = true; // Outlook makes these reports on what was sent with it
+  result.Bounce = result.IsMadeHere = true; // Outlook makes these reports on what was sent with it
   result.Subject = EncodeText(mail.substr(0, end), WindowsCodePage);
   if (end != mail.npos) result.Address = FirstEmail(mail.substr(end));
   return result;

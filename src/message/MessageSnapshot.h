@@ -88,5 +88,6 @@ struct TMessageSnapshot {
   bool CorrectLinkSeparator = true; // "&amp;" between the parts of an address inside HTML
   bool EncodeMoreThan127 = false;   // characters above 127 as references in HTML
   BuildPurpose Purpose = BuildPurpose::Measure;
+  std::string CompanyKey; // proves whose a message is, see shared/MessageProofs.h
   int MessageIdLength = 10, BoundaryFirstLength = 5, BoundarySecondLength = 6;
 };

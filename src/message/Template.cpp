@@ -15,6 +15,7 @@
 #include "shared/Entities.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include "shared/Urls.h"
@@ -159,7 +160,9 @@ std::string TTemplateContext::Md5InLink(std::string_view md5) const {
 
 std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecipient *recipient) const {
   switch (variable) {
-  case SystemVariable::MessageId: return GetFullMessageID(HostName, static_cast<uint16_t>(Campaign.MessageIdLength));
+  case SystemVariable::MessageId:
+    return WithProof(GetFullMessageID(HostName, static_cast<uint16_t>(Campaign.MessageIdLength)), Campaign.CompanyKey,
+                     recipient ? Md5Of(*recipient) : "");
   case SystemVariable::WebCopyDataNum: return std::to_string(((recipient ? recipient->RowIndex : 0) - 1) / 250);
   case SystemVariable::WebCopyKey: return recipient ? Md5InLink(WebCopyKeyOf(*recipient)) : "";
   case SystemVariable::CalcLng:

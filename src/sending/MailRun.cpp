@@ -255,7 +255,7 @@ void TMailRun::Build(const TBatch &batch) {
     ShowAction(LocFormat("qsPerso", batch.front().Address));
     builder_->Substitute(&batch.front().Recipient, message_);
   } else if (message_.Pieces().empty()) {
-    builder_->Substitute(&batch.front().Recipient, message_);
+    builder_->Substitute(nullptr, message_);
   } else if (plan_.NewMessageIds) {
     builder_->ChangeMessageID(message_);
   }

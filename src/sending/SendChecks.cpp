@@ -1,6 +1,7 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
 #include "campaign/FolderState.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -383,6 +384,7 @@ std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
   TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);
   order_.Numbers.TotalDest = CountDest(walk, campaign.Preferences.MaxCount);
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
+  order_.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists);
   order = std::exchange(order_, {});
   return leftOut;
 }

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
+#include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "reports/ResultsMerge.h"
 #include "session/CampaignFolders.h"
@@ -24,11 +25,14 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
   const std::string id = RecordIdOf(campaignFolder);
   if (!FileExists(campaignFolder + CampaignFile::Id))
     WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
-  for (const TFormerMessage &message : messages) NoteLetter(RecordPlacesOf(place, id, ownData), message.Id);
+  const TRecordPlaces places = RecordPlacesOf(place, id, ownData);
+  KnowComputersOf(places);
+  for (const TFormerMessage &message : messages) NoteLetter(places, message.Id);
 }
 
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData) {
   const std::string beginning = BeginningOf(campaignsFolder);
+  if (DirectoryExists(campaignsFolder)) KnowPresentComputers(campaignsFolder, ownData);
   if (!DirectoryExists(campaignsFolder) || FileExists(beginning)) return;
   bool areEntered = false;
   for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {

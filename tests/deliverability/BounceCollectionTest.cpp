@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -9,6 +10,8 @@
 #include "peers/Peers.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
+#include "shared/Machine.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/ScriptedAsk.h"
@@ -29,11 +32,6 @@ std::string UnprovenBounce(const std::string &address) {
   return "From: MAILER-DAEMON@shop.example\r\nTo: news@shop.example\r\nSubject: Undelivered Mail Returned to "
          "Sender\r\n\r\n<" +
          address + ">: 550 5.1.1 User unknown\r\n";
-}
-
-/// With the header of what was sent.
-std::string Bounce(const std::string &address) {
-  return UnprovenBounce(address) + "\r\n> From: \"Our shop\"\r\n>   <news@shop.example>\r\n> Subject: Offers\r\n";
 }
 
 } // namespace
@@ -62,6 +60,15 @@ protected:
                           }});
     EXPECT_TRUE(WaitUntil([&] { return ended; }));
     return results;
+  }
+  /// With the header of what was sent.
+  std::string Bounce(const std::string &address) const {
+    return UnprovenBounce(address) + "\r\n> From: news@shop.example\r\n> Message-ID:\r\n>   " + MessageIdFor(address);
+  }
+  std::string MessageIdFor(const std::string &recipient) const {
+    return WithProof(GetFullMessageID("shop.example", 10), CompanyKey(disk / "lists/"),
+                     recipient.empty() ? "" : lowercaseStringToMd5(recipient)) +
+           "\r\n";
   }
   /// Address, source with the message, and the platform's cause of each row.
   std::vector<std::string> Rows() const {
@@ -244,8 +251,9 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
 }
 
 TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
-  const auto copyOf = [](const std::string &message, const std::string &to) {
-    return "To: " + to + "\r\nList-Unsubscribe: <http://news.example/h?3&" + message + "&5&" +
+  const auto copyOf = [this](const std::string &message, const std::string &to) {
+    return "To: " + to + "\r\nMessage-ID: " + MessageIdFor("anne@c.example") +
+           "List-Unsubscribe: <http://news.example/h?3&" + message + "&5&" +
            HTTPEncode(lowercaseStringToMd5("anne@c.example")) + ">\r\n\r\nHello\r\n";
   };
   const std::string report = "--b\r\nContent-Type: message/feedback-report\r\n\r\nFeedback-Type: abuse\r\n"
@@ -264,7 +272,6 @@ TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
             "From: feedback@c.example\r\nTo: news@shop.example\r\nSubject: Spring\r\nContent-Type: "
             "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n" +
                 report + copyOf("K9", "undisclosed-recipients:;") + "--b--\r\n");
-  WriteFile(disk / "lists/" + BesideLists::SentMessages, "K7\t0\t1\t5\t\r\nK9\t0\t1\t5\t\r\n");
   THashFile sentTo;
   sentTo.InsertStr("anne@c.example");
   sentTo.SaveToFile(disk / "hfeml1.dat");
@@ -311,10 +318,15 @@ TEST_F(BounceCollection, DeletesNothingWhenTheListCannotBeSaved) {
   EXPECT_TRUE(FileExists(disk / "mails/1.eml"));
 }
 
-TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
+TEST_F(BounceCollection, WhatProvesNothingBlocksNobodyWithoutAQuestion) {
   TPopPeer peer;
   peer.AddMail("1", Bounce("lost@c.example"));
-  peer.AddMail("2", UnprovenBounce("best.customer@c.example"));
+  // Whoever gets newsletters knows their sender, their links and his own Message-ID.
+  peer.AddMail("2", UnprovenBounce("best.customer@c.example") + "\r\n> From: news@shop.example\r\n> Message-ID: " +
+                        MessageIdFor("evil@c.example") + "> List-Unsubscribe: <http://news.example/h?3&K7&5&" +
+                        HTTPEncode(lowercaseStringToMd5("best.customer@c.example")) + ">\r\n");
+  peer.AddMail("3",
+               UnprovenBounce("other@c.example") + "\r\n> Message-ID: " + MessageIdFor("")); // sent to several at once
   const std::string complaint = "From: x@evil.example\r\nTo: news@shop.example\r\nContent-Type: multipart/report; "
                                 "boundary=b\r\n\r\n--b\r\nContent-Type: message/feedback-report\r\n\r\n"
                                 "Feedback-Type: abuse\r\nOriginal-Rcpt-To: anne@c.example\r\n--b--\r\n";
@@ -325,14 +337,15 @@ TEST_F(BounceCollection, WhatQuotesNothingOfOursBlocksNobodyWithoutAQuestion) {
   ask.Answer(Modal::No);
   EXPECT_EQ(run(true).Unproven, 1);
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("best.customer@c.example")));
-  EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤POP¤|"));
+  EXPECT_THAT(Rows(), UnorderedElementsAre("lost@c.example|¤POP¤|", "other@c.example|¤POP¤|"));
   EXPECT_EQ(peer.Count(), 1) << "it waits for another answer";
   ask.Answer(Modal::Yes);
   EXPECT_EQ(run(true).Found, 1);
-  EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤|", "lost@c.example|¤POP¤|"));
+  EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤K7|", "lost@c.example|¤POP¤|",
+                                           "other@c.example|¤POP¤|"));
   EXPECT_EQ(run(true).Found, 1) << "known now: no further question";
   EXPECT_EQ(peer.Count(), 0);
-  peer.AddMail("3", complaint);
+  peer.AddMail("4", complaint);
   EXPECT_EQ(run(false).Complaints, 0);
   ask.Answer(Modal::Yes);
   EXPECT_EQ(run(true).Complaints, 1);

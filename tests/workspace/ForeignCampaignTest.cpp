@@ -330,6 +330,12 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   WriteFile(gift + CampaignFile::Id, NewRecordId()); // a stranger doesn't know the real one
   ForcePath(gift + CampaignFolder::Tracking);
   WriteFile(gift + ResultsFile::Unsubscribed, "anna@customer.example\n");
+  const auto addRecord = [&](const std::string &campaign, const std::string &computer) {
+    const TRecordPlaces places = RecordPlacesOf(campaign, RecordIdOf(campaign), data);
+    MakeRecordFolder(places);
+    WriteFile(places.Shared + "1-2.sent", "sent 1 1-2 " + computer + " start news\ne 1-2\n");
+  };
+  addRecord(gift, "stranger"); // hidden beside it in the archive that was unpacked
   ask.Answer(Modal::Cancel);
   EXPECT_FALSE(Campaigns().LoadCampaign(gift));
   EXPECT_THAT(ReadFile(blocked), testing::Not(testing::HasSubstr("anna@")));
@@ -342,6 +348,9 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   ask.Answer(Modal::Yes); // folders that were copied one by one, without the hidden record
   open();
   EXPECT_FALSE(IsFromElsewhere(gift, data));
+  WriteFile(gift + CampaignFile::Id, NewRecordId());
+  addRecord(gift, "stranger");
+  EXPECT_FALSE(IsFromElsewhere(gift, data)) << "he is a colleague";
   WriteFile(gift + CampaignFile::Id, NewRecordId());
   ask.Answer(Modal::No); // somebody else's
   open();

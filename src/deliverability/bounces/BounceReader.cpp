@@ -220,7 +220,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Complaint = true;
     result.Address = complaint.Address;
     result.Message = FindQuotedMessage(*msg, mail);
-    result.QuotesOwn = QuotesSender(*msg, AddressOfField(msg->ToBlock));
+    result.MessageIds = FindMessageIds(*msg, mail);
     return result;
   }
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
@@ -238,6 +238,6 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   PreferRecipient(*msg, isRecipient, result.Address);
   result.Cause = ReportedCause(*msg);
   result.Message = FindQuotedMessage(*msg, mail);
-  result.QuotesOwn = QuotesSender(*msg, AddressOfField(msg->ToBlock));
+  result.MessageIds = FindMessageIds(*msg, mail);
   return result;
 }

@@ -8,6 +8,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 /// The message must have been read with the profile ReturnedMail. `byPhraseAlone`: nothing but a phrase of the text tells it.
 bool CheckAutoReply(const TParsedMsg &msg, bool *byPhraseAlone = nullptr);
@@ -21,10 +22,10 @@ struct TReturnedMailResult {
   std::string Address;        // not checked: it is what the mail says
   std::string Cause;          // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
-  TQuotedMessage Message; // of a bounce or a complaint
-  bool QuotesOwn =
-      false; // it quotes a message of its receiver; else anybody may have written it, unless Message is known
-  int64_t ReceivedAt = 0; // seconds since 1970; 0 when the mail doesn't tell
+  TQuotedMessage Message;              // of a bounce or a complaint
+  std::vector<std::string> MessageIds; // that it quotes; without a proof among them anybody may have written it
+  bool IsMadeHere = false;             // by the person's own mail program, which needs none
+  int64_t ReceivedAt = 0;              // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer; // the address
   std::string To;     // the address that he wrote to

@@ -1,6 +1,7 @@
 #include "deliverability/bounces/QuotedMessage.h"
 #include "deliverability/bounces/ForwardedCopy.h"
 #include "deliverability/bounces/MailAddresses.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include "shared/TrackedAddress.h"
 #include <algorithm>
@@ -63,33 +64,6 @@ bool AnyPart(TParsedMsg &msg, const std::function<bool(std::string_view text)> &
   return false;
 }
 
-/// Senders often have their returned mail sent to "bounces.shop.example".
-bool IsSameOrBelow(std::string_view domain, std::string_view other) {
-  if (domain.size() < other.size()) std::swap(domain, other);
-  const size_t below = domain.size() - other.size();
-  return !other.empty() && EqualNoCase(domain.substr(below), other) && (below == 0 || domain[below - 1] == '.');
-}
-
-/// Among the lines of a message's header, whole or quoted with ">".
-bool HasSenderOf(std::string_view text, std::string_view domain) {
-  constexpr std::string_view Fields[] = {"From:", "Sender:", "Reply-To:", "Return-Path:", "Message-ID:"};
-  bool isSender = false;
-  while (!text.empty()) {
-    std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    while (line.starts_with('>')) line.remove_prefix(line.starts_with("> ") ? 2 : 1);
-    const bool goesOn = line.starts_with(' ') || line.starts_with('\t');
-    line.remove_prefix(std::min(line.find_first_not_of(" \t"), line.size()));
-    const bool begins = std::ranges::any_of(Fields, [&](std::string_view name) { return BeginsNoCase(line, name); });
-    isSender = begins || (isSender && goesOn);
-    for (size_t at = isSender ? line.find('@') : line.npos; at != line.npos; at = line.find('@', at + 1)) {
-      const std::string_view rest = line.substr(at + 1);
-      if (IsSameOrBelow(rest.substr(0, rest.find_first_of("> \t\r,;\"'()[]")), domain)) return true;
-    }
-  }
-  return false;
-}
-
 /// Of the lines "Name: value" that a report consists of.
 std::string FieldOf(std::string_view report, std::string_view name) {
   while (!report.empty()) {
@@ -113,10 +87,14 @@ TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
   return found;
 }
 
-bool QuotesSender(TParsedMsg &msg, std::string_view address) {
-  const size_t at = address.find('@');
-  return at != address.npos &&
-         AnyPart(msg, [&](std::string_view text) { return HasSenderOf(text, address.substr(at + 1)); });
+std::vector<std::string> FindMessageIds(TParsedMsg &msg, std::string_view mail) {
+  std::vector<std::string> ids = QuotedMessageIds(mail);
+  if (ids.empty())
+    AnyPart(msg, [&](std::string_view text) {
+      ids = QuotedMessageIds(text);
+      return !ids.empty();
+    });
+  return ids;
 }
 
 TComplaint ReadComplaint(TParsedMsg &msg) {

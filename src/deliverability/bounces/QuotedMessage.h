@@ -4,6 +4,7 @@
 #include "engine/scoring/message/ParsedMsg.h"
 #include <string>
 #include <string_view>
+#include <vector>
 
 struct TQuotedMessage {
   std::string Campaign;  // empty when nothing of a followed message is quoted
@@ -12,8 +13,8 @@ struct TQuotedMessage {
 /// `mail` are the bytes of the message that was parsed.
 TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail);
 
-/// The mail quotes a message whose sender writes from the domain of `address`, which got the mail.
-bool QuotesSender(TParsedMsg &msg, std::string_view address);
+/// The ids of messages from here that it quotes, or says to be about: see shared/MessageProofs.h.
+std::vector<std::string> FindMessageIds(TParsedMsg &msg, std::string_view mail);
 
 /// A complaint in the standard form in which mail providers pass on that somebody called a message spam. Other reports
 /// of that form, on forged senders perhaps, are none.

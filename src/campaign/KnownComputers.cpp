@@ -1,0 +1,58 @@
+#include "campaign/KnownComputers.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/FolderLock.h"
+#include "base/Paths.h"
+#include "campaign/RecordFile.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
+#include <set>
+
+namespace {
+
+using TLines = std::set<std::string>;
+
+std::string Above(const std::string &folder) { return FolderOf(folder.substr(0, folder.size() - 1)); }
+
+TLines ReadKnown(const std::string &folder) {
+  const std::vector<std::string> lines = ParseTokens(ReadFileIfExists(folder + "computers").value_or(""), "\n");
+  return {lines.begin(), lines.end()};
+}
+
+void Add(const std::string &folder, TLines more) {
+  try {
+    ForcePath(folder);
+    const TFolderLock lock(folder); // another program of this person may do the same
+    const TLines known = ReadKnown(folder);
+    more.insert(known.begin(), known.end());
+    std::string text;
+    for (const std::string &line : more) text += line + "\n";
+    if (more != known) WriteFile(folder + "computers", text);
+  } catch (const EFileError &) { // the person is asked again
+  }
+}
+
+void KnowPresent(const std::string &records, const std::string &folder) {
+  if (ReadKnown(folder).contains(records)) return;
+  TLines present{records, ThisComputer()}; // after a restore this may be another one
+  for (const TSubFolder &record : GetFolders(records)) present.merge(ComputersOf(records + record.name + "/"));
+  Add(folder, std::move(present));
+}
+
+} // namespace
+
+void KnowPresentComputers(const std::string &campaignsFolder, const std::string &ownData) {
+  KnowPresent(campaignsFolder + RecordsFolder + "/", ownData + "Sent/");
+}
+
+bool IsKnownComputer(const TRecordPlaces &places, const std::string &computer) {
+  if (computer == ThisComputer()) return true;
+  if (places.Own.empty()) return false;
+  const std::string folder = Above(places.Own);
+  KnowPresent(Above(places.Shared), folder);
+  return ReadKnown(folder).contains(computer);
+}
+
+void KnowComputersOf(const TRecordPlaces &places) {
+  if (!places.Own.empty()) Add(Above(places.Own), ComputersOf(places.Shared));
+}

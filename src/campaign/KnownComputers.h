@@ -1,0 +1,14 @@
+// Whose records (Record.h) tell what was sent from here: this computer's, and those of colleagues. Whoever puts a campaign into the
+// folder can put a record beside it, so the person is asked about each computer that is new there.
+//
+// The file "computers" beside the person's copies of the records names them, a line each, and the folders of records that were
+// there when he began to use them: whoever joins his colleagues knows theirs.
+#pragma once
+#include "campaign/Record.h"
+#include <string>
+
+/// To be called at each start, before anything else may have come into the folder.
+void KnowPresentComputers(const std::string &campaignsFolder, const std::string &ownData);
+bool IsKnownComputer(const TRecordPlaces &places, const std::string &computer);
+/// The person says that the campaign was sent from here.
+void KnowComputersOf(const TRecordPlaces &places);

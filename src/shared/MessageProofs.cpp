@@ -1,0 +1,39 @@
+#include "shared/MessageProofs.h"
+#include "shared/Ciphers.h"
+#include <algorithm>
+
+namespace {
+
+constexpr size_t proofLength = 12, stampLength = 14; // date and time
+
+std::string ProofOf(std::string_view id, std::string_view companyKey, std::string_view recipient) {
+  return KeyedDigest(companyKey, std::string(id) + " " + std::string(recipient)).substr(0, proofLength);
+}
+
+} // namespace
+
+std::string WithProof(std::string id, std::string_view companyKey, std::string_view recipient) {
+  const size_t at = id.find('@');
+  if (companyKey.empty() || at == id.npos) return id;
+  return id.insert(at, ProofOf(std::string_view(id).substr(1, at - 1), companyKey, recipient)); // behind the "<"
+}
+
+std::vector<std::string> QuotedMessageIds(std::string_view text) {
+  constexpr std::string_view digits = "0123456789";
+  constexpr std::string_view letters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_.";
+  constexpr size_t longest = 64, most = 20;
+  std::vector<std::string> ids;
+  for (size_t at = text.find('@'); at != text.npos && ids.size() < most; at = text.find('@', at + 1)) {
+    const std::string_view before = text.substr(at - std::min(at, longest), std::min(at, longest));
+    const std::string_view id = before.substr(before.find_last_not_of(letters) + 1); // npos + 1 is 0
+    if (id.size() <= stampLength + proofLength || id.find_first_not_of(digits) != stampLength) continue;
+    if (std::ranges::find(ids, id) == ids.end()) ids.emplace_back(id);
+  }
+  return ids;
+}
+
+bool IsProven(std::string_view quotedId, std::string_view companyKey, std::string_view recipient) {
+  if (companyKey.empty() || quotedId.size() <= proofLength) return false;
+  const std::string_view id = quotedId.substr(0, quotedId.size() - proofLength), proof = quotedId.substr(id.size());
+  return proof == ProofOf(id, companyKey, recipient) || proof == ProofOf(id, companyKey, "");
+}

@@ -1,0 +1,16 @@
+// How a returned mail shows that it is about a message from here, and to whom that went: anybody can write that a mailbox is
+// gone, or that its owner has complained. Mail servers quote the Message-ID, and before its "@" stands a proof that nobody
+// else can make.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// `id` as GetFullMessageID gives it. `recipient` is his key; empty for a message that several people share. Without a company's
+/// key it stays as it is.
+std::string WithProof(std::string id, std::string_view companyKey, std::string_view recipient);
+
+/// The texts before the "@" of ids that may have a proof.
+std::vector<std::string> QuotedMessageIds(std::string_view text);
+/// It went to that person, or to several at once.
+bool IsProven(std::string_view quotedId, std::string_view companyKey, std::string_view recipient);
