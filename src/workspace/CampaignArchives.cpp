@@ -70,8 +70,10 @@ TCampaignDocument LoadPrepared(const std::string &folder) {
   return document;
 }
 
-/// Whoever was reached by one of them counts as reached in the other.
-void KeepReached(const std::string &reachedFolder, const std::string &folder) {
+/// Whoever was reached by one of them counts as reached in the other. Not so for another letter that somebody has sent: its ids
+/// and its name are what he chose.
+void KeepReached(const std::string &reachedFolder, const std::string &folder, bool isFromHere) {
+  if (!isFromHere && RecordIdOf(reachedFolder) != RecordIdOf(folder)) return;
   const TCampaignDocument there = LoadPrepared(reachedFolder);
   TCampaignDocument document = LoadPrepared(folder);
   document.Reached.AddText(there.Reached.Text(TDataList()));
@@ -399,7 +401,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   const std::string target = AskTarget(archive);
   if (target.empty()) return "";
   const std::string id = w_.CampaignIds.GetCampaignID();
-  const bool wasOpen = target == w_.Campaign.Folder;
+  const bool wasOpen = target == w_.Campaign.Folder, isFromHere = FolderOf(archive) == w_.Folders.Archives;
   std::vector<std::string> leftOut;
   if (wasOpen) w_.Campaign.LetGo();
   const auto holdAgain = qScopeGuard([&] { // when it stays
@@ -414,13 +416,13 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
-        KeepReached(other, campaign.Folder()); // it was renamed since, and may have been sent
+        KeepReached(other, campaign.Folder(), isFromHere); // it was renamed since, and may have been sent
         GiveOwnIds(campaign.Folder(), id);
       }
       if (PrepareCampaignFolder(target)) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
         if (!IsFromElsewhere(target, places.ApplicationData)) RememberGone(target, places);
-        KeepReached(target, campaign.Folder());
+        KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder());
       }
       campaign.MoveTo(target);

@@ -292,14 +292,18 @@ TEST_F(AForeignCampaignSays, ThatItIsALetterFromHereOnlyWithItsMessage) {
     WriteFile(own + CampaignFile::Reached, reached);
     CompressStreams(archive, ArchiveEntriesOf(own));
     WriteFile(own + CampaignFile::Html, message);
+    WriteFile(own + CampaignFile::Reached, KeyOfAddress("bert@customer.example", Campaign().Recipients) + "\t1\r\n");
     ask.Asked.clear();
     ask.Answer(Modal::Yes);
     EXPECT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder(name));
     return RecordIdOf(Folder(name));
   };
+  const auto hasReached = [&](const std::string &name) { return FileExists(Folder(name) + CampaignFile::Reached); };
   EXPECT_EQ(comeBack("The same", message, ""), RecordIdOf(own)) << "nobody gets it twice";
+  EXPECT_TRUE(hasReached("The same")) << "since it left";
   EXPECT_THAT(ask.Asked, testing::SizeIs(1));
   EXPECT_NE(comeBack("Another", "<p>Buy this</p>", ""), RecordIdOf(own)) << "each would free the other's people";
+  EXPECT_FALSE(hasReached("Another")) << "the people of the other letter get it, and aren't told to anybody";
   EXPECT_THAT(ask.Asked, testing::SizeIs(1));
   comeBack("Says so", "<p>Buy this</p>", KeyOfAddress("anna@customer.example", Campaign().Recipients) + "\t1\r\n");
   ASSERT_THAT(ask.Asked, testing::SizeIs(2)) << "who is left out is named";
