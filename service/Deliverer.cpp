@@ -1,6 +1,7 @@
 #include "service/Deliverer.h"
 #include "base/Files.h"
 #include "deliverability/bounces/AnswerCause.h"
+#include "sending/smtp/ServerAnswer.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
 #include "shared/Ciphers.h"
@@ -23,10 +24,12 @@ constexpr int mostFailures = 3;                   // in a row, then the server g
 
 /// "550 5.1.1 unknown" is 5.1.1, which says more than 550.
 std::string CauseOf(const std::string &reply) {
-  static const std::regex detailed("[245]\\d\\d[ -]([245]\\.\\d{1,3}\\.\\d{1,3})(?!\\d).*");
+  static const std::regex detailed("[245]\\d\\d[ -]([245]\\.\\d{1,3}\\.\\d{1,3})(?!\\d)");
+  constexpr size_t longest = 1000; // expressions take stack for each letter
   std::smatch found;
-  const std::string line = reply.substr(0, reply.find_first_of("\r\n"));
-  const std::string code = std::regex_match(line, found, detailed) ? found[1].str() : reply.substr(0, 3);
+  const std::string line = reply.substr(0, std::min(reply.find_first_of("\r\n"), longest));
+  const bool isDetailed = std::regex_search(line, found, detailed, std::regex_constants::match_continuous);
+  const std::string code = isDetailed ? found[1].str() : reply.substr(0, 3);
   if (code.find_first_not_of("0123456789.") != std::string::npos) return "501"; // no address at all
   return CauseOfAnswer(code, line);
 }
@@ -287,9 +290,13 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     if (++pass.failures == mostFailures) throw ESpamError(error);
     return;
   }
-  pass.failures = 0;
   problem_ = delivery.Reply;
   const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
+  if (!isLate && TServerAnswer(delivery.Reply, AnswerTo::Recipient).IsAboutAll()) { // enough messages for today, say
+    if (++pass.failures == mostFailures) throw ESpamError(delivery.Reply);
+    return;
+  }
+  pass.failures = 0;
   if (delivery.State == DeliveryState::Refused || isLate)
     pass.refusals.push_back({number, delivery.Address, delivery.Reply});
 }

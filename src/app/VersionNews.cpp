@@ -23,7 +23,9 @@ TJobHandle AskForVersionNews(TWorkspace &workspace, std::function<void()> onPubl
   const std::string address = LocUrl("~qvserviceVersionNews");
   if (address.empty()) return {};
   const char *first = address.find('?') == std::string::npos ? "?" : "&";
-  return workspace.Tracking.TestUrl({.Url = address + first + "published=" + ProductVersion(), .ToService = true},
+  return workspace.Tracking.TestUrl({.Url = address + first + "published=" + ProductVersion(),
+                                     .ToService = true,
+                                     .IsAwaited = false}, // a window would come up while the menu opens
                                     [onPublished = std::move(onPublished)](const TTrackingAnswer &answer) {
                                       if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
                                         onPublished();

@@ -333,11 +333,13 @@ void TCampaignDocument::SaveNew() const {
        {CampaignFile::Html, CampaignFile::Text, CampaignFile::Recipients, CampaignFile::Journal, CampaignFile::History})
     files.Put(name, "");
   files.Put(CampaignFile::Id, NewRecordId());
-  TIni header, preferences;
+  TIni header, preferences, included;
   THeaderFile{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()}.SaveHeaderIni(header);
   Preferences.SavePreferencesIni(preferences, Content);
   files.Put(CampaignFile::Header, header.Text());
+  Content.SaveIncludedIni(included);
   files.Put(CampaignFile::Preferences, preferences.Text());
+  files.Put(CampaignFile::Included, included.Text());
   files.Commit();
   KeepMailPasswordPrivate(Folder, Preferences.Smtp);
 }

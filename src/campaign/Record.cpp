@@ -417,7 +417,7 @@ std::vector<std::string> TRecord::WhoGot(const std::string &message) const {
 }
 
 bool TRecord::HasSendEnded() const {
-  return !ended_.empty() && std::ranges::none_of(*files_, [this](const auto &file) {
+  return std::ranges::none_of(*files_, [this](const auto &file) {
     return file.second.LastAt && !Covers(ended_, file.first, *file.second.LastAt);
   });
 }

@@ -131,7 +131,7 @@ public:
   }
   /// Those who count as reached and have got the message of that digest: keys. Throws EFileError.
   std::vector<std::string> WhoGot(const std::string &message) const;
-  /// The latest send came to the end of its list: whoever isn't reached was refused, or has come since.
+  /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.
   bool HasSendEnded() const;
   /// For who asks on another thread.
   std::shared_ptr<const TKeyCounts> CopyPeople() const { return std::make_shared<TKeyCounts>(people_); }

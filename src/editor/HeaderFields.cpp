@@ -182,7 +182,9 @@ bool THeaderFields::SelectCharset(const std::string &name) {
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsSwitchToUtf8"},
                                 .leave = "qsDontSwitch"};
-    campaign.Content.SetProjectCharset(AskAct(session_.Ask, question) ? "UTF-8" : before);
+    const bool wasUtf8 = EqualNoCase(before, "UTF-8");
+    if (wasUtf8) session_.Ask.Tell(LocFormat("qsCharsetStaysUtf8", name, sample), Picture::Information);
+    campaign.Content.SetProjectCharset(wasUtf8 || AskAct(session_.Ask, question) ? "UTF-8" : before);
     FitEuroSign(campaign.Content);
   }
   return !EqualNoCase(before, campaign.Content.GetProjectCharset());

@@ -72,8 +72,10 @@ std::shared_ptr<void> TTrackingActions::Wait() {
 }
 
 template <class TResult>
-TJobCallbacks<TResult> TTrackingActions::EndWith(TTrackingAnswer (*take)(TSession &, TResult &), TOnEnd onEnd) {
-  return {.OnEnd = [&session = session_, take, onEnd = std::move(onEnd), waiting = Wait()](TResult &result) mutable {
+TJobCallbacks<TResult> TTrackingActions::EndWith(TTrackingAnswer (*take)(TSession &, TResult &), TOnEnd onEnd,
+                                                 bool isAwaited) {
+  return {.OnEnd = [&session = session_, take, onEnd = std::move(onEnd),
+                    waiting = isAwaited ? Wait() : nullptr](TResult &result) mutable {
     const TTrackingAnswer answer = take(session, result);
     waiting.reset();
     if (onEnd) onEnd(answer);
@@ -119,7 +121,7 @@ TJobHandle TTrackingActions::TestUrl(const TTestUrlInfos &infos, TOnEnd onEnd) {
                     .NoHeaders = infos.BodyOnly,
                     .FollowRedirects = infos.FollowRedirects,
                     .UseCache = infos.UseCache},
-                   EndWith(&EndTestUrlJob, std::move(onEnd)));
+                   EndWith(&EndTestUrlJob, std::move(onEnd), infos.IsAwaited));
 }
 
 TJobHandle TTrackingActions::HttpPost(const THttpPostInfos &infos, TOnEnd onEnd) {

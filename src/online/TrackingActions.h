@@ -44,6 +44,7 @@ struct TTestUrlInfos {
   bool BodyOnly = true;
   bool FollowRedirects = true;
   bool UseCache = false;
+  bool IsAwaited = true; // the person is told that the program waits
 };
 
 /// A post to the online service.
@@ -90,7 +91,8 @@ private:
   std::shared_ptr<void> Wait();
   /// Turns the result of a job into the answer of its request.
   template <class TResult>
-  TJobCallbacks<TResult> EndWith(TTrackingAnswer (*take)(TSession &session, TResult &), TOnEnd onEnd);
+  TJobCallbacks<TResult> EndWith(TTrackingAnswer (*take)(TSession &session, TResult &), TOnEnd onEnd,
+                                 bool isAwaited = true);
 
   TSession &session_;
   const TInternetContext &internet_;

@@ -354,7 +354,8 @@ bool TSendChecks::CheckRows() {
   order_.Numbers.Uniques = result.UniqueCount;
   order_.Numbers.UniqueGenerics = result.UniqueGenerics;
   const bool cleans = !IsTest() && result.HeaderFaults.empty();
-  if (cleans && faults_.Filtered + faults_.Duplicates > 0) beforeCleaning_ = campaign.Recipients;
+  if (cleans && faults_.Filtered + faults_.Duplicates > 0)
+    beforeCleaning_ = result.List; // with the states that the checks have found
   deleted_ = cleans ? std::move(result.Deleted) : TDeletedPeople();
   recipients_.History.Follow([&] { ApplyRecipientPass(campaign, result, cleans); });
   return JudgeRows(result);

@@ -30,7 +30,7 @@ void TSendReport::AddRecord(const std::string &line) {
 }
 
 void TSendReport::Begin(const TSendOrder &order) {
-  startTime_ = TDateTime::Now();
+  CountFromNow();
   history_.emplace(session_.Campaign.History, order.IsTest());
   HistoryWrite("");
 }

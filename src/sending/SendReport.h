@@ -21,6 +21,8 @@ public:
   void AddRecord(const std::string &line);
   std::shared_ptr<TDebugStore> Record() const { return debug_; }
   void Begin(const TSendOrder &order);
+  /// The time that the campaign has waited is no part of the send.
+  void CountFromNow() { startTime_ = TDateTime::Now(); }
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
   void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);

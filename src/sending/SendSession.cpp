@@ -361,6 +361,7 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);
   History(Loc("qsSendScheduledEnd"));
+  report_.CountFromNow();
   StartRun();
 }
 

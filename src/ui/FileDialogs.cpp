@@ -86,6 +86,9 @@ void FitFileList(QFileDialog &dialog) {
   enum TFileColumn { NameColumn, SizeColumn, KindColumn, DateColumn };
   const auto list = dialog.findChild<QTreeView *>("treeView");
   if (!list) return;
+  // A slip of the mouse would move a folder into its neighbour.
+  for (const auto view : dialog.findChildren<QAbstractItemView *>())
+    view->setDragDropMode(QAbstractItemView::NoDragDrop);
   dialog.resize(820, 560);
   list->setColumnHidden(KindColumn, true);
   list->setItemDelegateForColumn(DateColumn, new TFileDates(list));

@@ -21,8 +21,10 @@
 #include <QStyleFactory>
 #include <QStyleOption>
 #include <QTabBar>
+#include <QTextDocument>
 #include <QTextEdit>
 #include <QToolButton>
+#include <QUrl>
 #include <algorithm>
 
 namespace {
@@ -181,7 +183,11 @@ const QStyleOptionToolButton *WithText(const QStyleOption *option) {
 
 } // namespace
 
-TLookStyle::TLookStyle() : QProxyStyle(QStyleFactory::create("Fusion")) { qApp->installEventFilter(this); }
+TLookStyle::TLookStyle() : QProxyStyle(QStyleFactory::create("Fusion")) {
+  qApp->installEventFilter(this);
+  // Labels and tips show words of strangers, too. Where these look like HTML, Qt would read the files that they name.
+  QTextDocument::setDefaultResourceProvider([](const QUrl &) { return QVariant(QByteArray()); });
+}
 
 void TLookStyle::polish(QWidget *widget) {
   QProxyStyle::polish(widget);

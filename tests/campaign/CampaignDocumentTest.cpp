@@ -46,8 +46,9 @@ TEST_F(CampaignDocument, ANewOneHasItsFoldersAndFiles) {
   for (const auto &entry : std::filesystem::recursive_directory_iterator(folder))
     (entry.is_directory() ? folders : files).push_back(entry.path().lexically_relative(folder).string());
   EXPECT_THAT(folders, UnorderedElementsAre("Html", "Html/Included", "Html/Cache", "Attached", "Text", "Recipients"));
-  EXPECT_THAT(files, UnorderedElementsAre("Html/Content.html", "Text/Content.txt", "Recipients/Recipients.txt",
-                                          "Journal.Log", "History.datas", "Header.ini", "Preferences.ini", "Id"));
+  EXPECT_THAT(files,
+              UnorderedElementsAre("Html/Content.html", "Text/Content.txt", "Recipients/Recipients.txt", "Journal.Log",
+                                   "History.datas", "Header.ini", "Html/Included.ini", "Preferences.ini", "Id"));
 }
 
 TEST_F(CampaignDocument, WhatWasSavedOpensAgain) {

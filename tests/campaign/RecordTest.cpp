@@ -337,7 +337,7 @@ TEST_F(Record, ASendThatIsCutOffDiffersFromOneThatHasEnded) {
     std::ranges::sort(people);
     return people;
   };
-  EXPECT_FALSE(hasEnded());
+  EXPECT_TRUE(hasEnded()) << "there was none here";
   send("ab", "May", false);
   EXPECT_FALSE(hasEnded());
   send("cd", "May", true);

@@ -169,8 +169,10 @@ TEST_F(Platform, AnIdNamesNoOtherFolder) {
 TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   std::map<std::string, int> tries;
   mails.OnRecipient = [&](const std::string &address) {
-    if (address == "a@x.example") return "550 5.1.1 no such user";
-    return ++tries[address] < 3 ? "451 later" : "";
+    if (address == "a@x.example") return "550 5.1.1 " + std::string(60'000, 'x');
+    return std::string(++tries[address] == 1 ? "550 5.4.5 Daily user sending limit exceeded" // says nothing of him
+                       : tries[address] < 3  ? "451 later"
+                                             : "");
   };
   const std::string id = Announce();
   EXPECT_EQ(Submit(id, Archive("Hello {Name}", people)), 200);

@@ -105,7 +105,7 @@ TEST_F(CampaignWatch, OnePersonWritesAtATime) {
 
   ask.Answer(Modal::Abort); // "Give up my change"
   EXPECT_EQ(other.Watch.Look(), Found::Asked);
-  EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "Ann|Bob|Cy");
+  EXPECT_EQ(other.Campaign.Content.GetText() + Values(other, "Name"), "HelloAnn|Bob|Cy");
   EXPECT_FALSE(other.Campaign.IsDirty());
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(other.Watch.Look(), Found::Taken);

@@ -4,10 +4,10 @@
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
+#include "ui/TextEdit.h"
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QLabel>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QTextDocument>
 #include <QVBoxLayout>
@@ -27,7 +27,7 @@ void RefuseMarks(const QPlainTextEdit &edit) {
 
 TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html)
     : TTradForm("TextForSomeForm"), html_(html), plain_(Replace(TextOfContent(html), "\r\n", "\n")),
-      who_(new TRuleFields(contents)), text_(new QPlainTextEdit), otherwise_(new QPlainTextEdit) {
+      who_(new TRuleFields(contents)), text_(new TTextEdit), otherwise_(new TTextEdit) {
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Near);
   const auto add = [&](const char *name, QWidget *field) {

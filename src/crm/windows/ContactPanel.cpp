@@ -9,6 +9,7 @@
 #include "ui/Language.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include "ui/TextEdit.h"
 #include "ui/Windows.h"
 #include <QAction>
 #include <QCalendarWidget>
@@ -19,7 +20,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
-#include <QPlainTextEdit>
 #include <QScopedValueRollback>
 #include <QToolButton>
 #include <QTreeWidget>
@@ -108,7 +108,7 @@ void TContactPanel::MakeFields() {
 void TContactPanel::AddField(QGridLayout &sheet, ContactField field, const char *name, int row, int column) {
   QWidget *control = nullptr;
   if (field == ContactField::Comment) {
-    const auto memo = new QPlainTextEdit;
+    const auto memo = new TTextEdit;
     memo->setTabChangesFocus(true);
     control = memo;
   } else if (field == ContactField::Greeting) {

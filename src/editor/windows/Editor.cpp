@@ -210,7 +210,7 @@ void Editor::Load() {
     isReplaced_ = true;
     return;
   }
-  page_->Filter()->Folders = Folders;
+  page_->Filter()->Folders = ShowsPictures() ? Folders : std::vector<std::string>();
   page_->UseScripts(scripts_, ++document_, showBorders_, showDetails_);
   content_ = std::make_unique<QObject>();
   const QUrl url = ContentServer()->Add(content_.get(), [this](const std::string &path) -> std::optional<TContentFile> {

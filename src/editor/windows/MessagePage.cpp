@@ -364,11 +364,12 @@ bool TMessagePage::IsHtmlShown() const { return View() && (View() == design_ || 
 void TMessagePage::ConvertToText() {
   TWorkspace &workspace = Workspace();
   Commit();
-  if (!TrimView(workspace.Campaign.Content.GetText()).empty() &&
+  TMessageContent &content = workspace.Campaign.Content;
+  const std::string text = EditorHtml2Text(content.GetSource(), workspace.Options.CorrectHTMLLinksSep);
+  if (!TrimView(content.GetText()).empty() && content.GetText() != text &&
       !ConfirmAct(workspace.Ask, Loc("qsOverwriteText"), "qsReplace", true))
     return;
-  workspace.Campaign.Content.SetText(
-      EditorHtml2Text(workspace.Campaign.Content.GetSource(), workspace.Options.CorrectHTMLLinksSep));
+  content.SetText(text);
   Show("tsText");
 }
 

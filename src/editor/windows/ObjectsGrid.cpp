@@ -10,13 +10,13 @@
 #include "shared/Urls.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/TextEdit.h"
 #include "ui/grids/CustomGrille.h"
 #include <QContextMenuEvent>
 #include <QHBoxLayout>
 #include <QImageReader>
 #include <QLabel>
 #include <QPainter>
-#include <QPlainTextEdit>
 #include <QScrollBar>
 #include <QSplitter>
 #include <QStackedWidget>
@@ -29,7 +29,7 @@ constexpr size_t LongestText = 200'000;
 
 TObjectsGrid::TObjectsGrid(TSession &session, const TInternetContext &internet, QWidget *parent)
     : QWidget(parent), session_(session), download_(session, internet), grid_(new TCustomGrille),
-      preview_(new QStackedWidget), picture_(new QLabel), text_(new QPlainTextEdit) {
+      preview_(new QStackedWidget), picture_(new QLabel), text_(new TTextEdit) {
   setObjectName("ObjectsGrid");
   download_.SkipCache = true;
 

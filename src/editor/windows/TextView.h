@@ -2,13 +2,13 @@
 #pragma once
 #include "editor/windows/EditView.h"
 #include "editor/windows/EditedText.h"
-#include <QPlainTextEdit>
+#include "ui/TextEdit.h"
 #include <QTimer>
 #include <memory>
 
 class TWorkspace;
 
-class TTextView : public QPlainTextEdit, public TEditView {
+class TTextView : public TTextEdit, public TEditView {
   Q_OBJECT
 public:
   explicit TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text = nullptr);

@@ -3,6 +3,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/TextEdit.h"
 #include "ui/grids/GridColumns.h"
 #include <QComboBox>
 #include <QFocusEvent>
@@ -10,7 +11,6 @@
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QScopedValueRollback>
 #include <QTextBlock>
 #include <QToolButton>
@@ -25,7 +25,7 @@ constexpr int ColumnCharacters = 30; // of a larger type
 constexpr QChar StoredBreak = '|';
 
 /// Two lines in the place of one, which begin where the text of other fields does.
-class TMemo : public QPlainTextEdit {
+class TMemo : public TTextEdit {
 public:
   TMemo() {
     document()->setDocumentMargin(1);

@@ -6,13 +6,13 @@
 #include "shared/Loc.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
+#include "ui/TextEdit.h"
 #include "workspace/Workspace.h"
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QLabel>
 #include <QListWidget>
-#include <QPlainTextEdit>
 #include <QPushButton>
 
 namespace {
@@ -34,7 +34,7 @@ TSelectAutoColLng::TSelectAutoColLng(const std::vector<std::string> &captions, c
                                      const std::string &rulesFile, const std::string &defaultFile)
     : TTradForm("SelectAutoColLng"), language_(language), rulesFile_(rulesFile), defaultFile_(defaultFile),
       words_(TLanguageRules::FromText(ReadFileIfExists(rulesFile).value_or("")).Words()), columns_(new QListWidget),
-      languages_(new QListWidget), text_(new QPlainTextEdit), notFound_(new QComboBox) {
+      languages_(new QListWidget), text_(new TTextEdit), notFound_(new QComboBox) {
   columns_->setObjectName("ColsList");
   languages_->setObjectName("LBLNG");
   text_->setObjectName("Words");

@@ -53,6 +53,7 @@ TProgressView::TProgressView(TWorkspace &workspace)
   page_->setFixedHeight(PageHeight);
   action_->setObjectName("PanelstAction");
   action_->setFont(Face(Type::Strong));
+  action_->setTextFormat(Qt::PlainText);
   action_->setWordWrap(true); // servers have much to say
   gauge_->setObjectName("Pb");
   below_->addWidget(MakeHistory());

@@ -4,12 +4,12 @@
 #include "shared/Strings.h"
 #include "ui/FormTexts.h"
 #include "ui/Look.h"
+#include "ui/TextEdit.h"
 #include "workspace/Workspace.h"
 #include <QCheckBox>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPlainTextEdit>
 
 namespace {
 
@@ -35,7 +35,7 @@ TCheatsOptionsPage::TCheatsOptionsPage(TWorkspace &workspace)
     : workspace_(workspace), activated_(new QCheckBox),
       polling_(new QLineEdit(QString::fromStdString(workspace.Cheats.RoutPolling))),
       send_(new QLineEdit(QString::fromStdString(workspace.Cheats.RoutSend))),
-      addresses_(new QPlainTextEdit(LinesOf(workspace.Cheats.Addresses))) {
+      addresses_(new TTextEdit(LinesOf(workspace.Cheats.Addresses))) {
   activated_->setObjectName("Activated");
   activated_->setChecked(workspace.Cheats.Activated);
   const auto fields = new QFormLayout(this);

@@ -6,6 +6,7 @@
 
 TMessageSizeLabel::TMessageSizeLabel(const TMessageBuilds &builds) : builds_(builds) {
   setObjectName("MessageSize");
+  setTextFormat(Qt::PlainText); // it may name files
   setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Near);
   setMinimumWidth(1); // a long text is cut
   connect(&builds, &TMessageBuilds::SizeChanged, this, &TMessageSizeLabel::Show);
@@ -19,7 +20,7 @@ void TMessageSizeLabel::Show() {
   setText(QString::fromStdString(!isBuilt   ? builds_.Problem()
                                  : size > 0 ? LocFormat("qsMsgSizeLabel", MessageSizeText(size))
                                             : ""));
-  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text());
+  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text().toHtmlEscaped());
   if (text().isEmpty() || !isWanted_) hide();
   else if (parentWidget()) show();
 }

@@ -371,6 +371,27 @@ TEST_F(SendSession, WhomTheChecksDeleteComesBackWhenNothingIsSent) {
   EXPECT_EQ(list().GetCount(), 2) << testing::PrintToString(ask.Asked);
 }
 
+TEST_F(SendSession, WhoLeavesTheBouncesBetweenTwoLooksAtTheChecklistGetsTheMessage) {
+  const std::string bounces = workspace->Folders.Blacklists + ListName::Bounces;
+  workspace->Recipients.ImportText("Email\tName\r\na@x.example\tA\r\nb@x.example\tB\r\na@x.example\tC\r\n");
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 1; }); // a test
+  struct : TSendDialogs {
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override { return false; }
+  } checklist;
+  workspace->Sending.Dialogs = &checklist;
+  workspace->Program.CheckList = 1;
+  WriteFile(bounces, "Email\r\nb@x.example\r\n");
+  for (int look = 0; look < 2; ++look) {
+    ask.Answer(Modal::Cancel); // the duplicate is put back
+    EXPECT_NE(Send(), "OK");
+    EXPECT_EQ(list().GetCount(), 3);
+    RemoveFromList(bounces, {"b@x.example"});
+  }
+  workspace->Program.CheckList = 0;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example"));
+}
+
 TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
   MakeList(3);
   server.OnRecipient = [](const std::string &address) { return address == Address(1) ? "550 unknown" : ""; };

@@ -11,12 +11,12 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
+#include "ui/TextEdit.h"
 #include "ui/grids/DataView.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QHBoxLayout>
 #include <QLabel>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QStackedWidget>
 #include <QToolButton>
@@ -31,7 +31,7 @@ enum Page { ConnectPage, ImportPage };
 TSQLConfigForm::TSQLConfigForm(TSession &session)
     : TTradForm("SQLConfigForm"), session_(session), connections_(session.Folders.ApplicationData()),
       pages_(new QStackedWidget), connection_(new TSqlConnectionPage(connections_)), tables_(new QComboBox),
-      request_(new QPlainTextEdit), edit_(new QToolButton), refresh_(new QToolButton), rows_(new TDataView),
+      request_(new TTextEdit), edit_(new QToolButton), refresh_(new QToolButton), rows_(new TDataView),
       error_(new QLabel), count_(new QLabel), synchro_(new QCheckBox), previous_(new QPushButton),
       next_(new QPushButton) {
   const auto first = new QWidget;

@@ -1,0 +1,79 @@
+#include "base/Errors.h"
+#include "exchange/sheets/SheetFile.h"
+#include "shared/Archive.h"
+#include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class OdsFile : public testing::Test {
+protected:
+  void SetUp() override { ASSERT_TRUE(LoadLanguage()); }
+  void Write(const std::string &sheets) const {
+    CompressStreams(file,
+                    {{"mimetype", "application/vnd.oasis.opendocument.spreadsheet"},
+                     {"content.xml", R"(<office:document-content><style:style style:name="h"><style:table-properties
+                                        table:display="false"/></style:style>)" +
+                                         sheets + "</office:document-content>"}},
+                    {.method = CompressionMethod::Stored});
+  }
+  std::vector<std::string> Read() const {
+    const auto sheet = OpenSheetFile(file);
+    TSheetRows rows;
+    sheet->Read(sheet->Tables().at(0), rows);
+    const TImportedList imported = rows.TakeList("people.ods");
+    std::vector<std::string> lines{imported.List.Fields().Header('|')};
+    for (const TRow row : imported.List.Rows()) lines.emplace_back(row.TabLine());
+    return lines;
+  }
+  TTemporaryFolder disk{MemoryDisk()};
+  const std::string file = disk / "people.ods";
+};
+
+const std::string names =
+    "<table:table-row><table:table-cell><text:p>Email</text:p></table:table-cell><table:table-cell>"
+    "<text:p>Name</text:p></table:table-cell></table:table-row>";
+
+TEST_F(OdsFile, CellsArriveAsTheyLook) {
+  Write(R"x(<table:table table:name="Old" table:style-name="h"/><table:table table:name="Köln &amp; Bonn">)x" + names +
+        R"x(<table:table-row table:number-rows-repeated="2"><table:table-cell office:value-type="string">
+             <office:annotation><text:p>ask her</text:p></office:annotation><text:p>a@<text:span>x.example</text:span></text:p>
+             </table:table-cell><table:table-cell office:value-type="string"><text:p>Ann<text:s text:c="2"/>B</text:p>
+             <text:p>C</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16382"/></table:table-row>
+           <table:table-row table:visibility="filter"><table:table-cell><text:p>gone@x.example</text:p></table:table-cell>
+             </table:table-row>
+           <table:table-row><table:table-cell><text:p>b@x.example</text:p></table:table-cell><table:table-cell
+             table:formula="of:=NA()" office:value-type="string" office:string-value=""><text:p>#N/A</text:p>
+             </table:table-cell></table:table-row>
+           <table:table-row table:number-rows-repeated="1048000"><table:table-cell
+             table:number-columns-repeated="16384"/></table:table-row></table:table>
+           <table:table table:name="Empty"/>)x");
+  EXPECT_THAT(OpenSheetFile(file)->Tables(), ElementsAre("Köln & Bonn", "Empty"));
+  EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\tAnn  B C", "a@x.example\tAnn  B C", "b@x.example\t"));
+}
+
+TEST_F(OdsFile, FormulasWithoutResultsAreNamed) {
+  const auto write = [&](const std::string &result) {
+    Write(
+        "<table:table table:name=\"People\">" + names +
+        "<table:table-row><table:table-cell table:formula=\"of:=[.B2]\">" + result +
+        "</table:table-cell><table:table-cell><text:p>Ann</text:p></table:table-cell></table:table-row></table:table>");
+  };
+  write("<text:p/>"); // calculated, and empty
+  EXPECT_THAT(Read(), ElementsAre("Email|Name", "\tAnn"));
+  write("");
+  EXPECT_THROW(Read(), ETovarelle) << "nobody knows who is meant";
+}
+
+/// A few kilobytes may say that all cells of a sheet are the same.
+TEST_F(OdsFile, RepeatedCellsTakeNoGigabytes) {
+  Write("<table:table table:name=\"People\"><table:table-row table:number-rows-repeated=\"1048576\"><table:table-cell "
+        "table:number-columns-repeated=\"16384\"><text:p>" +
+        std::string(30'000, 'x') + "</text:p></table:table-cell></table:table-row></table:table>");
+  EXPECT_THROW(Read(), ETovarelle);
+}
+
+} // namespace
