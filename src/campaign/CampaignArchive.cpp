@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/QualityCache.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -126,6 +127,7 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   RefuseWhileUsed(folder);
   const TFolderLock lock(folder);
   if (!PrepareCampaignFolder(folder)) throw ETovarelle(LocFormat("qsNoCampaignFolder", folder));
+  TQualityCache(folder).CleanQualityCacheEntries(); // nobody takes a step back any more
   std::vector<TArchiveEntry> entries = ArchiveEntriesOf(folder);
   if (entries.size() > static_cast<size_t>(TExtraction().maxFiles) || FolderSize(folder) > TExtraction().maxBytes)
     throw EFileError(folder, EFBIG); // it couldn't come back

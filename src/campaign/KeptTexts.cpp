@@ -63,7 +63,7 @@ void TakeKeptTexts(TReferences &references, const std::string &campaignFolder) {
   }
 }
 
-std::string KeepTexts(const std::vector<const TReference *> &texts, const std::string &campaignFolder) {
+void BringPictures(TReference &text, const std::string &campaignFolder) {
   const std::string place = campaignFolder + CampaignFolder::TextsForSome;
   const auto keep = [&](const std::string &path) -> std::optional<std::string> {
     const std::string found = FindWhateverCase(path), folder = FolderOf(found);
@@ -73,10 +73,14 @@ std::string KeepTexts(const std::vector<const TReference *> &texts, const std::s
     MakeFolderIn(campaignFolder, CampaignFolder::TextsForSome);
     return FileUrl(CopyFile2Campaign(place, CampaignPart::Included, file));
   };
+  for (TContenu &content : text.Contents) content.Text = ChangeShownFiles(content.Text, keep);
+}
+
+std::string KeepTexts(const std::vector<const TReference *> &texts, const std::string &campaignFolder) {
   TReferences kept;
   for (const TReference *text : texts) {
     kept.Items.push_back(*text);
-    for (TContenu &content : kept.Items.back().Contents) content.Text = ChangeShownFiles(content.Text, keep);
+    BringPictures(kept.Items.back(), campaignFolder);
   }
   return kept.Items.empty() ? "" : ReferencesFileContent(kept);
 }

@@ -17,5 +17,7 @@ TReferences KeptTexts(const std::string &campaignFolder);
 /// Gives the references of the installation the campaign's own words.
 void TakeKeptTexts(TReferences &references, const std::string &campaignFolder);
 
-/// Brings the pictures into the campaign and gives the content of its file; empty without any text.
+/// Copies the pictures that it shows into the campaign's folder, and shows these.
+void BringPictures(TReference &text, const std::string &campaignFolder);
+/// Does so for each, and gives the content of the campaign's file; empty without any text.
 std::string KeepTexts(const std::vector<const TReference *> &texts, const std::string &campaignFolder);

@@ -3,9 +3,9 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/QualityCache.h"
 #include "composition/PictureProperties.h"
 #include "composition/pictures/PicturesFX.h"
-#include "editor/QualityCache.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include <fmt/format.h>

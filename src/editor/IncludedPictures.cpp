@@ -3,7 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
-#include "editor/QualityCache.h"
+#include "campaign/QualityCache.h"
 #include "message/HtmlReferences.h"
 #include "message/HtmlTokens.h"
 #include "message/PhotoNotes.h"

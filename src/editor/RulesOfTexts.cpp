@@ -16,7 +16,8 @@ struct TContentRules {
 };
 
 /// The words that one of the campaigns alone has. True when there were any.
-bool TakeWords(TReferences &ours, const std::vector<const TReference *> &theirs, const std::vector<std::string> &used) {
+bool TakeWords(TReferences &ours, const std::vector<const TReference *> &theirs, const std::vector<std::string> &used,
+               const std::string &campaignFolder) {
   bool isChanged = false;
   for (const TReference *text : theirs) {
     TReference *known = ours.GetReferenceWithName(text->Name);
@@ -24,6 +25,7 @@ bool TakeWords(TReferences &ours, const std::vector<const TReference *> &theirs,
     if (known && (HasSameWords(*known, *text) || std::ranges::find(used, known->Name) != used.end())) continue;
     TReference taken = *text;
     taken.Own = true;
+    BringPictures(taken, campaignFolder);      // nobody else can open those of the other campaign
     for (TContenu &content : taken.Contents) { // the rules are asked about
       const TContenu *same = known ? known->GetContentWithName(content.Name) : nullptr;
       content.Rules = same ? same->Rules : std::vector<TRegle>();
@@ -44,7 +46,7 @@ bool TakeRulesWith(const std::vector<std::string_view> &texts, const TReferences
   if (present == PresentMessage::Stays)
     for (const TReference *text : session.Campaign.UsedTexts()) used.push_back(text->Name);
   const std::vector<const TReference *> brought = ReferencesIn(texts, theirs);
-  const bool hasOtherWords = TakeWords(ours, brought, used);
+  const bool hasOtherWords = TakeWords(ours, brought, used, session.Campaign.Folder);
   std::vector<TContentRules> taken;
   std::string differences;
   for (const TReference *reference : brought)

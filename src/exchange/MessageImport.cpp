@@ -6,7 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/KeptTexts.h"
 #include "campaign/PageImport.h"
-#include "editor/QualityCache.h"
+#include "campaign/QualityCache.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/TextVersion.h"
 #include "message/ObjectCache.h"

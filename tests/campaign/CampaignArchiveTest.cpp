@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/QualityCache.h"
 #include "shared/FileTrees.h"
 #include "support/TemporaryFolder.h"
 #include <chrono>
@@ -76,6 +77,22 @@ TEST_F(CampaignArchive, GoesAndComesBackAsItWas) {
   EXPECT_EQ(FilesBelow(folder), files);
   EXPECT_TRUE(DirectoryExists(folder + CampaignFolder::Attached)) << "empty folders too";
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(campaigns), {}), 1) << "nothing else is left";
+}
+
+/// Somebody has cut off what nobody may see, or has deleted the picture of another customer.
+TEST_F(CampaignArchive, TakesNoCopyOfAPictureThatIsGone) {
+  MakeCampaign(folder, "a");
+  const TQualityCache copies(folder);
+  for (const char *picture : {"shown.jpg", "gone.jpg"}) {
+    const std::string file = folder + CampaignFolder::Included + picture;
+    WriteFile(file, picture);
+    ASSERT_TRUE(copies.CopyToQualityCache(file));
+    copies.AddQualityCacheEntry(file, picture, 0);
+  }
+  DeleteFile(folder + CampaignFolder::Included + "gone.jpg");
+  ArchiveCampaign({.Folder = folder, .Archive = archive});
+  EXPECT_EQ(ReadFromArchive(archive, "Html/Included/QualityCache/shown.jpg"), "shown.jpg");
+  EXPECT_EQ(ReadFromArchive(archive, "Html/Included/QualityCache/gone.jpg"), "");
 }
 
 TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {

@@ -210,7 +210,7 @@ TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
   grete.Save("<p>{ref_Portland}</p>");
   grete.Copy("Second");
   grete.ask.Answer(Modal::Yes); // here
-  EXPECT_TRUE(grete.Write("Portland", "Second"));
+  EXPECT_TRUE(grete.Write("Portland", "Second " + grete.Picture(red)));
   const TReferences copied = grete.workspace->Campaign.References;
   ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
   const auto paste = [&] { return TakeRulesWith({"{ref_Portland}"}, copied, "Second", *grete.workspace); };
@@ -219,7 +219,8 @@ TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
   EXPECT_EQ(grete.Words("Portland"), "Old") << "it stands in the message already";
   grete.New("Third");
   EXPECT_TRUE(paste());
-  EXPECT_EQ(grete.Words("Portland"), "Second");
+  EXPECT_THAT(grete.Words("Portland"), AllOf(HasSubstr("Second "), HasSubstr(grete.Folder("Third"))))
+      << "nobody else can open the picture of the other campaign";
   EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
 }
 

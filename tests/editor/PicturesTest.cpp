@@ -1,7 +1,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/QualityCache.h"
 #include "editor/IncludedPictures.h"
-#include "editor/QualityCache.h"
 #include "shared/StoredPaths.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>

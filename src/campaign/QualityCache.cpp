@@ -1,4 +1,4 @@
-#include "editor/QualityCache.h"
+#include "campaign/QualityCache.h"
 #include "base/Files.h"
 #include "base/FolderIn.h"
 #include "base/Paths.h"
