@@ -45,7 +45,15 @@ TSenderSettings SettingsIn(THeaderInfos header, TCampaignPreferences preferences
   for (size_t i = 0; i < SenderPartCount; ++i) found.Parts[i] = parts[i].In(header, preferences);
   found.Server = preferences.Smtp;
   found.Server.Sender.clear();
+  found.Blacklists = std::move(preferences.Blacklists);
   return found;
+}
+
+void AddBlacklists(const std::vector<std::string> &own, TCampaignPreferences &given, const TSession &session) {
+  for (const std::string &name : own)
+    if (std::ranges::none_of(given.Blacklists, [&](const std::string &used) { return EqualNoCase(used, name); }) &&
+        FileExists(session.Folders.Blacklists + name))
+      given.Blacklists.push_back(name);
 }
 
 void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
@@ -133,6 +141,7 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address) const {
   server.Authentification = settings.ReadBool(section, "Auth");
   server.UserName = settings.ReadString(section, "Username");
   server.Password = DecodeBlowfish(settings.ReadString(section, "Password"));
+  found.Blacklists = ParseTokens(settings.ReadString(section, "Blacklists"), "/");
   return found;
 }
 
@@ -151,6 +160,9 @@ void TSenders::Note(const TCampaignDocument &campaign) {
     settings.Write(section, "Auth", used.Server.Authentification);
     settings.Write(section, "Username", used.Server.UserName);
     settings.Write(section, "Password", EncodeBlowfish(used.Server.Password));
+    std::string lists;
+    for (const std::string &name : used.Blacklists) lists += name + "/";
+    settings.Write(section, "Blacklists", lists);
     settings.EndUpdate();
   } catch (const EFileError &error) { // the message leaves all the same
     DebugHandleException(error, session_.Folders.ApplicationData());
@@ -191,6 +203,7 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   if (!IsEmail(sender)) return; // nobody has chosen one yet
   const auto own = Find(sender);
   TCampaignPreferences &given = campaign.Preferences;
+  if (own) AddBlacklists(own->Blacklists, given, session_);
   if (own && (TrimView(given.Smtp.Server).empty() || !OwnerOf(given.Smtp, sender).empty())) {
     given.Smtp = own->Server;
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
@@ -219,7 +232,11 @@ void FollowSender(TSession &session, const std::string &former) {
     if (now.Parts[i] == was.Parts[i]) now.Parts[i] = will.Parts[i];
   if (now.Server == was.Server) now.Server = will.Server;
   THeaderInfos header = campaign.Content.HeaderInfos;
-  campaign.ChangePreferences([&](TCampaignPreferences &settings) { Put(now, header, settings); });
+  const auto own = TSenders(session).Find(campaign.Content.HeaderInfos.FromMail);
+  campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+    Put(now, header, settings);
+    if (own) AddBlacklists(own->Blacklists, settings, session);
+  });
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
 }
 

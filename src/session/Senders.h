@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 class TSession;
 
@@ -34,6 +35,7 @@ constexpr size_t SenderPartCount = 16;
 struct TSenderSettings {
   std::array<std::string, SenderPartCount> Parts;
   TSmtpSetup Server; // without its Sender, which is a part
+  std::vector<std::string> Blacklists;
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };
@@ -62,7 +64,8 @@ private:
 };
 
 /// The open campaign has another sender than `former`. What wasn't chosen since it was opened or saved follows him; a server, a
-/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them.
+/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them. Blacklists only come: whoever has said
+/// no to anybody gets nothing.
 void FollowSender(TSession &session, const std::string &former);
 
 // What a person means who left a field empty. It is never stored: the next campaign may be another company's.

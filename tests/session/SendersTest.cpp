@@ -1,4 +1,5 @@
 #include "session/Senders.h"
+#include "base/Files.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
 
@@ -106,4 +107,24 @@ TEST_F(Senders, ANewCampaignIsGivenItsOwnLogin) {
   TSenders(session).GiveOwn(next);
   EXPECT_EQ(next.Preferences.Smtp, session.Campaign.Preferences.Smtp);
   EXPECT_EQ(next.Preferences.Tracking.UnsubscribeAdmin, "south@mailbox.example");
+}
+
+/// An agency keeps a blacklist for each of its customers.
+TEST_F(Senders, BringTheBlacklistsOfTheirPeople) {
+  ForcePath(session.Folders.Blacklists);
+  WriteFile(session.Folders.Blacklists + "No to north.dbe", "");
+  for (const char *list : {"No to north.dbe", "Gone.dbe"})
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &own) { own.Blacklists.emplace_back(list); });
+  TSenders(session).Note(session.Campaign);
+  const auto withNorths = ElementsAre("DefaultDomains.dbd", "DefaultEmails.dbe", "Chosen.dbe", "No to north.dbe");
+  Open("info@south.example", "south", signature);
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Blacklists.emplace_back("Chosen.dbe"); });
+  TCampaignDocument next = session.Campaign;
+  next.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@north.example"; });
+  TSenders(session).GiveOwn(next);
+  EXPECT_THAT(next.Preferences.Blacklists, withNorths);
+  Type("info@north.example");
+  EXPECT_THAT(session.Campaign.Preferences.Blacklists, withNorths);
+  Type("info@south.example");
+  EXPECT_THAT(session.Campaign.Preferences.Blacklists, withNorths) << "a \"no\" is only ever added";
 }
