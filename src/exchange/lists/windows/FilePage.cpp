@@ -13,9 +13,9 @@
 #include <QPushButton>
 #include <QVBoxLayout>
 
-TFilePage::TFilePage(std::string folder)
-    : folder_(std::move(folder)), file_(new QLineEdit), table_(new QLineEdit), tableLabel_(new QLabel),
-      news_(new QLabel), erase_(new QCheckBox), opens_(new QCheckBox) {
+TFilePage::TFilePage(std::string folder, std::string name)
+    : folder_(std::move(folder)), name_(std::move(name)), file_(new QLineEdit), table_(new QLineEdit),
+      tableLabel_(new QLabel), news_(new QLabel), erase_(new QCheckBox), opens_(new QCheckBox) {
   const auto label = new QLabel;
   label->setObjectName("lblFileName");
   label->setBuddy(file_);
@@ -56,7 +56,7 @@ void TFilePage::SetFormat(ExportFormat format) {
   const std::string before = InfoOf(format_).Extension, extension = InfoOf(format).Extension;
   format_ = format;
   std::string name = FileName();
-  if (name.empty()) name = AddEndSlash(folder_) + "Export" + before;
+  if (name.empty()) name = AddEndSlash(folder_) + name_ + before;
   if (name.ends_with(before)) name = name.substr(0, name.size() - before.size()) + extension;
   file_->setText(QString::fromStdString(name));
   Update();

@@ -10,7 +10,7 @@ class QLineEdit;
 class TFilePage : public QWidget {
   Q_OBJECT
 public:
-  explicit TFilePage(std::string folder);
+  TFilePage(std::string folder, std::string name);
   /// Offers a file name, as long as the person has chosen none.
   void SetFormat(ExportFormat format);
   void Apply(TExportOptions &options) const;
@@ -29,6 +29,7 @@ private:
   void Update();
 
   std::string folder_; // the last one chosen
+  const std::string name_;
   ExportFormat format_ = ExportFormat::Text;
   QLineEdit *file_, *table_;
   QLabel *tableLabel_, *news_;

@@ -56,7 +56,8 @@ TFormMarkExport::TFormMarkExport(TWorkspace &workspace, TMarkExport &request)
     const bool isOfCampaign = request.Mode == MarkExportMode::Results || request.Mode == MarkExportMode::Recipients;
     format_ = new TFormatPage(workspace.Ask, request.Mode == MarkExportMode::Results,
                               workspace.Sources.IsOpen(RecipientSource::Sql));
-    file_ = new TFilePage(isOfCampaign ? workspace.Campaign.Folder : GetMyDocsFolder());
+    // Not beside the campaign, which may be deleted or given away.
+    file_ = new TFilePage(GetMyDocsFolder(), isOfCampaign ? workspace.Campaign.Name() : "Export");
     progress_ = new QProgressBar;
     progress_->setObjectName("ExportProgress");
     const auto label = new QLabel;

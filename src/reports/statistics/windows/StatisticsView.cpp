@@ -15,6 +15,7 @@
 #include "routing/RoutingSessions.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
@@ -415,7 +416,7 @@ void TStatisticsView::Export(const std::vector<TDocumentPage> &pages, RtfForm fo
   TFileDialog dialog{.filter = Loc(isWord ? "qsRTFWORDFILES" : "qsRtfSimpleFiles") + " (" + mask + ")|" + mask + "|" +
                                Loc("qsAllFiles") + " (" + all + ")|" + all,
                      .save = true,
-                     .start = workspace_.Campaign.Folder + name + "." + extension,
+                     .start = GetMyDocsFolder() + workspace_.Campaign.Name() + ", " + name + "." + extension,
                      .defaultExtension = extension};
   const auto file = OpenSaveFileDialog(this, dialog);
   if (!file) return;
