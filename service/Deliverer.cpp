@@ -291,12 +291,12 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return;
   }
   problem_ = delivery.Reply;
-  const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
-  if (!isLate && TServerAnswer(delivery.Reply, AnswerTo::Recipient).IsAboutAll()) { // enough messages for today, say
+  if (TServerAnswer(delivery.Reply, AnswerTo::Recipient).IsAboutAll()) { // enough messages for today, say
     if (++pass.failures == mostFailures) throw ESpamError(delivery.Reply);
     return;
   }
   pass.failures = 0;
+  const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
   if (delivery.State == DeliveryState::Refused || isLate)
     pass.refusals.push_back({number, delivery.Address, delivery.Reply});
 }

@@ -35,9 +35,10 @@ std::string AnyFileAddress(const THTMLITEM &item) {
 } // namespace
 
 TLocalAddress FindLocalAddressInText(std::string_view text) {
+  std::string_view address;
   for (size_t at = PosFromNoCase(FileScheme, text); at != std::string_view::npos;
-       at = PosFromNoCase(FileScheme, text, at + 1)) {
-    const std::string_view address = AddressIn(text, at);
+       at = PosFromNoCase(FileScheme, text, at + address.size())) {
+    address = AddressIn(text, at);
     const auto path = PathOfReference(address);
     if (!path || !FileExists(FindWhateverCase(*path))) continue;
     const size_t start = text.rfind('\n', at) + 1, end = std::min(text.find('\n', at), text.size());

@@ -192,7 +192,8 @@ std::string TSenders::OwnerOf(SenderPart part, const std::string &value, const s
 }
 
 std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sender) const {
-  if (!server.Authentification || TrimView(server.UserName).empty()) return "";
+  const std::string_view login = TrimView(server.UserName);
+  if (!server.Authentification || login.empty() || EqualNoCase(login, TrimView(sender))) return "";
   return OwnerWhere(sender, [&](const TSenderSettings &settings, const std::string &) {
     return IsSameLogin(settings.Server, server);
   });

@@ -8,6 +8,7 @@
 #include <array>
 #include <cctype>
 #include <chrono>
+#include <climits>
 #include <cstdlib>
 #include <dirent.h>
 #include <map>
@@ -97,6 +98,7 @@ std::string FindParts(const std::string &folder, const std::vector<std::string_v
 /// The existing path, empty when there is none.
 std::string FindExisting(const std::string &path) {
   if (path.empty() || Exists(path)) return path;
+  if (path.size() >= PATH_MAX) return ""; // no system has it, and each of its folders would be looked for
   const std::string start = path.starts_with('/') ? "/" : "./";
   std::string found = FindParts(start, PlainParts(path), 0);
   if (found.empty()) return "";

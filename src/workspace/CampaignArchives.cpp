@@ -5,12 +5,14 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/KeptTexts.h"
 #include "campaign/LetterPeople.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/TextUsers.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListFiles.h"
+#include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
@@ -237,6 +239,14 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 
 } // namespace
 
+/// The others are of letters to other people, and tell how these are divided.
+static std::string RulesOfKeptTexts(const std::string &folder) {
+  TReferences kept = KeptTexts(folder);
+  LoadRuleFromFile(kept, folder + CampaignFile::Rules);
+  kept.ForeignRules.clear();
+  return RulesFileContent(kept);
+}
+
 // Into the archive
 
 void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
@@ -249,6 +259,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (!isOfOthers) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
+  if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
   ArchiveCampaign(what, &progress);
 }
 

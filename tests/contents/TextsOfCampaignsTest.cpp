@@ -224,6 +224,19 @@ TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
   EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
 }
 
+/// An agency gives each customer his archive.
+TEST(TextsOfCampaigns, TellNobodyHowPeopleOfOtherLettersAreDivided) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.New("Second");
+  grete.Save("<p>Hello</p>");
+  const std::string rules = ReadFromArchive(grete.Archive(), CampaignFile::Rules);
+  ASSERT_THAT(DecodeText(ReadFile(grete.Folder("Spring") + CampaignFile::Rules), 1200), HasSubstr("Portland"));
+  EXPECT_FALSE(rules.empty());
+  EXPECT_THAT(DecodeText(rules, 1200), Not(HasSubstr("Portland")));
+}
+
 /// The other campaigns' lists still have the former name.
 TEST(TextsOfCampaigns, FollowNoColumnOfAnother) {
   TPersonWithTexts grete;
