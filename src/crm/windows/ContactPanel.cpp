@@ -17,6 +17,7 @@
 #include <QEvent>
 #include <QGridLayout>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -219,6 +220,7 @@ bool TContactPanel::Store(ContactField field) {
       ShowValues(contacts_.Read(row)); // as it was understood, with what others have changed
     }
     if (isJoined) emit RowsGone(id);
+    emit Stored();
     return true;
   }
   if (problem == TContactList::OthersText) return false; // it stays in its field, and the question comes again
@@ -254,6 +256,7 @@ void TContactPanel::StoreGroups() {
     tree_->Show(stored);
   }
   memberOf_ = stored;
+  emit Stored();
 }
 
 void TContactPanel::Refresh() {
@@ -268,9 +271,23 @@ void TContactPanel::ShowField(ContactField field) {
   if (field == ContactField::Group) sheets_->setCurrentWidget(tree_->parentWidget());
 }
 
+/// A field keeps the keys for itself, also when nothing was typed in it: then they mean what was stored before.
+static bool LeavesKey(const QObject *field, const QKeyEvent *key) {
+  const bool undoes = key->matches(QKeySequence::Undo), redoes = key->matches(QKeySequence::Redo);
+  if (!undoes && !redoes) return false;
+  if (const auto line = qobject_cast<const QLineEdit *>(field))
+    return !(undoes ? line->isUndoAvailable() : line->isRedoAvailable());
+  const auto memo = qobject_cast<const QPlainTextEdit *>(field);
+  return memo && !(undoes ? memo->document()->isUndoAvailable() : memo->document()->isRedoAvailable());
+}
+
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
   for (const TFieldPlace &place : Places) {
     if (watched != fields_[static_cast<size_t>(place.field)]) continue;
+    if (event->type() == QEvent::ShortcutOverride && LeavesKey(watched, static_cast<QKeyEvent *>(event))) {
+      event->ignore();
+      return true;
+    }
     if (event->type() == QEvent::FocusIn && !isShowing_ && !isStoring_) {
       if (const auto contact = row_ ? contacts_.Read(row_) : std::nullopt)
         ShowValues(contact); // others may have changed it

@@ -46,7 +46,7 @@ public:
     copy = std::make_unique<TDatabase>(disk / "copy.db");
     copy->SetFunction("like", TCrmLike());
     real = std::make_unique<TDatabase>(file);
-    window = std::make_unique<TMainCRM>(workspace);
+    window = std::make_unique<TMainCRM>(workspace, history);
     EXPECT_TRUE(window->Open());
     window->show();
     QApplication::setActiveWindow(window.get());
@@ -289,6 +289,7 @@ public:
 
   std::mt19937 random;
   std::unique_ptr<TDatabase> copy, real;
+  TContactHistory history;
   std::unique_ptr<TMainCRM> window;
   TContactsGrid *grid = nullptr;
   TViewFilter *filterWindow = nullptr;

@@ -47,7 +47,8 @@ int main(int argc, char **argv) {
   const TOffscreenProgram program(argc, argv);
   TWindowWorkspace windows(program.Home.Path());
   MakeStore(windows.workspace, contacts);
-  TMainCRM window(windows.workspace);
+  TContactHistory history;
+  TMainCRM window(windows.workspace, history);
   const auto step = [&](const char *name, const std::function<void()> &work) {
     const auto start = std::chrono::steady_clock::now();
     work();
