@@ -55,7 +55,7 @@ public:
            key + ", " + List(columns_, "NEW."));
     for (const std::string &column : columns_)
       Create("UPDATE OF " + column, "NEW",
-             "UPDATE " + name_ + " SET " + column + " = %Q" + found + " AND " + column + " IS %Q",
+             "UPDATE OR IGNORE " + name_ + " SET " + column + " = %Q" + found + " AND " + column + " IS %Q",
              "OLD." + column + ", " + key + ", NEW." + column, "OLD." + column + " IS NOT NEW." + column + " AND ");
     if (table_.Key.front() != "rowid")
       return Create("DELETE", "OLD", "INSERT OR IGNORE INTO " + name_ + "(" + all + ") VALUES(" + places + ")",

@@ -33,7 +33,7 @@ public:
   std::optional<TTouched> Undo(TCRM &crm) { return Move(crm, undo_, redo_); }
   std::optional<TTouched> Redo(TCRM &crm) { return Move(crm, redo_, undo_); }
 
-  /// More changes than that end the history, and from there on cost next to nothing. All steps together hold no more either.
+  /// A step of more changes ends the history. All together hold no more either: the oldest go.
   static constexpr size_t MostChanges = 200'000;
   /// Once after it has ended so.
   bool HasJustEnded() { return std::exchange(hasJustEnded_, false); }

@@ -87,6 +87,8 @@ TEST_F(ContactHistory, WhatOthersHaveChangedSinceStays) {
   } cases[] = {
       {"another field", [&] { Set(0, ContactField::LastName, "Typo"); }, "UPDATE CONTACT SET Ville = 'Ulm'", true},
       {"the same field", [&] { Set(0, ContactField::LastName, "Typo"); }, "UPDATE CONTACT SET Nom = 'Berg'", false},
+      {"the address is somebody else's", [&] { Set(0, ContactField::Email, "typo@x.example"); },
+       "INSERT INTO CONTACT(IDCo, Email, IDGr) VALUES(76, 'anna@x.example', 0)", false},
       {"who was deleted is there again", [&] { list.Delete({list.RowOf(1)}); },
        "INSERT INTO CONTACT(IDCo, Email, IDGr) VALUES(77, 'bob@x.example', 0)", false},
       {"the new one was written to", [&] { list.Insert(-1); },

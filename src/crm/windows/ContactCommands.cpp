@@ -174,7 +174,10 @@ void TContactCommands::Update() const {
 
 void TContactCommands::Return(std::optional<TContactHistory::TTouched> (TContactHistory::*way)(TCRM &)) {
   const auto touched = (crm_.History()->*way)(crm_);
-  if (!touched) return workspace_.Ask.Tell(crm_.LastError(), Picture::Stopped);
+  if (!touched) {
+    workspace_.Ask.Tell(crm_.LastError(), Picture::Stopped);
+    return emit ContactChanged(); // by others
+  }
   panel_.Show({}); // its contact may be gone
   const auto changed = [&](const char *table) { return touched->Tables.contains(table); };
   if (changed("GROUPE") || changed("CAMPAGNE")) { // all rows may name them
