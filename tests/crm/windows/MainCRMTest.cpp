@@ -132,6 +132,30 @@ TEST_F(MainCRMTest, WhatPeopleDidIsTakenBack) {
   EXPECT_THAT(Stored("SELECT Nom FROM CONTACT WHERE IDCo = 0"), ElementsAre("Other"));
 }
 
+TEST_F(MainCRMTest, WhatIsTooLargeToTakeBackSaysSo) {
+  const auto window = Open();
+  std::string text = "Email";
+  for (int i = 0; i <= TCRM::Few; ++i) text += "\r\n" + std::to_string(i) + "@x.example";
+  const std::string file = workspace.Folders.Crm + "people.csv";
+  WriteFile(file, text);
+  ask.AnswerFile(file);
+  {
+    TPerson person;
+    person.Then([](QWidget &dialog) { Click(dialog, "OkBut"); });
+    Trigger(*window, "AcSrcText");
+    ASSERT_TRUE(WaitUntil([&] { return Grid(*window).GetRowCount() > TCRM::Few; }, 20000));
+  }
+  const std::string word = Loc("qsCRMHistoryEnded");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(word));
+  EXPECT_FALSE(window->findChild<QAction *>("AcUndo")->isEnabled());
+  Grid(*window).SelectRows(0, Grid(*window).GetRowCount() - 1);
+  QTest::qWait(80);
+  ask.Answer(Modal::Yes);
+  Trigger(*window, "AcRemoveSelected");
+  EXPECT_EQ(Grid(*window).GetRowCount(), 0);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Loc("qsCRMForGood"))) << "once, and before";
+}
+
 TEST_F(MainCRMTest, ColumnsStayAsTheyWereArranged) {
   const auto width = [](TMainCRM &window, ContactField field) {
     return Grid(window).getColByField(static_cast<int>(field))->GetWidth();

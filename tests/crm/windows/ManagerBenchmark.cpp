@@ -69,6 +69,7 @@ int main(int argc, char **argv) {
   step("edit a company",
        [&] { grid.SetCellText(*grid.getColByField(static_cast<int>(ContactField::Company)), 7, "Another"); });
   step("insert a contact", run("AcInsert"));
+  step("take it back", run("AcUndo"));
   step("find a name", [&] {
     auto &bar = *window.findChild<TSeekBar *>();
     bar.findChild<QLineEdit *>()->setText("Family4711");
