@@ -4,6 +4,7 @@
 #include "shared/Dates.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
+#include "ui/EditText.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
@@ -17,7 +18,6 @@
 #include <QEvent>
 #include <QGridLayout>
 #include <QHeaderView>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -271,23 +271,10 @@ void TContactPanel::ShowField(ContactField field) {
   if (field == ContactField::Group) sheets_->setCurrentWidget(tree_->parentWidget());
 }
 
-/// A field keeps the keys for itself, also when nothing was typed in it: then they mean what was stored before.
-static bool LeavesKey(const QObject *field, const QKeyEvent *key) {
-  const bool undoes = key->matches(QKeySequence::Undo), redoes = key->matches(QKeySequence::Redo);
-  if (!undoes && !redoes) return false;
-  if (const auto line = qobject_cast<const QLineEdit *>(field))
-    return !(undoes ? line->isUndoAvailable() : line->isRedoAvailable());
-  const auto memo = qobject_cast<const QPlainTextEdit *>(field);
-  return memo && !(undoes ? memo->document()->isUndoAvailable() : memo->document()->isRedoAvailable());
-}
-
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
   for (const TFieldPlace &place : Places) {
     if (watched != fields_[static_cast<size_t>(place.field)]) continue;
-    if (event->type() == QEvent::ShortcutOverride && LeavesKey(watched, static_cast<QKeyEvent *>(event))) {
-      event->ignore();
-      return true;
-    }
+    if (LeavesKeyToPage(watched, *event)) return true;
     if (event->type() == QEvent::FocusIn && !isShowing_ && !isStoring_) {
       if (const auto contact = row_ ? contacts_.Read(row_) : std::nullopt)
         ShowValues(contact); // others may have changed it
