@@ -21,15 +21,15 @@
 #include <algorithm>
 #include <set>
 
-    namespace {
+namespace {
 
-  /// The first ones, each on a line of its own.
-  std::string FirstOf(const std::vector<std::string> &lines) {
-    constexpr size_t shown = 10;
-    std::string text;
-    for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
-    return lines.size() > shown ? text + "\r\n..." : text;
-  }
+/// The first ones, each on a line of its own.
+std::string FirstOf(const std::vector<std::string> &lines) {
+  constexpr size_t shown = 10;
+  std::string text;
+  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
+  return lines.size() > shown ? text + "\r\n..." : text;
+}
 
 } // namespace
 
@@ -497,22 +497,6 @@ TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   if (!notRenewed.empty()) answer.Error = answer.Error.empty() ? notRenewed : notRenewed + "\r\n\r\n" + answer.Error;
   rowlists_ = {answer.Lists, answer.Error, answer.Missing};
   return answer;
-}
-
-void TBlacklists::DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses) {
-  if (addresses.empty()) return;
-  Load();
-  DirtyWorkAll(Question::None);
-  std::vector<std::string> paths = Pool.Selection();
-  std::erase_if(paths, [](const std::string &path) { return KindOfList(path) != ListKind::Emails; });
-  paths.insert(paths.end(), {Pool.Folder() + ListName::Bounces, Pool.Folder() + ListName::Abuses});
-  try {
-    for (const std::string &path : paths)
-      if (FileExists(path)) RemoveFromList(path, addresses);
-  } catch (const ETovarelle &error) {
-    Tell(error.what(), Picture::Error);
-  }
-  ReadChangedFiles();
 }
 
 bool TBlacklists::HearsOfComplaints() const {

@@ -115,8 +115,6 @@ public:
   /// Asks about people whose mail server may have clicked the unsubscribe link, of whom somebody else has written that they
   /// want no more, and who were blocked at another address: after results came, and at the latest before the next send. False when the person doesn't say.
   bool SettleDoubts();
-  /// After a test send: its people get the campaign too.
-  void DeleteEmailOnNPAIAndBlacklist(const std::vector<std::string> &addresses);
   /// The account includes the routing platform, which knows of bounces and complaints.
   bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
   /// People whom the open campaign has reached, and of whom a list tells something about it.

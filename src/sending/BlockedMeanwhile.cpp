@@ -113,7 +113,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
         look.IsComplete = look.IsComplete && known.Error.empty();
         people.Addresses = sessions.AddressesOf(session.Id);
         std::erase_if(people.Addresses,
-                      [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get(), {}); });
+                      [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get()); });
       }
       std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
       if (!people.Addresses.empty() || isDue(session)) look.People.push_back(std::move(people));

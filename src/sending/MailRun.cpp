@@ -216,7 +216,7 @@ bool TMailRun::IsFolderBack() {
 
 bool TMailRun::IsListedNow(const std::string &address) const {
   if (meanwhile_ && meanwhile_->StateOf(KeyOfAddress(address, people_)) == TRecord::State::Reached) return true;
-  return lists_ && !MayBeWrittenTo(address, lists_->Now().get(), plan_.Tests);
+  return lists_ && !MayBeWrittenTo(address, lists_->Now().get());
 }
 
 /// The next person. False when nobody is left, or enough were taken.

@@ -87,7 +87,7 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   std::string line;
   constexpr size_t Told = 100; // addresses between two looks at the page
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
-    if (lists && !MayBeWrittenTo(next.Address, lists.get(), plan_.Tests)) {
+    if (lists && !MayBeWrittenTo(next.Address, lists.get())) {
       LeaveOut(next.Address);
       continue;
     }

@@ -106,7 +106,7 @@ private:
   }
 
   bool MustGo(const TRow &row, std::string_view address) {
-    if (request_.Tests.IsTestEmail(address)) return false;
+    if (request_.IsTest && request_.Tests.IsTestEmail(address)) return false;
     TRowFaults &faults = result_.Faults;
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();

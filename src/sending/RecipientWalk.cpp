@@ -64,9 +64,9 @@ bool IsUsableAddress(std::string_view address, const TTestAddresses &tests) {
   return IsEmail(address) || tests.IsTestEmail(address) || IsEmail(CorrectEmail(address));
 }
 
-bool MayBeWrittenTo(std::string_view address, const TRowlists *lists, const TTestAddresses &tests) {
-  if (!lists || tests.IsTestEmail(address)) return true;
-  return !lists->IsInBlackList(address) && !lists->IsInBounceList(address) && !lists->IsInAbusesList(address);
+bool MayBeWrittenTo(std::string_view address, const TRowlists *lists) {
+  return !lists ||
+         (!lists->IsInBlackList(address) && !lists->IsInBounceList(address) && !lists->IsInAbusesList(address));
 }
 
 bool TRecipientWalk::NextRow(TNextDest &next) {
@@ -83,7 +83,7 @@ bool TRecipientWalk::NextRow(TNextDest &next) {
     if (!IsUsableAddress(address, tests_)) continue;
     key_ = LowerText(address);
     if (!isSecondRound_ && last_ && last_->contains(key_)) continue;
-    if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get(), tests_)) continue;
+    if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get())) continue;
     row.GetFields(fields_);
     next.Address = address;
     next.Row = row;

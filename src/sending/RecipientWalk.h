@@ -2,7 +2,7 @@
 // that they always agree:
 //
 //   - a row that was reached is passed over, and so is one whose address stands in a row that was given already
-//   - so are addresses on blacklists, bounces and complaints, unless they are test addresses
+//   - so are addresses on blacklists, bounces and complaints, also those that get tests
 //   - and so is a row that nothing can be sent to before somebody corrects its address (TUnaddressed)
 //   - who was tried in vain before comes after those who weren't tried yet (TakeLast)
 //
@@ -35,8 +35,8 @@ private:
 /// "nadia@web" isn't one, but "nadia@web,example" is: the checks mend it.
 bool IsUsableAddress(std::string_view address, const TTestAddresses &tests);
 
-/// Nobody is written to who is on one of the lists, unless it is a test address. Without lists everybody may be.
-bool MayBeWrittenTo(std::string_view address, const TRowlists *lists, const TTestAddresses &tests);
+/// Nobody is written to who is on one of the lists. Without lists everybody may be.
+bool MayBeWrittenTo(std::string_view address, const TRowlists *lists);
 
 struct TNextDest {
   std::string Address; // trimmed

@@ -11,9 +11,8 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
   const TCampaign &campaign = session.Campaign;
   const int sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent),
             email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
-  const TTestAddresses tests(campaign.Preferences.TestEmails);
   const auto isWrittenToAgain = [&](const TRow &row) { // who has bounced or complained gets nothing more anyway
-    return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists, tests);
+    return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists);
   };
   const auto people = static_cast<int>(RowsWhere(campaign.Recipients.Rows(), isWrittenToAgain).size());
   const bool isSame = campaign.Record && !campaign.Record->WhoGot(DigestOfMessage(session)).empty();

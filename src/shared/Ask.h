@@ -94,8 +94,6 @@ public:
   virtual void Say(std::string_view text) = 0;
   /// For work that waits, and makes no steps meanwhile.
   virtual std::stop_token Stop() const { return {}; }
-  /// The person wants what there is so far (see RunUntilEnough): the work ends as if it were done.
-  virtual bool IsEnough() const { return false; }
 };
 
 class TAsk {
@@ -113,10 +111,6 @@ public:
   /// throws is thrown here. Windows go on painting, so `work` touches nothing that they show.
   virtual void RunWithProgress(const std::string &caption, bool canStop,
                                const std::function<void(TProgress &)> &work) = 0;
-  /// The same with two ways to end it: "Cancel" gives it up, "OK" is content with what was done so far.
-  virtual void RunUntilEnough(const std::string &caption, const std::function<void(TProgress &)> &work) {
-    RunWithProgress(caption, true, work);
-  }
 
   void Tell(const std::string &text, int picture = Picture::Information) { Ask({.text = text, .picture = picture}); }
 };

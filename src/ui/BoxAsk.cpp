@@ -57,19 +57,11 @@ bool TBoxAsk::AskCredentials(TCredentials &credentials) {
 }
 
 void TBoxAsk::RunWithProgress(const std::string &caption, bool canStop, const std::function<void(TProgress &)> &work) {
-  Run(caption, canStop ? TWaitForm::Ending::Stop : TWaitForm::Ending::None, work);
-}
-
-void TBoxAsk::RunUntilEnough(const std::string &caption, const std::function<void(TProgress &)> &work) {
-  Run(caption, TWaitForm::Ending::StopOrEnough, work);
-}
-
-void TBoxAsk::Run(const std::string &caption, TWaitForm::Ending ending, const std::function<void(TProgress &)> &work) {
   std::exception_ptr failure; // must not pass through the event loop of another thread
   OnInterfaceThread([&] {
     try {
       TJobs jobs(*this);
-      TWaitForm(caption, ending).Run(jobs, work);
+      TWaitForm(caption, canStop).Run(jobs, work);
     } catch (...) {
       failure = std::current_exception();
     }

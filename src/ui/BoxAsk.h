@@ -11,8 +11,4 @@ public:
   std::optional<std::string> AskFile(const TFileQuestion &question) override;
   bool AskCredentials(TCredentials &credentials) override;
   void RunWithProgress(const std::string &caption, bool canStop, const std::function<void(TProgress &)> &work) override;
-  void RunUntilEnough(const std::string &caption, const std::function<void(TProgress &)> &work) override;
-
-private:
-  void Run(const std::string &caption, TWaitForm::Ending ending, const std::function<void(TProgress &)> &work);
 };

@@ -12,25 +12,7 @@
 #include <QVBoxLayout>
 #include <exception>
 
-namespace {
-
-/// What the job tells, and whether the person is content.
-class TUntilEnough : public TProgress {
-public:
-  TUntilEnough(TProgress &job, const std::atomic<bool> &isEnough) : job_(job), isEnough_(isEnough) {}
-  bool Step(int64_t done, int64_t total) override { return job_.Step(done, total); }
-  void Say(std::string_view text) override { job_.Say(text); }
-  std::stop_token Stop() const override { return job_.Stop(); }
-  bool IsEnough() const override { return isEnough_; }
-
-private:
-  TProgress &job_;
-  const std::atomic<bool> &isEnough_;
-};
-
-} // namespace
-
-TWaitForm::TWaitForm(const std::string &caption, Ending ending)
+TWaitForm::TWaitForm(const std::string &caption, bool canStop)
     : TTradForm("WaitForm"), caption_(QString::fromStdString(caption)), text_(new QLabel), bar_(new QProgressBar) {
   setWindowTitle(QString::fromStdString(ProductTitle()));
   text_->setTextFormat(Qt::PlainText);
@@ -43,25 +25,13 @@ TWaitForm::TWaitForm(const std::string &caption, Ending ending)
   column->setSpacing(Space::Row);
   column->addWidget(text_);
   column->addWidget(bar_);
-  if (ending == Ending::None) return;
-  const auto buttons = new QHBoxLayout;
-  buttons->setSpacing(Space::Near);
-  buttons->addStretch();
-  if (ending == Ending::StopOrEnough) {
-    buttons->addWidget(ok_ = AddButton("EnoughBut", "qsOk"));
-    connect(ok_, &QPushButton::clicked, this, &TWaitForm::Enough);
-  }
-  buttons->addWidget(stop_ = AddButton("StopBut", "qsCancel"));
+  if (!canStop) return;
+  stop_ = new QPushButton(QString::fromStdString(Loc("qsCancel")));
+  stop_->setObjectName("StopBut");
+  stop_->setAutoDefault(false);
   connect(stop_, &QPushButton::clicked, this, &TWaitForm::Stop);
-  column->addLayout(buttons);
-  stop_->setFocus(); // a key pressed too early must not cut off a list unnoticed
-}
-
-QPushButton *TWaitForm::AddButton(const char *name, const char *text) {
-  const auto button = new QPushButton(QString::fromStdString(Loc(text)));
-  button->setObjectName(name);
-  button->setAutoDefault(false);
-  return button;
+  column->addWidget(stop_, 0, Qt::AlignRight);
+  stop_->setFocus();
 }
 
 void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
@@ -71,8 +41,7 @@ void TWaitForm::Run(TJobs &jobs, const std::function<void(TProgress &)> &work) {
     return jobs.Start<TFailure>(
         [this, &work](TJob &job, TFailure &thrown) {
           try {
-            TUntilEnough progress(job, isEnough_);
-            work(progress);
+            work(job);
           } catch (...) {
             thrown = std::current_exception();
           }
@@ -102,20 +71,14 @@ void TWaitForm::ShowProgress(int64_t done, int64_t total, const std::string &tex
   bar_->setRange(0, total > 0 ? 1000 : 0); // the counts may not fit the bar's numbers
   if (total > 0) bar_->setValue(int(1000.0 * double(done) / double(total)));
   if (!text.empty()) text_->setText(QString::fromStdString(text));
-  // Without an end in sight people see what has come in, and can say when it is enough.
-  else if (ok_ && total <= 0 && done > 1) text_->setText(caption_ + " " + QString::fromStdString(NumberText(done)));
+  // Without an end in sight people see what has come in.
+  else if (total <= 0 && done > 1) text_->setText(caption_ + " " + QString::fromStdString(NumberText(done)));
 }
 
 void TWaitForm::Stop() {
   if (!stop_) return;
   job_.Cancel();
   stop_->setEnabled(false);
-  if (ok_) ok_->setEnabled(false);
-}
-
-void TWaitForm::Enough() {
-  isEnough_ = true;
-  ok_->setEnabled(false);
 }
 
 void TWaitForm::closeEvent(QCloseEvent *event) {

@@ -3,7 +3,6 @@
 #pragma once
 #include "jobs/Jobs.h"
 #include "ui/TradForm.h"
-#include <atomic>
 #include <functional>
 
 class QLabel;
@@ -13,9 +12,7 @@ class QPushButton;
 class TWaitForm : public TTradForm {
   Q_OBJECT
 public:
-  /// How the person may end the work. Enough: with "OK" they take what there is so far (see TAsk::RunUntilEnough).
-  enum class Ending { None, Stop, StopOrEnough };
-  TWaitForm(const std::string &caption, Ending ending);
+  TWaitForm(const std::string &caption, bool canStop);
   /// Runs the work and returns when it has ended; throws what it throws.
   void Run(TJobs &jobs, const std::function<void(TProgress &)> &work);
   /// The same for a job that another room starts. It gets these two callbacks.
@@ -27,14 +24,11 @@ protected:
   void closeEvent(QCloseEvent *event) override;
 
 private:
-  QPushButton *AddButton(const char *name, const char *text);
   void Stop();
-  void Enough();
   void ShowProgress(int64_t done, int64_t total, const std::string &text);
   const QString caption_;
   QLabel *text_;
   QProgressBar *bar_;
-  QPushButton *stop_ = nullptr, *ok_ = nullptr;
-  std::atomic<bool> isEnough_ = false;
+  QPushButton *stop_ = nullptr;
   TJobHandle job_;
 };

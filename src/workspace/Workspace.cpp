@@ -96,10 +96,7 @@ struct TWorkspace::TRooms {
 
     void KeepRoutingIds() override { w_.Collections.KeepRoutingIds(); }
 
-    void DeleteDatasOf(const std::vector<std::string> &addresses) override {
-      DeleteResultsOf(w_.Campaign, addresses);
-      w_.Blacklists.DeleteEmailOnNPAIAndBlacklist(addresses);
-    }
+    void DeleteDatasOf(const std::vector<std::string> &addresses) override { DeleteResultsOf(w_.Campaign, addresses); }
 
   private:
     TWorkspace &w_;

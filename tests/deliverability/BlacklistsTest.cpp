@@ -466,14 +466,3 @@ TEST_F(Blacklists, ExportsAreMadeForPeople) {
   EXPECT_EQ(ReadFile(disk / "out.txt"), "a@x.example\tMailbox full\t12/31/2024\r\nb@x.example\tOther reasons\t\r\n");
   lists.ExportFile(lists.Bounces, true); // nothing is marked, so nobody is asked
 }
-
-TEST_F(Blacklists, PeopleOfATestAreTakenOffAllLists) {
-  Open();
-  AddToBlacklist(folder + ListName::DefaultEmails, {"me@x.example", "a@x.example"});
-  Bounce("ME@x.example\tC1\t552\t20241231");
-  lists.DeleteEmailOnNPAIAndBlacklist({"me@x.example"});
-  const auto answer = lists.CreateRowlists(false);
-  EXPECT_FALSE(answer.Lists->IsInBlackList("me@x.example"));
-  EXPECT_FALSE(answer.Lists->IsInBounceList("me@x.example"));
-  EXPECT_TRUE(answer.Lists->IsInBlackList("a@x.example"));
-}

@@ -243,7 +243,7 @@ TEST_F(ResultsMerge, OrdersByPersonTimeAndLink) {
   Merge("202412240700\t" + Bob + "\t-1\r\n202412240900\t" + Anne + "\t-1\r\n");
   std::vector<std::string> expected = {
       Stored("202412240800", Anne, "-1\t\t\t\t\t\t"), Stored("202412240900", Anne, "-1\t\t\t\t\t\t"),
-      Stored("202412240700", Bob, "-1\t\t\t\t\t\t"),  Stored("202412240900", Bob, "-1\t\t\t\t\t\t"),
+      Stored("202412240700", Bob, "-1\t\t\t\t\t\t"), Stored("202412240900", Bob, "-1\t\t\t\t\t\t"),
       Stored("202412240900", Bob, "1\t\t\t\t\t\t")};
   if (LowerText(Bob) < LowerText(Anne)) std::rotate(expected.begin(), expected.begin() + 2, expected.end());
   EXPECT_EQ(Results(), expected);

@@ -17,8 +17,6 @@ public:
   void AnswerText(const TTextAnswer &answer) { texts_.push_back(answer); }
   /// Work with progress is told to stop at this step (1 is the first).
   void StopAtStep(int64_t step) { stopAtStep_ = step; }
-  /// The person is content with what there is then.
-  void EnoughAtStep(int64_t step) { enoughAtStep_ = step; }
 
   std::vector<std::string> Asked;    // the texts of all questions
   std::vector<std::string> Proposed; // what the fields for a text began with
@@ -52,12 +50,11 @@ public:
   }
   void RunWithProgress(const std::string &, bool canStop, const std::function<void(TProgress &)> &work) override {
     struct TSteps : TProgress {
-      int64_t steps = 0, stopAt = 0, enoughAt = 0;
+      int64_t steps = 0, stopAt = 0;
       bool Step(int64_t, int64_t) override { return ++steps < stopAt || stopAt == 0; }
-      bool IsEnough() const override { return enoughAt > 0 && steps >= enoughAt; }
       void Say(std::string_view) override {}
     } progress;
-    if (canStop) progress.stopAt = stopAtStep_, progress.enoughAt = enoughAtStep_;
+    if (canStop) progress.stopAt = stopAtStep_;
     work(progress);
   }
 
@@ -76,5 +73,5 @@ private:
   std::deque<std::optional<int>> choices_;
   std::deque<std::optional<std::string>> files_;
   std::deque<TCredentials> credentials_;
-  int64_t stopAtStep_ = 0, enoughAtStep_ = 0;
+  int64_t stopAtStep_ = 0;
 };

@@ -28,7 +28,7 @@ void TakeOwnNames(TDataList &list) {
 
 std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHiddenRows, TAsk &ask) {
   TImportedList imported;
-  ask.RunUntilEnough(LocFormat("qsImportLabel", FileNameOf(path)), [&](TProgress &progress) {
+  ask.RunWithProgress(LocFormat("qsImportLabel", FileNameOf(path)), true, [&](TProgress &progress) {
     const std::unique_ptr<TSheetFile> file = OpenSheetFile(path);
     file->Wait = [&progress] {
       if (!progress.Step(0, 0)) throw EAbort();

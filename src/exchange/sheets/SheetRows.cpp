@@ -103,9 +103,8 @@ bool TSheetRows::EndRow(int64_t done, int64_t total) {
 }
 
 bool TSheetRows::WantsMore(int64_t done, int64_t total) const {
-  if (!progress_) return true;
-  if (!progress_->Step(done, total)) throw EAbort();
-  return !progress_->IsEnough();
+  if (progress_ && !progress_->Step(done, total)) throw EAbort();
+  return true;
 }
 
 /// Of lines with any number of fields; all get the same. A stray value far to the right makes only its own line long.

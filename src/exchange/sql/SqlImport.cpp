@@ -292,13 +292,7 @@ TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
         const auto read = [&](const std::string &request) {
           TSheetRows rows(&talk);
           rows.KeepEmptyColumns();
-          try {
-            connection.Read(request, rows);
-          } catch (const EAbort &) {
-            throw;
-          } catch (const ETovarelle &) {
-            if (!talk.HasEnough) throw; // the person didn't want to wait for the rest
-          }
+          connection.Read(request, rows);
           *list = rows.TakeList(choice.Table);
           list->Refresh.Place = choice.Connection.Place();
           for (const std::string &name : rows.Names()) list->Refresh.Mapping.push_back({name, {name}});
@@ -328,8 +322,8 @@ bool CanImportExportSQL() {
 std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   TImportedList imported;
   try {
-    session_.Ask.RunUntilEnough(LocFormat("qsImportLabel", choice.Table),
-                                [&](TProgress &progress) { imported = ReadSqlList(choice, &progress); });
+    session_.Ask.RunWithProgress(LocFormat("qsImportLabel", choice.Table), true,
+                                 [&](TProgress &progress) { imported = ReadSqlList(choice, &progress); });
   } catch (const EAbort &) {
     return std::nullopt;
   } catch (const ETovarelle &error) {

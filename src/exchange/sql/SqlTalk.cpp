@@ -71,8 +71,7 @@ void TalkToServer(const std::function<void(TSqlTalk &)> &work, TProgress *progre
     if (talk.IsConnected != wasConnected) heard = TClock::now(), wasConnected = true;
     if (TClock::now() - heard > (wasConnected ? patience : LongestLogin)) isSilent = talk.IsStopped = true;
     if (progress && !progress->Step(talk.Done, talk.Total)) talk.IsStopped = true;
-    if (progress && progress->IsEnough()) talk.HasEnough = true;
-    if (!talk.IsStopped && !talk.HasEnough) continue;
+    if (!talk.IsStopped) continue;
     if (asked == TClock::time_point()) asked = TClock::now();
     if (TClock::now() - asked > TimeToStop &&
         !std::exchange(isCancelled, true)) // a silent server holds this thread, too

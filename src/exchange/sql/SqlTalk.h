@@ -24,10 +24,9 @@ public:
 
   bool Step(int64_t done, int64_t total) override;
   void Say(std::string_view) override {}
-  bool IsEnough() const override { return HasEnough; }
 
   std::atomic<int64_t> Done = 0, Total = 0;
-  std::atomic<bool> IsConnected = false, IsStopped = false, HasEnough = false, HasEnded = false;
+  std::atomic<bool> IsConnected = false, IsStopped = false, HasEnded = false;
 
 private:
   std::mutex mutex_;

@@ -31,16 +31,15 @@ void Tell(TWorkspace &workspace, const TDownloadReport &report) {
 
 TDownloadTrackingResult RunDownload(TWorkspace &workspace) {
   TDownloadTrackingResult result;
-  TWaitForm(Loc("qsCheckTrackingRights"), TWaitForm::Ending::Stop)
-      .Run([&](TJobProgress onProgress, std::function<void()> onEnd) {
-        return StartDownloadTrackingResults(workspace.Jobs, DownloadOfOpenCampaign(workspace, workspace.Tracking),
-                                            {.OnEnd =
-                                                 [&result, onEnd = std::move(onEnd)](TDownloadTrackingResult &ended) {
-                                                   result = std::move(ended);
-                                                   onEnd();
-                                                 },
-                                             .OnProgress = std::move(onProgress)});
-      });
+  TWaitForm(Loc("qsCheckTrackingRights"), true).Run([&](TJobProgress onProgress, std::function<void()> onEnd) {
+    return StartDownloadTrackingResults(workspace.Jobs, DownloadOfOpenCampaign(workspace, workspace.Tracking),
+                                        {.OnEnd =
+                                             [&result, onEnd = std::move(onEnd)](TDownloadTrackingResult &ended) {
+                                               result = std::move(ended);
+                                               onEnd();
+                                             },
+                                         .OnProgress = std::move(onProgress)});
+  });
   return result;
 }
 

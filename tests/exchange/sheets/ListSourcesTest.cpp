@@ -34,16 +34,11 @@ TEST_F(ListSources, PeopleBelowAHeader) {
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
 }
 
-TEST_F(ListSources, ReadingEndsEarlyWithWhatThereIsOrWithNothing) {
+TEST_F(ListSources, WhoStopsTheReadingGetsNoPartOfTheList) {
   std::string rows;
   for (int i = 0; i < 5000; ++i) rows += "<row><c t=\"str\"><v>" + std::to_string(i) + "@x.example</v></c></row>";
   const std::string file = disk / "people.xlsx";
   WriteWorkbook(file, {{"People", rows}});
-  ask.EnoughAtStep(3);
-  const auto some = sources.Read(RecipientSource::Database, {.File = file});
-  ASSERT_TRUE(some);
-  EXPECT_GT(some->List.GetCount(), 0);
-  EXPECT_LT(some->List.GetCount(), 5000);
   ask.StopAtStep(3);
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
 }

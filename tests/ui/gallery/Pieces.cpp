@@ -317,7 +317,7 @@ std::vector<TPiece> GalleryPieces() {
       {"credentials", Form<TCredentialsForm>(std::string("marie"), std::string("secret"))},
       {"font",
        Form<TFontForm>(TFontChoice{.name = "Liberation Serif", .size = 18, .bold = true, .color = QColor(0xB03060)})},
-      {"wait", Form<TWaitForm>(std::string("Import des destinataires…"), TWaitForm::Ending::StopOrEnough)},
+      {"wait", Form<TWaitForm>(std::string("Import des destinataires…"), true)},
       {"net-progress", Form<TFormNetProgress>()},
       {"smtp",
        Form<TSmtpSetupForm>(TSmtpSetupFields{.authenticated = true, .userName = "marie", .password = "secret"})},

@@ -351,6 +351,22 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   EXPECT_EQ(workspace->Sending.View().Faults.Abuses, 1);
 }
 
+/// Colleagues and customers are asked to look at tests, too.
+TEST_F(SendSession, WhoSaysNoGetsTestsAndNothingElse) {
+  MakeList(2);
+  const std::string blocked = workspace->Folders.Blacklists + ListName::DefaultEmails;
+  AddToBlacklist(blocked, {Address(0)});
+  campaign().ChangePreferences([](TCampaignPreferences &settings) {
+    settings.TestEmails = Address(0);
+    settings.Tracking.Options |= KeepTestsOutOfResults;
+  });
+  EXPECT_EQ(Send(true), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0)));
+  EXPECT_THAT(ReadFile(blocked), HasSubstr(Address(0)));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+}
+
 TEST_F(SendSession, WhatComesBackProvesItselfByTheMessageThatItQuotes) {
   ForcePath(disk / "returned/");
   MakeList(2);
