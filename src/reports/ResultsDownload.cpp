@@ -257,7 +257,8 @@ TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   };
   if (result.IsMerged || result.Code == DownloadCode::Done || result.Code == DownloadCode::NoStatisticsAnswer)
     return {Loc("qsTrackingDownloaded") + TextOf(result.Counters, "qsNewHits"), true};
-  if (result.IsServiceFailing) return {result.NoAnswer};
+  if (result.IsServiceFailing)
+    return {Trim(result.NoAnswer + "\n\n" + result.ErrorText)}; // whoever looks after it wants the status
   switch (result.Code) {
   case DownloadCode::Done:
   case DownloadCode::NoStatisticsAnswer: break;
