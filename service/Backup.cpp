@@ -192,13 +192,16 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
 /// Whoever reads it has chosen a language of his own.
 std::string InAllLanguages(const std::exception &error) {
   const auto *const file = dynamic_cast<const EFileError *>(&error);
+  const auto *const other = dynamic_cast<const fs::filesystem_error *>(&error);
+  const std::string path = file ? file->Path() : other ? other->path1().string() : "";
+  const int systemError = file ? file->SystemError() : other ? other->code().value() : 0;
   const std::string former = InterfaceLanguage();
   const auto load = [](std::string_view language) { return SetLanguage(language), LoadLanguage(); };
   std::string text = "[Problem]\n";
   for (const std::string_view language : Languages) {
-    const bool isKnown = load(language) && file;
+    const bool isKnown = load(language) && systemError != 0;
     text += std::string(language) + "=" +
-            TrimCtrlChars(isKnown ? file->Path() + ": " + SystemErrorText(file->SystemError()) : error.what()) + "\n";
+            TrimCtrlChars(isKnown ? path + ": " + SystemErrorText(systemError) : error.what()) + "\n";
   }
   load(former);
   return text;
@@ -211,7 +214,7 @@ void MakeBackup(const std::string &data, const std::string &file) {
     throw ETovarelle("A backup beside the data would be lost with them: choose another folder");
   const std::string work = data + std::string(workFolder) + "/";
   ForcePath(work);
-  const TDataFolderLock lock(work); // one backup at a time
+  const TDataFolderLock lock(work, std::chrono::hours(1)); // one backup at a time
   GiveToService(data, work);
   const TWorkFolder running(work + "Running/");
   TakeRunning(data, running.Path());

@@ -5,14 +5,20 @@
 #include <filesystem>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
-TDataFolderLock::TDataFolderLock(const std::string &folder)
+TDataFolderLock::TDataFolderLock(const std::string &folder, std::chrono::seconds patience)
     : handle_(open((folder + "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600)) {
-  if (handle_ >= 0 && flock(handle_, LOCK_EX | LOCK_NB) == 0) return;
+  const auto end = std::chrono::steady_clock::now() + patience;
+  while (handle_ >= 0) {
+    if (flock(handle_, LOCK_EX | LOCK_NB) == 0) return;
+    if (errno != EWOULDBLOCK || std::chrono::steady_clock::now() >= end) break;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
   const int error = errno;
   if (handle_ >= 0) close(handle_);
-  if (error == EWOULDBLOCK) throw ETovarelle("Another service works in " + folder);
+  if (error == EWOULDBLOCK) throw ETovarelle("Another service or backup is at work in " + folder);
   throw EFileError(folder + "lock", error);
 }
 

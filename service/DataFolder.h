@@ -1,12 +1,13 @@
 // The folder in which a service keeps its data. One service works in it at a time, and all that lies there belongs to its
 // user: what root writes there by a command is given to the folder's owner, or the service couldn't read it.
 #pragma once
+#include <chrono>
 #include <string>
 
 class TDataFolderLock {
 public:
-  /// Throws ETovarelle when another service works in the folder.
-  explicit TDataFolderLock(const std::string &folder);
+  /// Throws ETovarelle when somebody else works in the folder for longer than this.
+  explicit TDataFolderLock(const std::string &folder, std::chrono::seconds patience = {});
   ~TDataFolderLock();
   TDataFolderLock(const TDataFolderLock &) = delete;
   TDataFolderLock &operator=(const TDataFolderLock &) = delete;

@@ -77,6 +77,8 @@ std::string TRecipientPages::Question(const TPageVisitor &visitor, std::string_v
   std::string button =
       Button(action, confirmation != Confirmation::Preview, texts_.Html(visitor.Language, "qsWebPage_Unsubscribe"));
   if (confirmation == Confirmation::ByPage) button += fmt::format("<script>{}</script>\n", PageScript);
+  if (confirmation == Confirmation::Again)
+    return Page(visitor, "qsWebPage_Again", texts_.Html(visitor.Language, "qsWebPage_AgainText"), button);
   return Page(visitor, "qsWebPage_Question", WithAddress(visitor, "qsWebPage_QuestionText"), button);
 }
 

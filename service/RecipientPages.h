@@ -17,6 +17,7 @@ struct TPageVisitor {
 enum class Confirmation : uint8_t {
   ByPerson,
   ByPage, // at once; where scripts are off there is the button
+  Again,  // the same person, as it couldn't be written down
   Preview // nobody: the button shows the next page
 };
 

@@ -107,7 +107,7 @@ TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, TPageVisitor vis
   hit.Unsubscribes = true;
   return {.Page = pages_.Unsubscribed(visitor),
           .Hit = hit,
-          .PageIfLost = pages_.Question(visitor, here, Confirmation::ByPerson)};
+          .PageIfLost = pages_.Question(visitor, here, Confirmation::Again)};
 }
 
 TVisitAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {

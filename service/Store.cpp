@@ -227,6 +227,10 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
 
 TPreparedResults TStore::PrepareDelivery(std::string_view campaign) {
   const int64_t number = NumberOf(campaign);
+  {
+    const std::lock_guard lock(batchMutex_);
+    if (failing_) throw ETovarelle("the latest hits can't be delivered before they can be written");
+  }
   const std::lock_guard lock(databaseMutex_);
   TStatement existing = database_->Prepare("SELECT name, count FROM deliveries WHERE campaign = ?");
   if (existing.Run(number)) return {std::string(existing.Text(0)), existing.Number(1), true};

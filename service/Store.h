@@ -71,6 +71,7 @@ public:
   /// in memory then, until they can.
   bool AddHits(std::span<const THit> hits);
 
+  /// Throws ETovarelle while hits can't be written: nobody is told that there are none.
   TPreparedResults PrepareDelivery(std::string_view campaign);
   /// Reads on in a delivery: lines of time, recipient and link between TABs, the place when one
   /// is known, and "#" with the hit's number. Empty at its end; `position` begins

@@ -476,6 +476,10 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
   workspace_.RecentCampaigns.MruUpdateFolders(without(oldFolder), without(newFolder));
   if (const auto left = GetCampaigns(oldFolder).size())
     ModalMessage(LocFormat("qsCampaignsStay", int(left), oldFolder, newFolder), "", Picture::Information);
+  if (!workspace_.Campaign.IsOpen()) {
+    GetCampaigns(newFolder).empty() ? workspace_.Campaigns.NewCampaign() : workspace_.Campaigns.LoadCampaign();
+    return;
+  }
   const auto open = workspace_.Campaign.Folder;
   const auto moved = newFolder + LastFolder(open) + "/";
   if (DirectoryExists(moved)) workspace_.Campaigns.LoadCampaign(moved);

@@ -41,13 +41,11 @@ TTrackingAnswer EndHttpPost(TSession &, THttpAnswer &result) {
 
 } // namespace
 
-std::string ServiceSilent() {
-  return Loc(IsLoopback(LocUrl("~qvservice")) ? "qsServiceNotStarted" : "qsTrackingAccessError");
-}
-
-std::string ServiceFailure(const TTrackingAnswer &answer) {
+std::string ServiceFailure(int status) {
   constexpr int wrongKey = 403;
-  return answer.LastStatus == wrongKey ? Loc("qsServiceSecretUnknown") : ServiceSilent();
+  if (status == wrongKey) return Loc("qsServiceSecretUnknown");
+  if (status / 100 == 5) return Loc("qsServiceFailing");
+  return Loc(IsLoopback(LocUrl("~qvservice")) ? "qsServiceNotStarted" : "qsTrackingAccessError");
 }
 
 TCredentials TTrackingActions::ProxyLogin() const {
@@ -158,7 +156,7 @@ void TTrackingActions::ChangeLinksAddress(std::string address) {
                                return void(linksAddress_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}));
                              session_.Ask.Tell(answer.LastStatus == 409   ? Loc("qsLinksAddressFixed")
                                                : answer.LastStatus == 400 ? Loc("qsLinksAddressWrong")
-                                                                          : ServiceFailure(answer),
+                                                                          : ServiceFailure(answer.LastStatus),
                                                Picture::Error);
                            });
 }

@@ -33,10 +33,9 @@ struct TTrackingAnswer {
   TAccountAnswer Account = {};                  // of an exchange for a preview, which the session doesn't take over
 };
 
-/// The online service doesn't answer: where it comes from, when it belongs on this computer.
-std::string ServiceSilent();
-/// Why the online service gave nothing: it doesn't answer, or not to this computer.
-std::string ServiceFailure(const TTrackingAnswer &answer);
+/// Why the online service gave nothing: it doesn't answer, or not to this computer, or it can't work. Of one that belongs on this
+/// computer also where it comes from. `status`: of its answer, or an HttpResult.
+std::string ServiceFailure(int status);
 
 struct TTestUrlInfos {
   std::string Url = {};   // empty: the server of the results

@@ -64,6 +64,8 @@ private:
     CheckFiltered(params, job_);
     if (status == 200) return params.Content;
     if (status >= HttpResult::NotExchanged) result_.NoAnswer = params.ErrorText;
+    result_.IsServiceFailing = status / 100 == 5;
+    if (result_.IsServiceFailing) result_.NoAnswer = ServiceFailure(status);
     if (status == 403) result_.ErrorText = Loc("qsServiceSecretUnknown");
     else if (failure == DownloadCode::NoResultsAnswer) result_.ErrorText = "Status = " + std::to_string(status);
     throw TEnd{status == 103 ? DownloadCode::ServiceRefused : failure};
@@ -126,6 +128,7 @@ private:
       if (end.Code == DownloadCode::Stopped) throw;
       result_.ErrorText.clear();
       result_.NoAnswer.clear();
+      result_.IsServiceFailing = false;
     }
   }
 
@@ -254,6 +257,8 @@ TDownloadReport ReportOf(const TDownloadTrackingResult &result) {
   };
   if (result.IsMerged || result.Code == DownloadCode::Done || result.Code == DownloadCode::NoStatisticsAnswer)
     return {Loc("qsTrackingDownloaded") + TextOf(result.Counters, "qsNewHits"), true};
+  if (result.IsServiceFailing)
+    return {Trim(result.NoAnswer + "\n\n" + result.ErrorText)}; // whoever looks after it wants the status
   switch (result.Code) {
   case DownloadCode::Done:
   case DownloadCode::NoStatisticsAnswer: break;

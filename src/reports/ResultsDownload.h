@@ -49,7 +49,8 @@ struct TDownloadTrackingJob {
 struct TDownloadTrackingResult {
   DownloadCode Code = DownloadCode::Failed;
   std::string ErrorText; // what the server said
-  std::string NoAnswer;  // why a server didn't answer at all
+  std::string NoAnswer;  // why a server didn't answer at all, or couldn't
+  bool IsServiceFailing = false;
   TMergeCounters Counters;
   bool IsMerged = false; // whatever came afterwards, the results are there
 };

@@ -6,6 +6,7 @@
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/ServiceMemory.h"
+#include "online/TrackingActions.h"
 #include "reports/Hits.h"
 #include "reports/LinkCounters.h"
 #include "reports/Unsubscribed.h"
@@ -109,10 +110,9 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   params.ServiceSecret = request.Secret;
   const int status = RequestHttp(params, request.Silent.get());
   if (status == 200 && !params.Filtered) return params.Content;
-  heard.NoAnswer = params.Filtered ? Loc(params.Content)
-                   : status == 403 ? Loc("qsServiceSecretUnknown")
-                                   : params.ErrorText;
-  if (heard.NoAnswer.empty()) heard.NoAnswer = "Status = " + std::to_string(status);
+  heard.Status = status;
+  heard.NoAnswer = params.Filtered ? Loc(params.Content) : params.ErrorText;
+  if (heard.NoAnswer.empty()) heard.NoAnswer = ServiceFailure(status);
   return "";
 }
 

@@ -25,6 +25,7 @@ void RememberGone(const std::string &campaignFolder, const TMergePlaces &places)
 struct THeard {
   int Unsubscribed = 0;      // people, since the last time
   std::string NoAnswer = {}; // why the service said nothing: they are heard the next time
+  int Status = 0;            // then that of its answer, or an HttpResult
 };
 /// Puts those who have unsubscribed since the last time into their blacklists. Whatever concerns the request's own campaign is
 /// left to its download. Blocks. Throws ETovarelle when a blacklist can't be written.

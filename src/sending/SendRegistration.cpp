@@ -207,8 +207,8 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   if (answer.Result != TrackingResult::Done) {
     // Who neither follows nor routes the campaign needs no service.
     if (!IsTracked() && !IsRouted()) return End(true);
-    if (IsRouted()) return End(false, ServiceFailure(answer));
-    const TActQuestion question{.text = WithUntrackedHint(ServiceFailure(answer), session_.Campaign),
+    if (IsRouted()) return End(false, ServiceFailure(answer.LastStatus));
+    const TActQuestion question{.text = WithUntrackedHint(ServiceFailure(answer.LastStatus), session_.Campaign),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .picture = Picture::Stopped,
                                 .acts = {"qsSendUntracked"},
@@ -299,7 +299,7 @@ void TSendRegistration::ServerCampaignSessionCreate() {
 }
 
 void TSendRegistration::TrackingEvent2(const TTrackingAnswer &answer) {
-  if (answer.Result != TrackingResult::Done) return End(false, ServiceFailure(answer));
+  if (answer.Result != TrackingResult::Done) return End(false, ServiceFailure(answer.LastStatus));
   if (!MaySendTracked(false) || !MaySendRouted() || !MayUseAnalytics()) return;
   const TAccountAnswer &account = session_.Account;
   if (!IsTracked() || !account.CanTrack) return End(true);

@@ -29,15 +29,15 @@ struct TServiceNews {
     Complaints->TimeOut = Unsubscribed.TimeOut;
   }
 
-  /// Why there is no answer; empty when there is one. `silent` is new each time.
-  std::string Ask(std::stop_token stop, std::shared_ptr<TSilentServers> silent) const {
+  THeard Ask(std::stop_token stop) const {
     TDownloadTrackingJob unsubscribed = Unsubscribed;
-    unsubscribed.Silent = std::move(silent);
-    const THeard heard = AskWhoUnsubscribed(unsubscribed, stop);
-    if (!Complaints || !heard.NoAnswer.empty()) return heard.NoAnswer;
+    unsubscribed.Silent = std::make_shared<TSilentServers>(); // anew each time
+    THeard heard = AskWhoUnsubscribed(unsubscribed, stop);
+    if (!Complaints || !heard.NoAnswer.empty()) return heard;
     TAbusesRequest complaints = *Complaints;
     complaints.Silent = unsubscribed.Silent;
-    return AskForAbuses(complaints, stop).Error;
+    heard.NoAnswer = AskForAbuses(complaints, stop).Error;
+    return heard;
   }
 };
 
@@ -45,17 +45,16 @@ struct TServiceNews {
 
 void HearWhoSaysNo(TWorkspace &workspace) {
   const TServiceNews service(workspace, workspace.Options.TimeOut_Com);
-  const auto silent = std::make_shared<TSilentServers>();
-  std::string noAnswer;
+  THeard heard;
   workspace.Ask.RunWithProgress(Loc("qsAskingUnsubscribed"), true, [&](TProgress &progress) {
-    noAnswer = service.Ask(progress.Stop(), silent);
+    heard = service.Ask(progress.Stop());
     if (progress.Stop().stop_requested()) throw EAbort();
   });
-  if (noAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
-  const bool isAway = !silent->Why(ServerOf(TServiceInfos::Load().Account)).empty();
+  if (heard.NoAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
+  const std::string why = heard.Status == 0 ? heard.NoAnswer : ServiceFailure(heard.Status);
   // What the platform delivers can't begin without it. Others may leave, later also without tracking.
-  if (isAway && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(ServiceSilent());
-  const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", isAway ? ServiceSilent() : noAnswer),
+  if (heard.Status != 0 && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(why);
+  const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", why),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},
                               .enterLeaves = true};
@@ -66,7 +65,7 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
           fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
-    if (const std::string noAnswer = service.Ask({}, std::make_shared<TSilentServers>()); !noAnswer.empty())
+    if (const std::string noAnswer = service.Ask({}).NoAnswer; !noAnswer.empty())
       latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
     TSqlImports::TFetched fetched = fetch();
     if (!fetched.Error.empty()) latest.Failures.push_back(LocFormat("qsPlannedNotRefreshed", fetched.Error));
@@ -84,7 +83,7 @@ std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
           service = TServiceNews(workspace, longestSilence),
           renew = workspace.SqlImports.Renewal(workspace.Blacklists.RenewedInUse())] {
     try {
-      service.Ask({}, std::make_shared<TSilentServers>());
+      service.Ask({});
       renew();
     } catch (const ETovarelle &) { // the lists say what is known without them
     }

@@ -2,6 +2,7 @@
 #include "app/EndOfSession.h"
 #include "app/SideBar.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "editor/windows/HeaderView.h"
 #include "editor/windows/TextView.h"
 #include "sending/PlannedSend.h"
@@ -222,6 +223,29 @@ TEST_F(TMainFormTest, AnotherCampaignsFolderTellsWhatStaysInTheOld) {
   });
   program.Choose("TBXOpenCampaign");
   EXPECT_NE(empty.find(other), std::string::npos) << empty;
+}
+
+/// A colleague's folder on the first day, say.
+TEST_F(TMainFormTest, WhoHasNoCampaignOpenChoosesOneOfAnotherFolder) {
+  TPerson person;
+  person.Then([](QWidget &question) { Press(question, Qt::Key_Escape); });
+  TRunningProgram program;
+  const std::string other = Home / "Other/";
+  ForcePath(other + "Spring/Html/");
+  CreateEmptyFile(other + "Spring/" + CampaignFile::Html);
+  person.Then([&](QWidget &options) {
+    TypeInto(options, "Campaigns", other.c_str());
+    QTimer::singleShot(0, &options, [&options] { Press(options, Qt::Key_Return); });
+  });
+  person.Then([](QWidget &shared) { Press(shared, Qt::Key_Escape); });
+  person.Then([](QWidget &message) { Click(message, "OkBut"); }); // the sample stays in the old one
+  bool isList = false;
+  person.Then([&](QWidget &dialog) {
+    isList = dialog.findChild<QLabel *>("NoCampaigns") != nullptr;
+    Click(dialog, "CancelBut");
+  });
+  program.Choose("TBXItemFoldersOptions");
+  EXPECT_TRUE(isList);
 }
 
 TEST_F(TMainFormTest, CampaignsAreListedWithWhatIsKnownOfThem) {

@@ -4,6 +4,7 @@
 #include "message/MsgBuilder.h"
 #include "online/HttpClient.h"
 #include "peers/ServiceClient.h"
+#include "service/DataFolder.h"
 #include "shared/Archive.h"
 #include "shared/Ciphers.h"
 #include "shared/Database.h"
@@ -388,8 +389,21 @@ TEST_F(Platform, PeopleReadInTheirLanguageWhyABackupFailed) {
   EXPECT_NE(service.Run("--backup /proc/none/service.zip"), 0);
   EXPECT_THAT(account(), HasSubstr("/pages/backup"));
   EXPECT_THAT(Ask(service, "/pages/backup?lng=de"), HasSubstr("/proc/none: Diese Datei"));
+  EXPECT_NE(service.Run("--backup /" + std::string(300, 'a') + "/service.zip"), 0);
+  EXPECT_THAT(Ask(service, "/pages/backup?lng=de"), HasSubstr(": Der Name "));
   EXPECT_EQ(service.Run("--backup " + (folder / "service.zip")), 0);
   EXPECT_THAT(account(), testing::Not(HasSubstr("/pages/backup")));
+}
+
+TEST_F(Platform, ABackupWaitsForTheOneBefore) {
+  ForcePath(service.Data() + "Backup/");
+  std::optional<TDataFolderLock> other(service.Data() + "Backup/");
+  const std::jthread end([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    other.reset();
+  });
+  EXPECT_EQ(service.Run("--backup " + (folder / "service.zip")), 0);
+  EXPECT_FALSE(other);
 }
 
 TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {

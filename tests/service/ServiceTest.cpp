@@ -8,6 +8,7 @@
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
 #include "shared/Ciphers.h"
+#include "shared/Database.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -191,6 +192,28 @@ TEST(Service, KeepsEveryAnsweredHitWhenItIsKilled) {
   const size_t kept = FetchResults(service, campaign).size();
   EXPECT_GE(kept, static_cast<size_t>(safe));
   EXPECT_LE(kept, static_cast<size_t>(safe) + 16) << "only what was under way may be there without an answer";
+}
+
+/// Its disk is full, say.
+TEST(Service, TellsEverybodyWhenItCanNotWrite) {
+  const TServicePeer service;
+  const TMessageSnapshot campaign = TrackedCampaign(service);
+  const std::string &id = campaign.Tracking.CampaignId;
+  SaveLinks(service, {{id, 1, campaign.Tracking.wwwRoot + "3/usb.htm?p=cf"}});
+  TDatabase database(service.Data() + "Service.db");
+  database.Execute("CREATE TRIGGER full BEFORE INSERT ON hits BEGIN SELECT RAISE(ABORT, 'full'); END");
+  const TFollowed answer = Follow(service.RecipientsUrl() + HitPath(id, 1, 1), "x");
+  EXPECT_EQ(answer.status, 503);
+  EXPECT_THAT(answer.page, HasSubstr("You have not been unsubscribed yet"));
+  int status = 0;
+  Ask(service, "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + id, true), "", &status);
+  EXPECT_EQ(status, 500) << "nobody is told that there is nothing new";
+  database.Execute("DROP TRIGGER full");
+  for (int i = 0; i < 100 && status != 200; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    Ask(service, "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + id, true), "", &status);
+  }
+  EXPECT_EQ(HitsWaiting(service, id), "Hits = 1");
 }
 
 TEST(Service, FollowsLinksOfMessages) {

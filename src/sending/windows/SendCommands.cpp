@@ -93,13 +93,13 @@ void TSendCommands::DisplayRoutingCost() {
   cost_ = w_.Tracking.CheckRegister(
       {.TotalRout = recipients, .MsgSize = static_cast<int>(w_.MessageBuilds.MessageSize())},
       [this, recipients, problem = counts.Error](const TTrackingAnswer &answer) {
-        PostOnce(
-            &w_.RoutingSessions, "cost",
-            [this, recipients, problem, failure = answer.Result == TrackingResult::Done ? "" : ServiceFailure(answer)] {
-              if (!failure.empty()) return w_.Ask.Tell(failure, Picture::Error);
-              const std::string note = problem.empty() ? "" : "<br><br>" + HtmlToText(problem);
-              HtmlModalMessage(RoutingCostText(w_.Account, recipients) + note, Loc("qsDialogCaptionAttention"));
-            });
+        PostOnce(&w_.RoutingSessions, "cost",
+                 [this, recipients, problem,
+                  failure = answer.Result == TrackingResult::Done ? "" : ServiceFailure(answer.LastStatus)] {
+                   if (!failure.empty()) return w_.Ask.Tell(failure, Picture::Error);
+                   const std::string note = problem.empty() ? "" : "<br><br>" + HtmlToText(problem);
+                   HtmlModalMessage(RoutingCostText(w_.Account, recipients) + note, Loc("qsDialogCaptionAttention"));
+                 });
       });
 }
 

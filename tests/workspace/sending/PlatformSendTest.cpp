@@ -17,6 +17,7 @@
 #include "shared/Archive.h"
 #include "shared/Database.h"
 #include "shared/OptionsFile.h"
+#include "shared/ServiceSecret.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <atomic>
@@ -428,6 +429,14 @@ TEST_F(PlatformSend, ARestoredServiceForgetsNothingThatAProgramKnows) {
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
   EXPECT_THAT(ask.Asked.front(), HasSubstr("no longer knows it: nobody has got the message"));
   EXPECT_THAT(SentFlags(), Each(""));
+}
+
+TEST_F(PlatformSend, WhoHasAFormerKeyOfTheServiceHearsIt) {
+  MakeList(1);
+  UseRouting(true);
+  SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
+  EXPECT_NE(Send(), "OK");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("does not know this computer"));
 }
 
 /// One plan is older than the backup of the service and has become due since, the other is younger.
