@@ -136,6 +136,28 @@ TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(2), Address(3), "late@x.example", "new@x.example"));
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1", "1"));
+  EXPECT_THAT(campaign().History.ToText(),
+              HasSubstr("2 recipients left out: blocked or deleted since then\r\n\t\t\t\t" + Address(0) +
+                        "\r\n\t\t\t\t" + Address(1)));
+}
+
+TEST_F(SharedCampaign, APlannedSendFollowsItsFolder) {
+  MakeList(2);
+  const std::string attached = Folder() + CampaignFolder::Attached + "a.pdf";
+  WriteFile(attached, "x");
+  campaign().Content.Change([&](TMessageRecords &message) { message.Attachments = {attached}; });
+  WhenWaiting([this] {
+    AsColleague([](TWorkspace &colleague) {
+      TDataList &people = colleague.Campaign.Recipients;
+      colleague.Recipients.InsertLines(-1, {"late@x.example", {people.GetFieldByContent(ContentKind::Email)}});
+    });
+    std::filesystem::rename(Folder(), Other());
+    ask.Asked.clear();
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK");
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "nobody may be there";
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), "late@x.example"));
+  EXPECT_EQ(campaign().Folder, Other());
 }
 
 TEST_F(SharedCampaign, NoTextLeavesThatIsntTheCampaignsAnyMore) {
