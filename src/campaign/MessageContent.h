@@ -33,7 +33,8 @@ public:
     CharsetChanged = 16,
     HeaderChanged = 32,
     AttachmentsChanged = 64,
-    TrackingChanged = 128 // whether links and openings are followed
+    TrackingChanged = 128, // whether links and openings are followed
+    ByOthers = 256         // somebody else has saved it
   };
   std::function<void(unsigned changes)> OnChange;
 

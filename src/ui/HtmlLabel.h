@@ -2,6 +2,7 @@
 // A click on "<link>...</link>" or "<a href=...>" emits linkActivated with the anchor.
 #pragma once
 #include "ui/RichText.h"
+#include <QFocusEvent>
 #include <QLabel>
 
 class THtmlLabel : public QLabel {
@@ -11,12 +12,21 @@ public:
   explicit THtmlLabel(QWidget *parent = nullptr) : QLabel(parent) {
     setTextFormat(Qt::RichText);
     setWordWrap(true);
-    setTextInteractionFlags(Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard);
   }
   QString Caption() const { return caption_; }
   void SetCaption(const QString &html) {
     caption_ = html;
     setText("<div style='line-height:125%'>" + RichText(html.toStdString()) + "</div>");
+    // Only a link takes the keyboard.
+    setTextInteractionFlags(text().contains("<a ") ? Qt::LinksAccessibleByMouse | Qt::LinksAccessibleByKeyboard
+                                                   : Qt::NoTextInteraction);
+  }
+
+protected:
+  void focusInEvent(QFocusEvent *event) override { // it is seen at once where the person stands
+    QLabel::focusInEvent(event);
+    const bool isBack = event->reason() == Qt::BacktabFocusReason;
+    if (isBack || event->reason() == Qt::TabFocusReason) focusNextPrevChild(!isBack);
   }
 
 private:

@@ -1,11 +1,30 @@
 #include "ui/PageKeys.h"
 #include <QAction>
+#include <QEvent>
 #include <QShortcut>
 #include <QWidget>
+
+namespace {
+
+/// While the menu bar has the keyboard, after a look into a menu, Qt finds the key at the action as well, and runs neither.
+class TShownKey : public QObject {
+public:
+  using QObject::QObject;
+  bool eventFilter(QObject *action, QEvent *event) override {
+    if (event->type() != QEvent::Shortcut) return false;
+    static_cast<QAction *>(action)->trigger();
+    return true;
+  }
+};
+
+} // namespace
 
 void SetPageKey(QWidget &page, QAction &action, const QKeySequence &key) {
   page.removeAction(&action);
   action.setShortcut(key);
-  action.setShortcutContext(Qt::WidgetShortcut); // shown, never caught
-  QObject::connect(new QShortcut(key, &page), &QShortcut::activated, &action, &QAction::trigger);
+  action.setShortcutContext(Qt::WidgetShortcut); // shown, not caught
+  action.installEventFilter(new TShownKey(&action));
+  const auto shortcut = new QShortcut(key, &page);
+  for (const auto pressed : {&QShortcut::activated, &QShortcut::activatedAmbiguously})
+    QObject::connect(shortcut, pressed, &action, &QAction::trigger);
 }

@@ -7,6 +7,7 @@
 #include "recipients/windows/RecipientsView.h"
 #include <QClipboard>
 #include <QLineEdit>
+#include <QMenuBar>
 #include <QTest>
 
 class EditCommands : public TProgramTest {
@@ -146,4 +147,14 @@ TEST_F(EditCommands, TheLastClickInTheSideBarCounts) {
   for (const char *button : {"TBXItemResultats", "TBXItemDestinataires"}) Click(program->Window, button);
   EXPECT_TRUE(WaitUntil([&] { return program->Window.ActivePage() == "nbpDestinataires"; }, 3000))
       << program->Window.ActivePage();
+}
+
+TEST_F(EditCommands, KeysOfAPageWorkAfterALookIntoAMenu) {
+  ASSERT_TRUE(program->Window.ShowPage("nbpDestinataires", ""));
+  TRunningProgram::Settle();
+  for (int time = 0; time < 2; ++time) { // Qt hands an ambiguous key to one after the other
+    program->Window.menuBar()->setFocus(Qt::MenuBarFocusReason);
+    ASSERT_EQ(QApplication::focusWidget(), program->Window.menuBar());
+    EXPECT_NE(Search(), nullptr) << time;
+  }
 }

@@ -3,13 +3,16 @@
 #include "ui/DrawTab.h"
 #include "ui/EditText.h"
 #include "ui/HintZones.h"
+#include "ui/HtmlLabel.h"
 #include "ui/Icons.h"
 #include "ui/ImagePrintJob.h"
 #include "ui/NetProgress.h"
+#include "ui/TextEdit.h"
 #include "ui/WindowKitTest.h"
 #include "ui/Windows.h"
 #include <QAction>
 #include <QCheckBox>
+#include <QClipboard>
 #include <QDir>
 #include <QFileInfo>
 #include <QLineEdit>
@@ -19,6 +22,7 @@
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QTabBar>
+#include <QTest>
 #include <QToolButton>
 #include <QVBoxLayout>
 
@@ -268,4 +272,31 @@ TEST(EditText, TheMenuBarsCommandsFindWhatIsMarked) {
   window.menuBar()->setFocus(Qt::MenuBarFocusReason); // as with Alt
   EXPECT_TRUE(EditText(EditCommand::Cut));
   EXPECT_EQ(field->text(), "land");
+}
+
+TEST(TextEdit, PastesNothingFromAnEmptyClipboard) {
+  TTextEdit edit("Hello");
+  QApplication::clipboard()->setMimeData(new QMimeData);
+  edit.paste();
+  EXPECT_EQ(edit.toPlainText(), "Hello");
+}
+
+TEST(HtmlLabel, OnlyALinkTakesTheKeyboardAndShowsIt) {
+  QMainWindow window;
+  window.setCentralWidget(new QWidget);
+  const auto rows = new QVBoxLayout(window.centralWidget());
+  const auto field = new QLineEdit;
+  const auto plain = new THtmlLabel, linked = new THtmlLabel;
+  plain->SetCaption("Type an address.");
+  linked->SetCaption("Begin with a <link>template</link>.");
+  for (QWidget *row : {static_cast<QWidget *>(field), static_cast<QWidget *>(plain), static_cast<QWidget *>(linked)})
+    rows->addWidget(row);
+  window.show();
+  QApplication::setActiveWindow(&window);
+  for (const auto key : {Qt::Key_Tab, Qt::Key_Backtab}) {
+    field->setFocus();
+    QTest::keyClick(field, key, key == Qt::Key_Tab ? Qt::NoModifier : Qt::ShiftModifier);
+    EXPECT_EQ(QApplication::focusWidget(), linked);
+    EXPECT_EQ(linked->selectedText(), "template");
+  }
 }

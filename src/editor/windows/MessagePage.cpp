@@ -406,6 +406,7 @@ void TMessagePage::Commit() {
 
 void TMessagePage::ContentChanged(unsigned changes) {
   if (changes & TMessageContent::CharsetChanged) FitEuroSign(Workspace().Campaign.Content);
+  if (changes & TMessageContent::ByOthers) design_->ShowAnew(); // nobody takes back what others have written
   // Where a person is writing, only a change of the same part may move the caret, or take letters that aren't kept yet.
   const unsigned shown = View() == header_   ? TMessageContent::HeaderChanged
                          : View() == source_ ? TMessageContent::HtmlChanged

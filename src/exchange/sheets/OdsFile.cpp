@@ -1,4 +1,6 @@
 #include "exchange/sheets/OdsFile.h"
+#include "base/Errors.h"
+#include "shared/Loc.h"
 #include <algorithm>
 #include <charconv>
 #include <set>
@@ -48,7 +50,10 @@ public:
       text_.clear();
       width_ = CountOf(attributes["number-columns-repeated"]);
       hasFormula_ = !attributes["formula"].empty();
-      isError_ = hasFormula_ && attributes["value-type"] == "string" && attributes["string-value"].empty();
+      const std::string_view text = attributes["string-value"];
+      isError_ = hasFormula_ && text.data() && text.empty(); // it is there, and says nothing
+      hasValue_ =
+          !attributes["value"].empty() || !attributes["date-value"].empty() || !attributes["time-value"].empty();
       paragraphs_ = 0;
     } else if (name == "annotation") { // what somebody has noted about the cell
       ++notes_;
@@ -78,7 +83,8 @@ private:
   static constexpr int ColumnCount = 16'384;
 
   void EndCell() {
-    if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.LacksResult(column_); // a calculated text may be empty
+    if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts")); // 1035 may be the postcode 01035
+    if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.LacksResult(column_);   // a calculated text may be empty
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
     if (!text_.empty() && !isError_) cells_.push_back({column_, end, text_}); // "#N/A" is no value
     column_ = end;
@@ -102,7 +108,7 @@ private:
   std::vector<TCell> cells_; // of the present row
   std::string text_;
   int column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0, notes_ = 0;
-  bool isTable_ = false, isText_ = false, isHidden_ = false, hasFormula_ = false, isError_ = false;
+  bool isTable_ = false, isText_ = false, isHidden_ = false, hasFormula_ = false, isError_ = false, hasValue_ = false;
 };
 
 std::vector<std::string> TOdsFile::Tables() {

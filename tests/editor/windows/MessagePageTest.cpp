@@ -66,6 +66,20 @@ TEST_F(MessagePage, LookingAtTheMessageChangesNothing) {
   }
 }
 
+TEST_F(MessagePage, NobodyTakesBackWhatAColleagueHasSaved) {
+  Content().SetSource("<p>Ann</p>");
+  Show("tsWysiwyg");
+  for (const bool isColleague : {false, true}) {
+    const std::string source = isColleague ? "<p>Bob's</p>" : "<p>Ann's</p>";
+    const auto tell = std::exchange(Content().OnChange, nullptr);
+    Content().SetSource(source);
+    Content().OnChange = tell;
+    emit workspace.Campaign.ContentChanged(isColleague ? ~0U : TMessageContent::HtmlChanged);
+    ASSERT_TRUE(WaitUntil([&] { return !Editor().Busy() && Editor().GetSource() == source; }));
+    EXPECT_TRUE(WaitUntil([&] { return Editor().State().CanUndo != isColleague; })) << isColleague;
+  }
+}
+
 TEST_F(MessagePage, WhatIsTypedInOneViewAppearsInTheOther) {
   Content().SetSource("<p>Hello</p>");
   Show("tsWysiwyg");

@@ -68,6 +68,18 @@ TEST_F(OdsFile, FormulasWithoutResultsAreNamed) {
   EXPECT_THROW(Read(), ETovarelle) << "nobody knows who is meant";
 }
 
+TEST_F(OdsFile, ValuesWithoutTheirTextsAreRefused) {
+  const auto write = [&](const std::string &cell) {
+    Write("<table:table table:name=\"People\">" + names +
+          "<table:table-row><table:table-cell><text:p>a@x.example</text:p>" + "</table:table-cell>" + cell +
+          "</table:table-row></table:table>");
+  };
+  write("<table:table-cell office:value-type=\"float\" office:value=\"1035\"/>"); // 01035
+  EXPECT_THROW(Read(), ETovarelle);
+  write("<table:table-cell office:value-type=\"string\" table:formula=\"=A1\"><text:p>Mrs</text:p></table:table-cell>");
+  EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\tMrs"));
+}
+
 /// A few kilobytes may say that all cells of a sheet are the same.
 TEST_F(OdsFile, RepeatedCellsTakeNoGigabytes) {
   Write("<table:table table:name=\"People\"><table:table-row table:number-rows-repeated=\"1048576\"><table:table-cell "
