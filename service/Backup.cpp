@@ -178,6 +178,9 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
   try {
     restored.Prepare("ATTACH ? AS later").Run(present);
     TTransaction transaction(restored);
+    TStatement life = restored.Prepare("SELECT mark FROM later.life");
+    if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
+    life.Reset();
     restored.Execute(takeLater);
     transaction.Commit();
     return true;
@@ -253,8 +256,8 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
   {
     TDatabase older(restored);
     Migrate(older);
-    result.KnowsLater = TakeLater(older, data + std::string(database));
     BeginNewLife(older, std::time(nullptr));
+    result.KnowsLater = TakeLater(older, data + std::string(database));
   }
   {
     TSessionStore store(fresh.Path());

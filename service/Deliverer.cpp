@@ -4,6 +4,7 @@
 #include "sending/smtp/ServerAnswer.h"
 #include "service/DeliveryRecord.h"
 #include "service/MergeMessage.h"
+#include "service/MissedPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <chrono>
@@ -147,8 +148,7 @@ void TDeliverer::DeleteForgotten(int64_t now) {
   nextCleaning_ = now + 60 * 60;
   for (const std::string &id : store_.Forgotten(now - longestDoubt))
     if (store_.Refuse(id)) TSessionFiles(data_, id).Delete();
-  for (const std::string &id : store_.Unanswered(now - longestDoubt))
-    if (store_.Answer(id, false, now)) TSessionFiles(data_, id).Delete();
+  for (const std::string &id : store_.Unanswered(now - longestDoubt)) GiveUp(store_, data_, id);
 }
 
 TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
@@ -216,22 +216,10 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     throw;
   }
   count();
-  TellMissed(pass, recipients.Pieces().front()); // others may be put off for a day
+  // Before the files go, and others may be put off for a day; what is known already changes nothing.
+  if (pass.record.Count(Delivery::InDoubt) + pass.record.Count(Delivery::LeftOut) > 0)
+    store_.AddMissed(session.Id, MissedPeople(pass.record, recipients.Pieces().front(), session.Recipients));
   return pass.record.Count(Delivery::Waiting) > 0 ? Outcome::Later : Outcome::Done;
-}
-
-/// Before the files go; what is known already changes nothing.
-void TDeliverer::TellMissed(const TPass &pass, std::string_view lines) {
-  if (pass.record.Count(Delivery::InDoubt) + pass.record.Count(Delivery::LeftOut) == 0) return;
-  TMissedPeople people;
-  for (int64_t number = -1; number < pass.session.Recipients; ++number) { // the columns come first
-    const std::string_view line = lines.substr(0, lines.find("\r\n"));
-    const Delivery state = number < 0 ? Delivery::Sent : pass.record.Get(number);
-    if (state == Delivery::InDoubt) people.Doubtful.emplace_back(line.substr(0, line.find('\t')));
-    if (state == Delivery::LeftOut) people.LeftOut.emplace_back(line.substr(0, line.find('\t')));
-    lines.remove_prefix(std::min(line.size() + 2, lines.size()));
-  }
-  store_.AddMissed(pass.session.Id, people);
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.

@@ -35,7 +35,6 @@ private:
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   struct TPass;
   void TakeRefusals(TPass &pass);
-  void TellMissed(const TPass &pass, std::string_view lines);
   void Send(TPass &pass, int64_t number, std::string_view line);
 
   TSessionStore &store_;

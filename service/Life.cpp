@@ -1,5 +1,28 @@
 #include "service/Life.h"
 #include "shared/ServiceSecret.h"
+#include "shared/Strings.h"
+#include <fmt/format.h>
+
+namespace {
+
+constexpr int64_t range = 10'000'000'000'000; // numbers of one life; milliseconds since 1970 lie below
+constexpr int64_t mostLives = 100'000;        // whatever a program tells, there are numbers left
+
+constexpr const char *rise = R"(
+  UPDATE hits SET hit = hit + {0} WHERE hit >= {1};
+  UPDATE deliveries SET lastHit = lastHit + {0} WHERE lastHit >= {1};
+  UPDATE saidNo SET number = number + {0} WHERE number >= {1};
+  UPDATE life SET lastHit = lastHit + {0}, mark = '{2}';
+)";
+
+int64_t CountOf(std::string_view mark) {
+  const size_t end = mark.find('-');
+  return end == mark.npos ? 1 : converttoint(mark.substr(0, end));
+}
+
+std::string MarkOf(int64_t count, const std::string &secret) { return fmt::format("{}-{}", count, secret); }
+
+} // namespace
 
 TLife LifeOf(TDatabase &database) {
   TStatement life = database.Prepare("SELECT mark, began, holds FROM life");
@@ -8,8 +31,20 @@ TLife LifeOf(TDatabase &database) {
 }
 
 void BeginNewLife(TDatabase &database, int64_t now) {
-  database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1").Run(NewSecretName(), now);
+  const int64_t count = CountOf(LifeOf(database).Mark) + 1;
+  database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
+      .Run(MarkOf(count, NewSecretName()), now, count * range);
   database.Execute("UPDATE sessions SET isHeld = 1");
+}
+
+void RiseAbove(TDatabase &database, const std::string &other) {
+  const std::string mark = LifeOf(database).Mark;
+  const int64_t count = CountOf(mark), next = CountOf(other) + 1;
+  if (other.empty() || other == mark || next <= count || next > mostLives) return;
+  TTransaction transaction(database);
+  database.Execute(
+      fmt::format(rise, (next - count) * range, count * range, MarkOf(next, mark.substr(mark.find('-') + 1))));
+  transaction.Commit();
 }
 
 void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions) {

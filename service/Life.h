@@ -2,6 +2,10 @@
 // random text that is another one then. Programs that know another mark tell again whatever is harmless to say twice. Until
 // one has done so, no session leaves, and none of before without its own program: people in it may have said no since the
 // backup.
+//
+// Programs remember the last hit and the last "no" that they have heard by numbers, and ask for those behind them. So numbers
+// never fall back, whatever clock or backup the service has: lives are counted, and each has numbers above those of all before.
+// The mark begins with the count and "-"; that of a first life has neither.
 #pragma once
 #include "shared/Database.h"
 #include <cstdint>
@@ -16,5 +20,8 @@ struct TLife {
 TLife LifeOf(TDatabase &database);
 /// After a restore.
 void BeginNewLife(TDatabase &database, int64_t now);
+/// There was another life, with this mark. This one may not know of it: both were restored from one backup, or it began without
+/// any. Then all that has come in this life gets numbers above those of the other.
+void RiseAbove(TDatabase &database, const std::string &other);
 /// A program that knew the former life has told everything to the one with this mark, and waits for these sessions.
 void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions);

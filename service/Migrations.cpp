@@ -88,6 +88,10 @@ constexpr const char *migrations[] = {
   ALTER TABLE doubts RENAME TO missed;
   ALTER TABLE missed ADD COLUMN isLeftOut INTEGER NOT NULL DEFAULT 0;
 )",
+    // 15: the number of the latest hit, see Life.h. Former numbers followed the clock and are all lower.
+    R"(
+  ALTER TABLE life ADD COLUMN lastHit INTEGER NOT NULL DEFAULT 10000000000000;
+)",
 };
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "service/PlatformRoutes.h"
 #include "base/Files.h"
 #include "service/MergeMessage.h"
+#include "service/MissedPeople.h"
 #include "service/SessionFiles.h"
 #include "shared/Archive.h"
 #include "shared/Dates.h"
@@ -233,9 +234,11 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   }
   const std::string action = "?id=" + id + "&authid=" + authId, answer = request.get_param_value("answer");
   if (session->Stage == SessionStage::Asking) {
-    if (request.method != "POST" || answer.empty())
-      return show(pages_.AskToSend(visitor, action, session->Recipients - session->Delivered - session->Bounced,
-                                   session->IsLate));
+    if (request.method != "POST" || answer.empty()) {
+      const auto missed = MissedPeople(settings_.Data, *session);
+      const int64_t people = missed ? static_cast<int64_t>(missed->Doubtful.size()) : session->Recipients;
+      return show(pages_.AskToSend(visitor, action, people, session->IsLate));
+    }
     return show(pages_.Answered(visitor, Answer(id, answer == "send")));
   }
   // An answer that comes twice cancels nothing.
@@ -247,10 +250,8 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
 
 /// What holds then: somebody else may have answered first.
 bool TPlatformRoutes::Answer(const std::string &id, bool leaves) {
-  if (store_.Answer(id, leaves, std::time(nullptr))) {
-    if (!leaves) TSessionFiles(settings_.Data, id).Delete();
-    else if (deliverer_) deliverer_->Wake();
-  }
+  if (!leaves && GiveUp(store_, settings_.Data, id)) return false;
+  if (leaves && store_.Release(id, std::time(nullptr)) && deliverer_) deliverer_->Wake();
   const SessionStage stage = store_.Find(id)->Stage;
   return stage != SessionStage::Broken && stage != SessionStage::Stopped;
 }

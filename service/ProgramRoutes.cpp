@@ -169,6 +169,7 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
   std::string answer;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
+    if (fields.size() == 2 && fields[0] == "life") store_.RiseAbove(fields[1]);
     if (fields.size() == 2 && fields[0] == "*") {
       int64_t last = converttoint(fields[1]);
       const std::string people = store_.ReadWhoSaidNo(last);
@@ -187,12 +188,13 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
 
 void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &response) {
   std::vector<TStore::TSaidNo> people;
-  std::string mark, unknown;
+  std::string mark, former, unknown;
   std::vector<std::string> waiting;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields[0] == "no" && fields.size() == 4) people.push_back({fields[2], fields[3], converttoint(fields[1])});
     if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
+    if (fields[0] == "life" && fields.size() == 2) former = fields[1];
     if (fields[0] != "session" || fields.size() != 3 || !IsSessionId(fields[1])) continue;
     const std::string &id = fields[1], &how = fields[2];
     if (how == "open") waiting.push_back(id);
@@ -203,6 +205,7 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
   }
   store_.TakeWhoSaidNo(people);
   if (!mark.empty()) store_.EndHold(mark, waiting);
+  store_.RiseAbove(former); // this gives another mark
   SendText(response, "Told\r\n" + unknown);
 }
 

@@ -10,10 +10,11 @@
 //                   for each: campaign TAB number of the last known hit TAB links that unsubscribe, with "," between.
 //                   The answer has campaign TAB number for each, and below it the hits of who clicked such a link.
 //                   The line "*" TAB number asks who has unsubscribed by any campaign behind that entry, also when its hits
-//                   are gone: see SaidNo.h.
+//                   are gone: see SaidNo.h. Before all others "life" TAB the mark that the program knows: see Life.h.
 //   /qv/told        after a restore a program tells again what it knows, a line each: "no" TAB who unsubscribed, as
 //                   /qv/unsubscribed gives it; "session" TAB id TAB "delivered", "stopped" or "open". The answer names
-//                   the open ones that the service doesn't know. "mark" TAB the service's mark ends it: sessions may leave.
+//                   the open ones that the service doesn't know. "life" TAB the mark that the program knew; "mark" TAB the
+//                   service's mark ends it: sessions may leave.
 //   /qv/statistics  how a campaign did
 //   /qv/session     a post after each send: how many messages left. The answer names the campaign for later posts.
 //   /qv/use         a post brings a ZIP archive of what people did with the program; it is kept in "Usage/"

@@ -23,7 +23,8 @@ TUnsubscribeClicks LinksOf(TDatabase &database, int64_t campaign, int32_t now) {
 }
 
 constexpr const char *note = R"(
-  INSERT INTO saidNo VALUES(?1, ?2, ?3, (SELECT max(ifnull(max(number), 0) + 1, unixepoch() * 1000) FROM saidNo))
+  INSERT INTO saidNo VALUES(?1, ?2, ?3,
+      (SELECT max(lastHit, ifnull((SELECT max(number) FROM saidNo), 0)) + 1 FROM life))
     ON CONFLICT DO UPDATE SET time = excluded.time, number = excluded.number
     WHERE excluded.time > time OR number = 0)";
 

@@ -1,8 +1,7 @@
 // Who has unsubscribed, and by which campaign: kept for good, while hits go when a program has fetched them. Programs with
 // blacklists of their own ask what is new here, and the platform asks before each message.
 //
-// Each entry has a number that grows. Programs remember the last they have heard, so numbers never fall back, not even with
-// a backup: they follow the clock.
+// Each entry has a number that grows, see Life.h.
 #pragma once
 #include "shared/Database.h"
 #include <cstdint>

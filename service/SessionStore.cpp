@@ -127,16 +127,23 @@ void TSessionStore::AskForOpen(int64_t now) {
       .Run(now);
 }
 
-bool TSessionStore::Answer(std::string_view id, bool leaves, int64_t now) {
+/// Whoever may have got it isn't free for another send.
+bool TSessionStore::GiveUp(std::string_view id, const std::optional<TMissedPeople> &missed) {
   const std::lock_guard lock(mutex_);
-  if (!leaves) { // whoever may have got it isn't free for another send
-    TStatement end = database_.Prepare("UPDATE sessions SET stage = iif(isLate, 5, 8) WHERE id = ? AND stage = 7 "
-                                       "RETURNING number");
-    const bool ended = end.Run(id);
-    while (ended && end.Next()) {
-    }
-    return ended;
+  TTransaction transaction(database_);
+  TStatement end = database_.Prepare("UPDATE sessions SET stage = iif(isLate, 5, ?) WHERE id = ? AND stage = 7 "
+                                     "RETURNING isLate");
+  if (!end.Run(NumberOf(missed ? SessionStage::Done : SessionStage::Broken), id)) return false;
+  const bool isLate = end.Number(0) != 0;
+  while (end.Next()) {
   }
+  if (missed && !isLate) Add(id, *missed);
+  transaction.Commit();
+  return true;
+}
+
+bool TSessionStore::Release(std::string_view id, int64_t now) {
+  const std::lock_guard lock(mutex_);
   // Who is put off gets his tries from now on.
   TStatement change = database_.Prepare("UPDATE sessions SET stage = iif(isLate OR start > ?1, 2, 3), isLate = 0, "
                                         "start = max(start, ?1) WHERE id = ?2 AND stage = 7 RETURNING number");
@@ -193,11 +200,14 @@ void TSessionStore::AddBounce(std::string_view id, std::string_view address, std
 void TSessionStore::AddMissed(std::string_view id, const TMissedPeople &people) {
   const std::lock_guard lock(mutex_);
   TTransaction transaction(database_);
+  Add(id, people);
+  transaction.Commit();
+}
+
+void TSessionStore::Add(std::string_view id, const TMissedPeople &people) {
   TStatement add = database_.Prepare("INSERT OR IGNORE INTO missed(session, address, isLeftOut) VALUES(?, ?, ?)");
   for (const std::string &address : people.Doubtful) add.Run(id, address, 0);
   for (const std::string &address : people.LeftOut) add.Run(id, address, 1);
-  add.Reset();
-  transaction.Commit();
 }
 
 TMissedPeople TSessionStore::Missed(std::string_view id) {

@@ -69,8 +69,11 @@ public:
   // After a restore
   /// Whatever may have left before `now` waits for an answer; what was planned for later stays so.
   void AskForOpen(int64_t now);
-  /// `leaves`: whoever isn't known to have it gets it now. Else nobody does any more. False when it was answered.
-  bool Answer(std::string_view id, bool leaves, int64_t now);
+  // Its answer; false when it had one
+  /// Whoever isn't known to have it gets it now.
+  bool Release(std::string_view id, int64_t now);
+  /// Nobody does any more. `missed`: none when nobody knows who has it.
+  bool GiveUp(std::string_view id, const std::optional<TMissedPeople> &missed);
   /// That wait for an answer since before then.
   std::vector<std::string> Unanswered(int64_t since);
   /// All that aren't over, but for those that were only announced.
@@ -104,6 +107,7 @@ public:
 
 private:
   bool Change(std::string_view id, SessionStage from, SessionStage to);
+  void Add(std::string_view id, const TMissedPeople &people);
   std::mutex mutex_;
   TDatabase database_;
 };

@@ -75,13 +75,6 @@ void TStore::LoadCampaigns() {
   for (bool row = links.Run(); row; row = links.Next())
     if (const auto found = byNumber.find(links.Number(0)); found != byNumber.end())
       found->second->links[static_cast<int32_t>(links.Number(1))] = links.Text(2);
-  TStatement last = database_->Prepare("SELECT max(hit) FROM hits WHERE campaign = ?");
-  for (const auto &[number, campaign] : byNumber)
-    if (last.Run(number)) lastHit_ = std::max(lastHit_, last.Number(0));
-  // Programs remember the last number they have read, also of hits that are gone from here: numbers never fall back, not
-  // even with a backup. They follow the clock, as nobody gets a hit each millisecond for long.
-  const auto now = std::chrono::system_clock::now().time_since_epoch();
-  lastHit_ = std::max<int64_t>(lastHit_, std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
 std::string TStore::CreateCampaign(bool proves) {
@@ -209,7 +202,10 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     TStatement clicked = database_->Prepare(
         "INSERT OR IGNORE INTO ownUnsubscriptions SELECT campaign, ?3 FROM links WHERE campaign = ?1 AND link = ?2 AND "
         "unsubscribes = 1");
-    int64_t number = lastHit_;
+    TStatement last = database_->Prepare("SELECT lastHit FROM life");
+    last.Run();
+    int64_t number = last.Number(0);
+    last.Reset();
     for (const auto &[hit, time] : hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
       insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
@@ -218,8 +214,8 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
       idOf.Reset(); // while it reads, the log of the database only grows
       if (!hit.Unsubscribes) clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
     }
+    database_->Prepare("UPDATE life SET lastHit = ?").Run(number);
     transaction.Commit();
-    lastHit_ = number;
     return true;
   } catch (const ETovarelle &error) {
     fmt::print(stderr,
@@ -291,6 +287,11 @@ void TStore::TakeWhoSaidNo(std::span<const TSaidNo> people) {
 TLife TStore::Life() {
   const std::lock_guard lock(databaseMutex_);
   return LifeOf(*database_);
+}
+
+void TStore::RiseAbove(const std::string &other) {
+  const std::lock_guard lock(databaseMutex_);
+  ::RiseAbove(*database_, other);
 }
 
 void TStore::EndHold(const std::string &mark, const std::vector<std::string> &sessions) {

@@ -88,6 +88,7 @@ public:
   };
   void TakeWhoSaidNo(std::span<const TSaidNo> people);
   TLife Life();
+  void RiseAbove(const std::string &other);
   void EndHold(const std::string &mark, const std::vector<std::string> &sessions);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
@@ -133,7 +134,6 @@ private:
 
   std::mutex databaseMutex_;
   std::unique_ptr<TDatabase> database_;
-  int64_t lastHit_ = 0;
   std::string ownKey_; // nobody else has it
 
   std::mutex batchMutex_;

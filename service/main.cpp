@@ -122,29 +122,29 @@ void MakeBackup(const std::string &settingsFile, const std::string &file) {
 
 void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   const std::string data = TServiceSettings::DataOf(settingsFile);
-  const auto tell = [](const TSessionRow &session) {
-    fmt::print("  {}, {} recipients, {}\n", session.Id, session.Recipients,
-               FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))));
-  };
   const TRestoredService restored = Restore(data, file);
+  const std::string url = TServiceSettings::FromFile(settingsFile).ProgramsUrl;
+  const auto tell = [&](const TSessionRow &session) {
+    fmt::print("  {}, {} recipients, {}\n    {}/cancelCampaign2?id={}&authid={}\n", session.Id, session.Recipients,
+               FormatDateTime("yyyy-mm-dd hh:nn", UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000))), url,
+               session.Id, session.AuthId);
+  };
   fmt::print("Restored to {}\n", data);
   if (!restored.SetAside.empty()) fmt::print("What was there before is in {}\n", restored.SetAside);
   if (!restored.KnowsLater)
     fmt::print(
         "Its database can't be read: who unsubscribed since the backup, before a program heard of it, is lost\n");
   if (!restored.Asking.empty())
-    fmt::print("These may have left since the backup. They wait for an answer in the program that sent them:\n");
+    fmt::print(
+        "These may have left since the backup. They wait for an answer, in the program that sent them or at their "
+        "address:\n");
   for (const TSessionRow &session : restored.Asking) tell(session);
-  if (restored.Planned.empty()) return;
   // A program that knows a session to be canceled never asks for it again, so it can't cancel it once more.
-  const std::string url = TServiceSettings::FromFile(settingsFile).ProgramsUrl;
-  fmt::print(
-      "These leave at their time, once the program that planned them has been started. One that was canceled since the "
-      "backup must be canceled again, at its address, once the service runs:\n");
-  for (const TSessionRow &session : restored.Planned) {
-    tell(session);
-    fmt::print("    {}/cancelCampaign2?id={}&authid={}\n", url, session.Id, session.AuthId);
-  }
+  if (!restored.Planned.empty())
+    fmt::print("These leave at their time, once the program that planned them has been started. One that was canceled "
+               "since the "
+               "backup must be canceled again, at its address, once the service runs:\n");
+  for (const TSessionRow &session : restored.Planned) tell(session);
 }
 
 } // namespace

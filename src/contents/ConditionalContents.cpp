@@ -194,8 +194,9 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
   if (std::exchange(decidedIn_, open) != open) decided_.clear();
   if (const auto known = decided_.find(names.front()); others == Others::Ask && known != decided_.end())
     return known->second;
-  for (TTextUser &user : UsersOfTexts(names, stored_, session_.Folders.Campaigns, open))
-    (others == Others::Ask && user.IsToBeSent ? decision.Following : decision.Keeping).push_back(std::move(user));
+  for (const std::string &letters : {session_.Folders.Campaigns, GetMyTemplatesFolder()})
+    for (TTextUser &user : UsersOfTexts(names, stored_, letters, open))
+      (others == Others::Ask && user.IsToBeSent ? decision.Following : decision.Keeping).push_back(std::move(user));
   if (decision.Following.empty()) return decision;
   std::string campaigns;
   for (size_t i = 0; i < std::min(shown, decision.Following.size()); ++i)

@@ -10,6 +10,7 @@ struct TTextUser {
   bool IsToBeSent = false; // its present letter
   bool KeepsTexts = false; // those of earlier versions keep none
 };
+/// The templates of the person keep theirs in the same way, and are letters to be sent.
 /// Those with the words of `all` for one of the names: who has others of his own isn't touched. Reads the messages of
 /// campaigns that keep no texts, many at once.
 std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const TReferences &all,

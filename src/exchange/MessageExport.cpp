@@ -1,10 +1,15 @@
 #include "exchange/MessageExport.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderIn.h"
 #include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/KeptTexts.h"
 #include "campaign/SaveIt.h"
 #include "exchange/ExportedPage.h"
 #include "exchange/NewFolder.h"
+#include "message/MergeFields.h"
+#include "message/ReferenceFiles.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
@@ -15,6 +20,18 @@
 namespace {
 
 constexpr const char *Files = "Files/";
+
+/// A template is a letter too: whatever becomes of the shared texts, it keeps its own words and readers.
+void KeepTextsOf(const TCampaign &campaign, const std::string &folder) {
+  const std::string page = WithWholeFields(campaign.Content.GetSource());
+  const std::vector<const TReference *> used = ReferencesIn({page}, campaign.References);
+  if (used.empty()) return;
+  MakeFolderIn(folder, CampaignFolder::TextsForSome);
+  WriteFile(folder + CampaignFile::TextsForSome, KeepTexts(used, folder));
+  TReferences readers;
+  for (const TReference *text : used) readers.Items.push_back(*text);
+  SaveRuleIntoFile(readers, folder + CampaignFile::Rules);
+}
 
 } // namespace
 
@@ -79,6 +96,7 @@ void TMessageExport::HtmlToTemplates() {
     if (!FileExists(icon) && WriteIcon) WriteIcon(icon);
     TNewFolder folder(place);
     page.Save(folder.Path() + called + ".html", folder.Path() + Files);
+    KeepTextsOf(session_.Campaign, folder.Path());
     folder.TakePlace();
     DeleteFile(ThumbnailOf(called, templates, "")); // it shows the former one
   });

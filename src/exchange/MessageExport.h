@@ -11,7 +11,7 @@ public:
   explicit TMessageExport(TSession &session) : session_(session) {}
 
   void HtmlToFile();
-  /// "My Templates/<name>/<name>.html", with the pictures in "Files/".
+  /// "My Templates/<name>/<name>.html", with the pictures in "Files/", and with its texts for some as a campaign keeps them.
   void HtmlToTemplates();
   void TextToFile();
 

@@ -106,6 +106,8 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
       if (isMissing) session_.Ask.Tell(LocFormat("qsObjectNotFetched", address), Picture::Stopped);
       return false;
     }
+    const std::string kept = templateFolder.empty() ? "" : FolderOf(*PathOfReference(address));
+    if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeRules(page, kept)) return false;
     Take(page, *results);
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
@@ -141,11 +143,11 @@ void TMessageImport::SetText(const std::string &text) {
 }
 
 /// False when the person gave up.
-bool TMessageImport::TakeRules(const TCampaignDocument &other) {
+bool TMessageImport::TakeRules(const TMessageContent &message, const std::string &folder) {
   TReferences theirs = session_.Campaign.References;
-  TakeKeptTexts(theirs, other.Folder);
-  LoadRuleFromFile(theirs, other.Folder + CampaignFile::Rules);
-  return TakeRulesWith({other.Content.GetSource(), other.Content.GetText()}, theirs, LastFolder(other.Folder), session_,
+  TakeKeptTexts(theirs, folder);
+  LoadRuleFromFile(theirs, folder + CampaignFile::Rules);
+  return TakeRulesWith({message.GetSource(), message.GetText()}, theirs, LastFolder(folder), session_,
                        PresentMessage::Goes);
 }
 
@@ -158,7 +160,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
                      : HasWrittenText()              ? AskAboutText("qsImportHtmlConvertToTextFromArchive")
                                                      : "qsReplace";
     const std::optional<OldResults> results = act ? AskAboutResults(session_.Campaign, session_.Ask) : std::nullopt;
-    if (!results || !TakeRules(other)) return false;
+    if (!results || !TakeRules(other.Content, folder)) return false;
     TMessageContent page = other.Content;
     page.CampaignFolder = session_.Campaign.Folder;
     page.SetSource(WithItsFiles(other.Content, session_.Campaign.Folder));
@@ -194,7 +196,7 @@ bool TMessageImport::TextFromCampaign(const std::string &folder) {
     TCampaignDocument other;
     other.LoadMessage(folder);
     if (other.Content.GetText().empty()) throw ETovarelle(Loc("qsCampaignWithoutText"));
-    if (!TakeRules(other)) return false;
+    if (!TakeRules(other.Content, folder)) return false;
     SetText(other.Content.GetText());
     return true;
   });

@@ -1,6 +1,7 @@
 // Puts another message into the open campaign: a page from disk or from the web, the message of another campaign, a text
 // file. Each is read first; only then the former message goes, so a failure changes nothing. Files of the former one stay
-// until the campaign is saved. With the message of another campaign come the rules of its texts for some.
+// until the campaign is saved. With the message of another campaign, or of an own template, come its texts for some and
+// their rules.
 #pragma once
 #include "campaign/AnotherMessage.h"
 #include "campaign/MessageContent.h"
@@ -9,7 +10,6 @@
 #include <functional>
 #include <string>
 
-class TCampaignDocument;
 class TInternetContext;
 class TSession;
 
@@ -39,7 +39,7 @@ private:
   bool HasWrittenText() const;
   TAct AskAboutText(const char *question);
   void Take(const TMessageContent &page, OldResults results);
-  bool TakeRules(const TCampaignDocument &other);
+  bool TakeRules(const TMessageContent &message, const std::string &folder);
   void SetText(const std::string &text);
   TSession &session_;
   const TInternetContext &internet_;

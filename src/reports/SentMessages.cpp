@@ -99,6 +99,7 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   params.Stop = std::move(stop);
   params.SetAddress(ParseURL(address));
   params.IsGet = false;
+  params.PostData = "life\t" + TServiceMemory(request.Places.ApplicationData).Mark() + "\r\n";
   for (const auto &[message, lastHit, rules] : messages) {
     params.PostData += message.Id + "\t" + lastHit;
     params.PostData += message.Id == everybody ? "\r\n" : "\t" + Joined(message.Unsubscribing) + "\r\n";

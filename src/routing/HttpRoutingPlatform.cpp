@@ -1,5 +1,7 @@
 #include "routing/HttpRoutingPlatform.h"
 #include "routing/RoutingServer.h"
+#include "routing/RoutingSessions.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -68,6 +70,16 @@ RoutingVerdict THttpRoutingPlatform::LeaveOut(const std::string &id, const std::
   std::string lines;
   for (const std::string &address : addresses) lines += address + "\r\n";
   return Ask("/leaveOut?id=" + id, id, lines, "text/plain; charset=utf-8", std::move(stop));
+}
+
+std::string THttpRoutingPlatform::AnswerPage(const std::string &id, std::stop_token stop) {
+  TRequestHttpParams params;
+  Address(params, "/getnumbers2?ids=" + id, std::move(stop));
+  if (RequestHttp(params) != 200) return "";
+  return TRoutingSession{.Id = id,
+                         .AuthId = TIni(params.Content).ReadString(id, "authid"),
+                         .Server = RoutingServerUrl("http://" + server_.Host + ":" + server_.Port)}
+      .CancelUrl();
 }
 
 TPlatformClock THttpRoutingPlatform::ServerDate(std::stop_token stop) {

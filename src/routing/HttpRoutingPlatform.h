@@ -27,6 +27,7 @@ public:
   RoutingVerdict Withdraw(const std::string &id, TakeBack what, std::stop_token stop) override;
   RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
                           std::stop_token stop) override;
+  std::string AnswerPage(const std::string &id, std::stop_token stop) override;
   TPlatformClock ServerDate(std::stop_token stop) override;
 
 private:

@@ -11,7 +11,8 @@
 #include <fstream>
 
 namespace {
-constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out", *gone = ".gone", *endedFile = "ended";
+constexpr const char *sessionsFolder = "Sessions/", *leftOut = ".out", *gone = ".gone", *nameFile = ".name",
+                     *endedFile = "ended";
 constexpr const char *stopped = "\tstopped", *delivered = "\tdelivered"; // behind their ids there
 constexpr size_t mostEnded = 1000;
 constexpr int64_t longestClosed = int64_t{366} * 86'400; // seconds: by then nobody opens the campaign any more
@@ -27,6 +28,7 @@ std::string TOpenSessions::PathOf(const std::string &id, std::string_view ending
 void TOpenSessions::Add(const TOpenSession &session, const std::vector<std::string> &addresses) const {
   const std::string path = PathOf(session.Id);
   ForcePath(folder_);
+  WriteFile(PathOf(session.Id, nameFile), session.Campaign);
   TSafeFile file(path);
   file.Write(std::to_string(session.Start));
   for (const std::string &name : session.Blacklists) file.Write("\t" + TrimCtrlChars(name));
@@ -46,7 +48,10 @@ std::vector<TOpenSession> TOpenSessions::Items() const {
     std::vector<std::string> fields = StringToList(Trim(head), '\t');
     const int64_t start = converttoint(fields.front());
     fields.erase(fields.begin());
-    sessions.push_back({.Id = id, .Start = start, .Blacklists = std::move(fields)});
+    sessions.push_back({.Id = id,
+                        .Start = start,
+                        .Blacklists = std::move(fields),
+                        .Campaign = ReadFileIfExists(PathOf(id, nameFile)).value_or("")});
   }
   return sessions;
 }
@@ -58,7 +63,7 @@ std::vector<std::string> TOpenSessions::AddressesOf(const std::string &id) const
 }
 
 void TOpenSessions::TakeFrom(const std::string &formerFolder) const {
-  for (const char *mask : {"*.txt", "*.out", "*.gone", endedFile})
+  for (const char *mask : {"*.txt", "*.out", "*.gone", "*.name", endedFile})
     for (const std::string &path : GetFiles(formerFolder + sessionsFolder, mask)) {
       ForcePath(folder_);
       CopyFile(path, folder_ + FileNameOf(path));
@@ -92,8 +97,7 @@ std::optional<TOpenSessions::Ended> TOpenSessions::EndOf(const std::string &id) 
 }
 
 void TOpenSessions::Delete(const std::string &id) const {
-  DeleteFile(PathOf(id));
-  DeleteFile(PathOf(id, gone));
+  for (const char *ending : {".txt", gone, nameFile}) DeleteFile(PathOf(id, ending));
 }
 
 void TOpenSessions::SetGone(const std::string &id, const std::vector<std::string> &addresses) const {

@@ -61,5 +61,7 @@ public:
   /// Over or Refused when there is nothing left to do.
   virtual RoutingVerdict LeaveOut(const std::string &id, const std::vector<std::string> &addresses,
                                   std::stop_token stop) = 0;
+  /// Where its owner says whether a session leaves that is Asking. Empty when the platform doesn't tell.
+  virtual std::string AnswerPage(const std::string &id, std::stop_token stop) = 0;
   virtual TPlatformClock ServerDate(std::stop_token stop) = 0;
 };

@@ -21,13 +21,15 @@ constexpr std::chrono::milliseconds firstLook{3000}, mostAtEnd{5000};
 constexpr int64_t soon = 120;                     // seconds before a session leaves, databases are asked too
 constexpr int64_t longest = int64_t{30} * 86'400; // after its time nobody waits for a session any more
 
-/// The campaign that has handed it over; the id when it isn't there any more.
+/// The campaign that has handed it over; empty when it isn't there any more.
 std::string CampaignOf(const std::string &session, const std::string &campaignsFolder) {
   std::error_code none;
   for (const auto &entry : std::filesystem::directory_iterator(campaignsFolder, none))
     if (TSessionPeople(AddEndSlash(entry.path().string()), session).Exist()) return entry.path().filename().string();
-  return session;
+  return "";
 }
+
+TDateTime StartOf(const TOpenSession &session) { return UTCToLocal(TDateTime::FromUnixTime(session.Start * 1000)); }
 
 std::string StateOf(const std::string &folder, const std::vector<TOpenSession> &sessions) {
   std::string text = folder;
@@ -101,6 +103,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
     const bool isNew = std::exchange(look.Seen, state) != state;
     std::map<std::vector<std::string>, TRowlistsAnswer> lists; // most campaigns mind the same
     for (const TOpenSession &session : open) {
+      look.Open[session.Id] = session;
       TPeople people{.Session = session.Id};
       if (isNew || isDue(session)) { // a platform that was restored from a backup knows nobody any more
         std::vector<std::string> paths;
@@ -153,7 +156,7 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     areAnswered = areAnswered && verdict != RoutingVerdict::NoAnswer;
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
     if (verdict == RoutingVerdict::Held) look.IsHeld = true;
-    if (verdict == RoutingVerdict::Asking) look.Asking.push_back(people.Session);
+    if (verdict == RoutingVerdict::Asking) look.Asking[people.Session] = platform->AnswerPage(people.Session, stop);
     if (verdict == RoutingVerdict::InDoubt) look.InDoubt.push_back(people.Session);
     try {
       if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
@@ -172,11 +175,27 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
 /// On any thread.
 void TBlockedMeanwhile::TellAgain(TLook &look, const std::stop_token &stop) {
   try {
-    look.IsComplete = TellServiceAgain(*look.Forgetful, look.Unknown, stop) && look.IsComplete;
-    for (const std::string &id : look.Unknown) TOpenSessions(look.Folder).Delete(id);
+    std::vector<std::string> unknown;
+    look.IsComplete = TellServiceAgain(*look.Forgetful, unknown, stop) && look.IsComplete;
+    for (const std::string &id : unknown) {
+      CampaignOf(id, look.CampaignsFolder).empty() ? KeepPeople(look, id) : look.Unknown.push_back(id);
+      TOpenSessions(look.Folder).Delete(id);
+    }
   } catch (const ETovarelle &) {
     look.IsComplete = false;
   }
+}
+
+/// On any thread. Nobody else knows them any more.
+void TBlockedMeanwhile::KeepPeople(TLook &look, const std::string &session) {
+  const TOpenSession &open = look.Open[session];
+  const std::string path = GetMyDocsFolder() + (open.Campaign.empty() ? session : open.Campaign) +
+                           FormatDateTime(" yyyy-mm-dd hh.nn", StartOf(open)) + ".txt";
+  std::string text = "Email\r\n";
+  for (const std::string &address : TOpenSessions(look.Folder).AddressesOf(session)) text += address + "\r\n";
+  ForcePath(GetMyDocsFolder());
+  WriteFile(path, text);
+  look.Kept.push_back(path);
 }
 
 /// What wasn't told is so the next time, and so are those freed who couldn't be now.
@@ -188,23 +207,40 @@ void TBlockedMeanwhile::Told(const TLook &told) {
   // Its new mark isn't known here. A send asks for the account itself, and must find its own answer there.
   if (told.IsHeld && !told.Forgetful && !session_.Flags.GetAppFlag(AppFlag::Sending))
     account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
-  if (!told.Unknown.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
+  if (!told.Unknown.empty() || !told.Kept.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
 }
 
 /// Whoever planned a campaign and went away must hear that it doesn't leave.
 void TBlockedMeanwhile::Name(const TLook &told) {
+  const auto nameOf = [&](const std::string &id) {
+    const std::string name = CampaignOf(id, told.CampaignsFolder);
+    const auto open = told.Open.find(id);
+    return !name.empty() ? name : open == told.Open.end() || open->second.Campaign.empty() ? id : open->second.Campaign;
+  };
   const auto names = [&](const std::vector<std::string> &sessions) {
     std::set<std::string> campaigns;
     for (const std::string &id : sessions)
-      if (named_.insert(id).second) campaigns.insert(CampaignOf(id, told.CampaignsFolder));
+      if (named_.insert(id).second) campaigns.insert(nameOf(id));
     std::string text;
     for (const std::string &name : campaigns) text += "|\t" + name;
     return text;
   };
-  const std::string lost = names(told.Unknown), asking = names(told.Asking), inDoubt = names(told.InDoubt);
+  std::string asking, kept;
+  for (const auto &[id, page] : told.Asking)
+    if (!page.empty() && named_.insert(id).second)
+      asking +=
+          "|" +
+          QString("<a href=\"%1\">%2</a>")
+              .arg(QString::fromStdString(page).toHtmlEscaped(), QString::fromStdString(nameOf(id)).toHtmlEscaped())
+              .toStdString() +
+          " (" + InterfaceDateTime(StartOf(told.Open.at(id))) + ")";
+  for (const std::string &path : told.Kept) kept += "|\t" + path;
+  const std::string lost = names(told.Unknown), inDoubt = names(told.InDoubt);
   if (!lost.empty() || !asking.empty() || !inDoubt.empty()) routing_.Ask();
   if (!lost.empty()) session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
-  if (!asking.empty()) session_.Ask.Tell(LocFormat("qsAskingCampaigns", asking), Picture::Stopped);
+  if (!kept.empty()) session_.Ask.Tell(LocFormat("qsLostGoneCampaigns", kept), Picture::Stopped);
+  if (!asking.empty())
+    session_.Ask.Ask({.text = LocFormat("qsAskingCampaigns", asking), .picture = Picture::Stopped, .html = true});
   if (!inDoubt.empty() && inDoubt != "|\t" + session_.Campaign.Name()) // the open one asks by itself
     session_.Ask.Tell(LocFormat("qsDoubtfulCampaigns", inDoubt), Picture::Stopped);
 }

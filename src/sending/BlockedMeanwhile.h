@@ -3,6 +3,7 @@
 // platform whom to leave out, and writes that down: their campaign frees them when it is open. Who unsubscribes at the online
 // service needs nobody: the platform knows, unless it was restored from a backup. Then it is told all of it again.
 #pragma once
+#include "routing/OpenSessions.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendDialogs.h"
 #include "sending/ToldAgain.h"
@@ -10,6 +11,7 @@
 #include <QObject>
 #include <QTimer>
 #include <chrono>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -39,10 +41,12 @@ private:
     std::vector<TPeople> People = {};          // nobody: whether the session is over is asked
     std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
     std::optional<TForgetfulService> Forgetful = {};
-    bool IsHeld = false;                   // the platform waits to be told
-    std::vector<std::string> Unknown = {}; // sessions that the platform has lost
-    std::vector<std::string> Asking = {};  // whose owner must say whether they leave
-    std::vector<std::string> InDoubt = {}; // that are over, and not everybody is known to be reached
+    bool IsHeld = false;                            // the platform waits to be told
+    std::map<std::string, TOpenSession> Open = {};  // by their ids, as all that follow
+    std::vector<std::string> Unknown = {};          // sessions that the platform has lost
+    std::vector<std::string> Kept = {};             // files with the people of those whose campaign is gone
+    std::vector<std::string> InDoubt = {};          // that are over, and not everybody is known to be reached
+    std::map<std::string, std::string> Asking = {}; // pages where their owner says whether they leave
   };
   void Look();
   TLook NextLook();
@@ -51,6 +55,7 @@ private:
   static void Find(TLook &look);
   static void Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop);
   static void TellAgain(TLook &look, const std::stop_token &stop);
+  static void KeepPeople(TLook &look, const std::string &session);
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
   void Name(const TLook &told);

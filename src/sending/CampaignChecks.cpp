@@ -99,6 +99,8 @@ TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot 
     }
     [[fallthrough]];
   case UnsubscribeKind::Own:
+    if (!hasLink && !message.HasHtml && TrimView(message.Text).empty())
+      return TSendRefusal{Loc("qsCheckEmpty"), SendPlace::Html};
     if (!hasLink) return TSendRefusal{Loc("qsUSBLinkNeededError"), SendPlace::Links};
     return std::nullopt;
   case UnsubscribeKind::None:

@@ -1,5 +1,6 @@
 #include "sending/RoutingRun.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "routing/OpenSessions.h"
 #include "routing/SessionPeople.h"
 #include "shared/Archive.h"
@@ -58,7 +59,9 @@ void TRoutingRun::CountAsReached() {
   const TDateTime start = routing_.Scheduled ? routing_.Scheduled : TDateTime::Now();
   try {
     TOpenSessions(routing_.BlacklistsFolder)
-        .Add({routing_.RoutingId, LocalToUTC(start).Milliseconds() / 1000, routing_.Blacklists}, mayRefuse);
+        .Add({routing_.RoutingId, LocalToUTC(start).Milliseconds() / 1000, routing_.Blacklists,
+              LastFolder(Plan().CampaignFolder)},
+             mayRefuse);
     people.Write(Addresses());
     WriteDown(routing_.Scheduled);
   } catch (...) {

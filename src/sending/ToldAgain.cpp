@@ -24,7 +24,7 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
   for (const std::string &links : memory.Links())
     if (post("/qv/ev", links).empty()) return false;
 
-  std::string text;
+  std::string text = "life\t" + memory.Mark() + "\r\n";
   const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
   for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
     text += "no\t" + line + "\r\n";

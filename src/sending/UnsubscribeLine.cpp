@@ -14,15 +14,15 @@ bool IsByService(UnsubscribeKind kind) {
 }
 
 bool LacksLink(const TMessageSnapshot &message) {
-  return message.Tracking.Active && message.HasHtml && message.Tracking.UsbKind != UnsubscribeKind::None &&
-         !message.Links.IsLinkForUSB();
+  return message.Tracking.Active && (message.HasHtml || !TrimView(message.Text).empty()) &&
+         message.Tracking.UsbKind != UnsubscribeKind::None && !message.Links.IsLinkForUSB();
 }
 
 /// Templates bring it. Then it only lacks the page that it leads to.
 bool HasLine(std::string_view text) { return PosFromNoCase(Placeholder, text) != std::string_view::npos; }
 
 std::string HtmlWithLine(const std::string &html) {
-  if (HasLine(html)) return html;
+  if (html.empty() || HasLine(html)) return html; // a message in text only stays one
   const std::string line =
       "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
       std::string(Placeholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
@@ -60,10 +60,13 @@ void AddUnsubscribeLine(TCampaign &campaign) {
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
-    if (!HasLine(campaign.Content.GetSource())) {
-      const TAct act = AskAct(session.Ask, {.text = LocFormat("qsAddUnsubscribeLine", Loc("qsUnsubscribeLine")),
-                                            .caption = Loc("qsDialogCaptionAttention"),
-                                            .acts = {"qsAddUnsubscribeLineYes", "qsAddUnsubscribeLineNo"}});
+    const bool isTextOnly = !campaign.Content.HasHtml();
+    if (!HasLine(isTextOnly ? campaign.Content.GetText() : campaign.Content.GetSource())) {
+      TActQuestion question{.text = LocFormat("qsAddUnsubscribeLine", Loc("qsUnsubscribeLine")),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsAddUnsubscribeLineYes"}};
+      if (!isTextOnly) question.acts.push_back("qsAddUnsubscribeLineNo");
+      const TAct act = AskAct(session.Ask, question);
       if (act != "qsAddUnsubscribeLineYes") {
         if (act) dialogs.ShowPlace(SendPlace::Links);
         return false;

@@ -6,7 +6,9 @@
 TMsgForm::TMsgForm(const TQuestion &question) : TBoxForm("msgform", question.caption, question.picture) {
   SetText(question.text, question.html);
   // Texts name pages of the online service by their keys.
-  connect(this, &TBoxForm::LinkClicked, this, [](const QString &anchor) { BrowseUrl(LocUrl(anchor.toStdString())); });
+  connect(this, &TBoxForm::LinkClicked, this, [](const QString &anchor) {
+    BrowseUrl(anchor.startsWith('~') ? LocUrl(anchor.toStdString()) : anchor.toStdString());
+  });
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
   SetButtons(question.buttons, question.buttonCaptions);
   SetDefault(question.defaultButton, question.destroys);

@@ -90,6 +90,16 @@ void GiveMemoryBack(TWorkspace &workspace) {
   });
 }
 
+/// New campaigns begin with them. One that is older than a text doesn't know its readers.
+void RememberRules(const TReferences &references, const std::string &file) {
+  TReferences last{references.Items};
+  LoadRuleFromFile(last, file);
+  for (size_t i = 0; i < last.Items.size(); ++i)
+    if (std::ranges::any_of(references.Items[i].Contents, [](const TContenu &each) { return !each.Rules.empty(); }))
+      last.Items[i] = references.Items[i];
+  SaveRuleIntoFile(last, file);
+}
+
 /// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
 std::string SampleCampaign(const std::string &campaignsFolder) {
   for (const TCampaignEntry &campaign : GetCampaigns(campaignsFolder)) {
@@ -389,7 +399,7 @@ bool TCampaigns::SaveCampaign() {
     w_.Recipients.FreePeople({});
   }
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
-  NoteBeside(w_, [&] { SaveRuleIntoFile(campaign.References, w_.Folders.Sub + lastRulesFile); });
+  NoteBeside(w_, [&] { RememberRules(campaign.References, w_.Folders.Sub + lastRulesFile); });
   return true;
 }
 

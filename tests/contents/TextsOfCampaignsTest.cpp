@@ -4,9 +4,12 @@
 #include "contents/OpenWorkspace.h"
 #include "contents/TextUsers.h"
 #include "editor/RulesOfTexts.h"
+#include "exchange/MessageExport.h"
+#include "exchange/MessageImport.h"
 #include "message/MsgBuilder.h"
 #include "recipients/Placeholders.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/StoredPaths.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignWatch.h"
@@ -222,6 +225,50 @@ TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
   EXPECT_THAT(grete.Words("Portland"), AllOf(HasSubstr("Second "), HasSubstr(grete.Folder("Third"))))
       << "nobody else can open the picture of the other campaign";
   EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
+}
+
+/// Another customer's campaign is a copy with other words.
+TEST(TextsOfCampaigns, OfATemplateAreThoseOfItsLetter) {
+  TPersonWithTexts grete;
+  const std::string templates = GetMyTemplatesFolder();
+  grete.Add("Portland", "Alpha " + grete.Picture(blue));
+  grete.Add("Salem", "Alpha");
+  grete.Save("<p>{ref_Portland}{ref_Salem}</p>");
+  grete.ask.AnswerText("Alpha");
+  TMessageExport(*grete.workspace).HtmlToTemplates();
+  grete.Copy("Beta");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "Beta"));
+  EXPECT_THAT(grete.ask.Asked.back(), HasSubstr("\n\tSpring\n\tAlpha\r"));
+  grete.ask.Answer(Modal::No); // everywhere
+  EXPECT_TRUE(grete.Write("Salem", "Everybody's"));
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  grete.ask.AnswerText("Beta");
+  TMessageExport(*grete.workspace).HtmlToTemplates();
+
+  const auto begin = [&](const std::string &name) {
+    grete.New("From " + name);
+    grete.workspace->Campaign.References.ClearAllRules();
+    TMessageImport import(*grete.workspace, grete.workspace->Internet);
+    EXPECT_TRUE(import.HtmlFromTemplate(templates + name + "/" + name + ".html", templates));
+    EXPECT_FALSE(grete.Contents().Content("Portland", "Portland")->Rules.empty());
+    return std::array{grete.Words("Portland"), grete.Words("Salem")};
+  };
+  EXPECT_THAT(begin("Beta"), ElementsAre("Beta", "Everybody's"));
+  EXPECT_THAT(begin("Alpha"), ElementsAre(HasSubstr("Alpha <img"), "Everybody's"));
+  EXPECT_THAT(grete.Mail(), HasSubstr("name=\"shop.gif\""));
+}
+
+TEST(TextsOfCampaigns, KeepTheirReadersWhenAnOlderCampaignIsSaved) {
+  TPersonWithTexts grete;
+  grete.Save("<p>Old</p>");
+  grete.New("Second");
+  grete.Add("Portland", "Hello");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Open("Spring");
+  grete.Save("<p>Old, too</p>");
+  grete.New("Third");
+  EXPECT_EQ(grete.Contents().Content("Portland", "Portland")->Rules.size(), 1u);
 }
 
 /// An agency gives each customer his archive.

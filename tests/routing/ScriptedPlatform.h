@@ -47,6 +47,7 @@ public:
     Note(call);
     return OnLeaveOut;
   }
+  std::string AnswerPage(const std::string &, std::stop_token) override { return ""; }
   TPlatformClock ServerDate(std::stop_token) override { return Clock; }
 
 private:

@@ -4,6 +4,7 @@
 #include "peers/CompanyPeer.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
+#include "service/Backup.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
 #include "shared/Strings.h"
@@ -173,5 +174,38 @@ TEST(Company, AProgramMissesNoClickAfterARestart) {
     EXPECT_GT(last, before);
     EXPECT_EQ(store.PrepareDelivery(campaign).Count, static_cast<int64_t>(hits.size()));
     EXPECT_TRUE(store.DeleteDelivery(campaign)); // fetched: nothing here tells its number any more
+  }
+}
+
+/// A program remembers the last numbers that it has heard, of services that are lost and gave more of them than their successors.
+TEST(Company, AProgramMissesNothingWhateverServiceFollows) {
+  const TTemporaryFolder backup;
+  std::string campaign, mark;
+  int64_t lastHit = 0, lastNo = 0;
+  const char *const services[] = {"the first", "restored", "restored from the same backup elsewhere", "begun anew"};
+  for (int i = 0; i < 4; ++i) {
+    SCOPED_TRACE(services[i]);
+    const TTemporaryFolder data;
+    if (i == 1 || i == 2) Restore(data.Path(), backup / "service.zip");
+    TStore store(data.Path());
+    if (i == 0) {
+      campaign = store.CreateCampaign();
+      BackUp(data.Path(), backup / "service.zip");
+    }
+    ASSERT_TRUE(store.TakeBackCampaign(campaign));
+    TDatabase(data / "Service.db").Prepare("UPDATE life SET lastHit = lastHit + ?").Run(int64_t{1000} * (4 - i));
+    THit hit{.Campaign = store.FindLink(campaign, -1)->Campaign, .Unsubscribes = true};
+    std::ranges::copy(RecipientKey(i), hit.Recipient.begin());
+    ASSERT_TRUE(store.AddHits({&hit, 1}));
+
+    store.RiseAbove(mark);
+    EXPECT_THAT(store.ReadWhoSaidNo(lastNo), HasSubstr(RecipientKey(i)));
+    EXPECT_THAT(store.ReadWhoSaidNo(lastNo), IsEmpty());
+    int64_t position = lastHit;
+    EXPECT_THAT(store.ReadDelivery(store.PrepareDelivery(campaign).Name, position),
+                Optional(HasSubstr(RecipientKey(i))));
+    lastHit = position;
+    EXPECT_TRUE(store.DeleteDelivery(campaign));
+    mark = store.Life().Mark;
   }
 }

@@ -269,7 +269,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   };
   std::atomic<bool> isBusy = true;
   mails.OnRecipient = [&](const std::string &address) {
-    return isBusy && address == "late@x.example" ? "451 later" : "";
+    return isBusy && (address == "late@x.example" || address == "open@x.example") ? "451 later" : "";
   };
   const auto send = [&](const std::vector<std::string> &names, TDateTime start = {}) {
     std::string list = "Email\tName\r\n";
@@ -283,12 +283,12 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     return isSo();
   };
   const TDateTime soon = IncSecond(TDateTime::Now(), 6), later = IncSecond(TDateTime::Now(), 18);
-  const std::string finished = send({"finished"}), running = send({"early", "late"}), between = send({"between"}, soon),
-                    planned = send({"planned", "sorry"}, later), canceled = send({"canceled"}, later),
-                    unconfirmed = send({"unconfirmed"}, later);
-  for (const std::string &id : {finished, running, between, planned, canceled}) Confirm(id);
+  const std::string finished = send({"finished"}), running = send({"early", "late"}), half = send({"has", "open"}),
+                    between = send({"between"}, soon), planned = send({"planned", "sorry"}, later),
+                    canceled = send({"canceled"}, later), unconfirmed = send({"unconfirmed"}, later);
+  for (const std::string &id : {finished, running, half, between, planned, canceled}) Confirm(id);
   ASSERT_TRUE(Ends(finished));
-  ASSERT_TRUE(eventually([&] { return reached("early") == 1; }));
+  ASSERT_TRUE(eventually([&] { return reached("early") == 1 && reached("has") == 1; }));
 
   const std::string backup = folder / "service.zip";
   WriteFile(backup, "an older one, open to everybody");
@@ -311,7 +311,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "-1") << "somebody may have said no since the backup";
   EXPECT_EQ(Withdraw(forgotten), "Upload not found") << "nobody knows who has got it";
   const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false),
-                    mark = account.substr(account.find("|Life=") + 6, 26);
+                    behind = account.substr(account.find("|Life=") + 6), mark = behind.substr(0, behind.find('|'));
   Ask(service, "/qv/told", "mark\t" + mark); // a colleague's program, which doesn't know who said no to this one
   std::this_thread::sleep_for(std::chrono::seconds(2));
   EXPECT_EQ(reached("planned"), 0);
@@ -341,6 +341,9 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_TRUE(Ends(running));
   EXPECT_TRUE(Ends(between));
   EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
+  EXPECT_THAT(answer(half, "end"), HasSubstr("Nobody else"));
+  EXPECT_TRUE(Ends(half));
+  EXPECT_EQ(Numbers(half).ReadString(half, "indoubt"), "open@x.example") << "the others have it";
   for (const char *once : {"early", "late", "between"}) EXPECT_EQ(reached(once), 1) << once;
 
   service.Kill();

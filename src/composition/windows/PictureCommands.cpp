@@ -139,7 +139,7 @@ void TPictureCommands::Insert() {
   std::string tag = "<img src=\"" + EscapeHtml(address) + "\"";
   for (const auto &[name, value] : form.Picture().Attributes()) tag += " " + name + "=\"" + EscapeHtml(value) + "\"";
   TheEditor().InsertHTML(tag + ">");
-  FitTaken({address});
+  FitTaken({address}, form.Picture().Size.Pixels().width());
 }
 
 void TPictureCommands::Edit(const TEditorElement &picture) {
@@ -235,25 +235,29 @@ void TPictureCommands::ImageResize(int id, QSize size) {
 }
 
 /// What comes by the clipboard or the mouse gets a size that a mail can hold, as if it had been inserted.
-void TPictureCommands::FitTaken(const std::vector<std::string> &addresses) {
-  TheEditor().FindElements("img", [this, addresses](const std::vector<TEditorElement> &pictures) {
+/// `chosen`: the width that somebody has asked for.
+void TPictureCommands::FitTaken(const std::vector<std::string> &addresses, int chosen) {
+  TheEditor().FindElements("img", [this, addresses, chosen](const std::vector<TEditorElement> &pictures) {
+    const int most = chosen ? chosen : room_; // by now the page has told it
     for (TEditorElement picture : pictures) {
       const QSize own = std::ranges::count(addresses, picture["src"]) ? SizeOf(picture["src"]) : QSize();
       if (own.isEmpty()) continue;
       const bool hasStyle = !InStyle(picture, "width").empty();
-      const bool hasSize = hasStyle || picture.Attributes.contains("width") || picture.Attributes.contains("height");
-      const TPictureSize size =
-          hasSize ? TPictureProperties::Of(picture.Attributes, own).Size : TPictureProperties::New(own, room_).Size;
-      if (!size.CanKeepProportions() || size.Pixels().width() > own.width()) continue;
+      TPictureSize size = TPictureProperties::Of(picture.Attributes, own).Size;
+      if (!size.CanKeepProportions()) continue;
+      const bool isFluid = !hasStyle && size.IsProportional(), isTooWide = isFluid && size.Pixels().width() > most;
       TAttributeChanges::mapped_type fitting;
-      if (!hasSize && !size.IsOwn()) {
-        picture.Attributes["width"] = size.WidthAttribute(), picture.Attributes["height"] = size.HeightAttribute();
-        fitting = {{"width", picture["width"]}, {"height", picture["height"]}};
+      if (isTooWide) {
+        size.SetWidth(most);
+        for (const auto &[name, value] :
+             {std::pair("width", size.WidthAttribute()), {"height", size.HeightAttribute()}}) {
+          picture.Attributes[name] = value;
+          fitting[name] = value.empty() ? std::nullopt : std::optional(value);
+        }
       }
-      if (!hasStyle && size.IsProportional())
-        fitting["style"] = FluidPictureStyle(picture["style"], size.Pixels().width());
+      if (isFluid) fitting["style"] = FluidPictureStyle(picture["style"], size.Pixels().width());
       if (!fitting.empty()) TheEditor().AddAttributes(picture.Id, fitting);
-      FitFile(picture, size.Pixels());
+      if (size.Pixels().width() <= own.width()) FitFile(picture, size.Pixels());
     }
   });
 }

@@ -1,5 +1,6 @@
 #include "exchange/sheets/OdsFile.h"
 #include "base/Errors.h"
+#include "base/Paths.h"
 #include "shared/Loc.h"
 #include <algorithm>
 #include <charconv>
@@ -39,6 +40,7 @@ public:
   TCells(std::string table, TSheetRows &rows) : table_(std::move(table)), rows_(rows) {}
 
   void Start(std::string_view name, const TAttributes &attributes) override {
+    if (isCell_) return StartInCell(name, attributes);
     if (name == "table") isTable_ = attributes["name"] == table_;
     if (!isTable_) return;
     if (name == "table-row") {
@@ -47,6 +49,7 @@ public:
       times_ = CountOf(attributes["number-rows-repeated"]);
       isHidden_ = !attributes["visibility"].empty() && attributes["visibility"] != "visible";
     } else if (name == "table-cell" || name == "covered-table-cell") {
+      isCell_ = true;
       text_.clear();
       width_ = CountOf(attributes["number-columns-repeated"]);
       hasFormula_ = !attributes["formula"].empty();
@@ -55,34 +58,44 @@ public:
       hasValue_ =
           !attributes["value"].empty() || !attributes["date-value"].empty() || !attributes["time-value"].empty();
       paragraphs_ = 0;
-    } else if (name == "annotation") { // what somebody has noted about the cell
-      ++notes_;
-    } else if (name == "p" && !notes_) {
-      if (paragraphs_++) text_ += '\n';
-      isText_ = true;
-    } else if (name == "s" && isText_) {
-      text_.append(std::min<size_t>(CountOf(attributes["c"]), LongestCell), ' ');
-    } else if ((name == "tab" || name == "line-break") && isText_) {
-      text_ += name == "tab" ? '\t' : '\n';
     }
   }
   void End(std::string_view name) override {
-    if (!isTable_) return;
-    if (name == "annotation") --notes_;
-    else if (name == "p") isText_ = false;
-    else if (name == "table-cell" || name == "covered-table-cell") EndCell();
-    else if (name == "table-row") EndRow();
-    else if (name == "table") IsDone = true;
+    if (depth_ > 0) {
+      if (depth_ == other_) other_ = 0;
+      --depth_;
+    } else if (isCell_) {
+      EndCell();
+    } else if (isTable_ && name == "table-row") {
+      EndRow();
+    } else if (isTable_ && name == "table") {
+      IsDone = true;
+    }
   }
   void Text(std::string_view text) override {
-    if (isText_ && !notes_) text_ += text.substr(0, LongestCell - std::min(LongestCell, text_.size()));
+    if (depth_ > 0 && !other_) text_ += text.substr(0, LongestCell - std::min(LongestCell, text_.size()));
   }
 
 private:
   static constexpr size_t LongestCell = 4 * 32'767;
   static constexpr int ColumnCount = 16'384;
 
+  void StartInCell(std::string_view name, const TAttributes &attributes) {
+    ++depth_;
+    if (other_) return;
+    if (depth_ == 1 && name == "p") {
+      if (paragraphs_++) text_ += '\n';
+    } else if (depth_ > 1 && name == "s") {
+      text_.append(std::min<size_t>(CountOf(attributes["c"]), LongestCell), ' ');
+    } else if (depth_ > 1 && (name == "tab" || name == "line-break")) {
+      text_ += name == "tab" ? '\t' : '\n';
+    } else if (depth_ == 1 || (name != "span" && name != "a")) { // a note or a drawing, with texts of their own
+      other_ = depth_;
+    }
+  }
+
   void EndCell() {
+    isCell_ = false;
     if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts")); // 1035 may be the postcode 01035
     if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.LacksResult(column_);   // a calculated text may be empty
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
@@ -107,9 +120,21 @@ private:
   };
   std::vector<TCell> cells_; // of the present row
   std::string text_;
-  int column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0, notes_ = 0;
-  bool isTable_ = false, isText_ = false, isHidden_ = false, hasFormula_ = false, isError_ = false, hasValue_ = false;
+  int column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0;
+  int depth_ = 0, other_ = 0; // in the cell, and where something begins that isn't its text
+  bool isTable_ = false, isCell_ = false, isHidden_ = false, hasFormula_ = false, isError_ = false, hasValue_ = false;
 };
+
+TOdsFile::TOdsFile(const std::string &path) : archive_(path) {
+  struct : TXmlEvents {
+    bool IsProtected = false;
+    void Start(std::string_view name, const TAttributes &) override { IsProtected |= name == "encryption-data"; }
+    void End(std::string_view) override {}
+    void Text(std::string_view) override {}
+  } manifest;
+  if (constexpr const char *file = "META-INF/manifest.xml"; archive_.Has(file)) archive_.Read(file, manifest);
+  if (manifest.IsProtected) throw ETovarelle(LocFormat("qsSheetProtected", FileNameOf(path)));
+}
 
 std::vector<std::string> TOdsFile::Tables() {
   TNames names;

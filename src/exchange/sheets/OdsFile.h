@@ -6,7 +6,7 @@
 
 class TOdsFile : public TSheetFile {
 public:
-  explicit TOdsFile(const std::string &path) : archive_(path) {}
+  explicit TOdsFile(const std::string &path);
   std::vector<std::string> Tables() override;
   void Read(const std::string &table, TSheetRows &rows) override;
 

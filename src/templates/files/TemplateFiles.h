@@ -3,6 +3,7 @@
 //   <category>/                                 named as people see it, unless the texts have a name for it
 //     Icon.png                                  its picture
 //     <template>/<language>_<template>.html     the page (or .htm), beside what it shows; without the language: for all
+//     <template>/ForSome/, Rules.dat            in "My Templates": its texts for some and who reads them, as in a campaign
 //     [ Thumbnails ]/<language>_<template>.png  how that page looks; in "My Templates" without the language
 #pragma once
 #include <string>

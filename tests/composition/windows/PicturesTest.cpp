@@ -203,6 +203,21 @@ TEST_F(Pictures, APastedPhotoFitsIntoTheMail) {
   EXPECT_TRUE(WaitUntil([&] { return Source() == "<p>Hello</p>"; })) << Source();
 }
 
+/// A word processor shows them in the width of its paper.
+TEST_F(Pictures, OnesThatWereEnlargedElsewhereFitIntoTheMail) {
+  const std::string photo = FileUrl(MakePhoto("photo.jpg", 900, 600));
+  for (const auto &[written, fitted] : {std::pair("width=938 height=625", "width:100%;max-width:600px;"),
+                                        {"width=450 height=300", "width:100%;max-width:450px;"}}) {
+    Show("<p>Hello</p>");
+    const auto copied = new QMimeData;
+    copied->setHtml(QString("<p><img src=\"%1\" %2></p>").arg(QString::fromStdString(photo), written));
+    QApplication::clipboard()->setMimeData(copied);
+    Run("TBXPaste");
+    EXPECT_TRUE(WaitUntil([&] { return Source().find(fitted) != std::string::npos; })) << Source();
+    EXPECT_THAT(Source(), testing::Not(HasSubstr("938")));
+  }
+}
+
 /// A save deletes the file of a picture that the message doesn't show, and its name may be another's by then.
 TEST_F(Pictures, ACutPictureIsPastedAfterASave) {
   ShowPicture(1200, 900); // sharp on dense screens: it stays so

@@ -243,6 +243,15 @@ TEST_F(TEditorTest, ALineBelowAButtonIsNoWhiteOnWhite) {
   EXPECT_THAT(Edited(), testing::HasSubstr("color: rgb(255, 0, 0);\">below</div>"));
 }
 
+/// As the engine copies "width: 100%".
+TEST_F(TEditorTest, ACopiedPictureIsAsWideAsItsPlace) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  editor.InsertFragment("<img style=\"width: 240px; max-width: 480px;\"><img style=\"width: 90px;\">", "", true);
+  EXPECT_THAT(Edited(), testing::AllOf(testing::HasSubstr("\"width: 100%; max-width: 480px;\""),
+                                       testing::HasSubstr("\"width: 90px;\"")));
+}
+
 TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
   Show("<p>text</p>");
   GoTo("text", Behind);
@@ -250,6 +259,27 @@ TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
                         "inline-block; padding: 14px 28px;\">Buy</a></td></tr></table>",
                         "", true);
   EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"background-color: red;mso-padding-alt:14px 28px\">"));
+}
+
+TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
+  const auto isArial = [&](const char *word) {
+    GoTo(word);
+    return Eval("(({font}) => font)(getComputedStyle(getSelection().anchorNode.parentElement))").toString() ==
+           "15px Arial, Helvetica, sans-serif";
+  };
+  for (const bool isBehindList : {false, true}) {
+    Show("<div style=\"font-family: Arial, Helvetica, sans-serif; font-size: 15px\">Hello</div>");
+    GoTo("Hello", Behind);
+    if (isBehindList) editor.ToggleBullets();
+    Press(Qt::Key_Return);
+    if (isBehindList) Press(Qt::Key_Return);
+    editor.InsertTable(1, 2, "", "");
+    Type("cell");
+    EXPECT_TRUE(isArial("cell")) << Edited();
+    Eval("getSelection().setPosition(document.querySelector('table').parentNode, 1)"); // as a click below
+    Type("below");
+    EXPECT_TRUE(isArial("below")) << Edited();
+  }
 }
 
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.

@@ -41,7 +41,8 @@ TEST_F(OdsFile, CellsArriveAsTheyLook) {
   Write(R"x(<table:table table:name="Old" table:style-name="h"/><table:table table:name="Köln &amp; Bonn">)x" + names +
         R"x(<table:table-row table:number-rows-repeated="2"><table:table-cell office:value-type="string">
              <office:annotation><text:p>ask her</text:p></office:annotation><text:p>a@<text:span>x.example</text:span></text:p>
-             </table:table-cell><table:table-cell office:value-type="string"><text:p>Ann<text:s text:c="2"/>B</text:p>
+             </table:table-cell><table:table-cell office:value-type="string"><draw:frame><draw:text-box><text:p>never pays</text:p></draw:text-box></draw:frame>
+             <text:p>Ann<text:s text:c="2"/>B<draw:frame><text:p>nor her</text:p></draw:frame></text:p>
              <text:p>C</text:p></table:table-cell><table:table-cell table:number-columns-repeated="16382"/></table:table-row>
            <table:table-row table:visibility="filter"><table:table-cell><text:p>gone@x.example</text:p></table:table-cell>
              </table:table-row>
@@ -78,6 +79,17 @@ TEST_F(OdsFile, ValuesWithoutTheirTextsAreRefused) {
   EXPECT_THROW(Read(), ETovarelle);
   write("<table:table-cell office:value-type=\"string\" table:formula=\"=A1\"><text:p>Mrs</text:p></table:table-cell>");
   EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\tMrs"));
+}
+
+TEST_F(OdsFile, AProtectedOneIsntCalledDamaged) {
+  CompressStreams(file, {{"META-INF/manifest.xml", "<manifest><file-entry><encryption-data/></file-entry></manifest>"},
+                         {"content.xml", "\x01\x02"}});
+  try {
+    OpenSheetFile(file);
+    ADD_FAILURE();
+  } catch (const ETovarelle &error) {
+    EXPECT_EQ(error.what(), LocFormat("qsSheetProtected", "people.ods"));
+  }
 }
 
 /// A few kilobytes may say that all cells of a sheet are the same.

@@ -430,6 +430,49 @@ TEST_F(PlatformSend, ARestoredServiceForgetsNothingThatAProgramKnows) {
   EXPECT_THAT(SentFlags(), Each(""));
 }
 
+/// One plan is older than the backup of the service and has become due since, the other is younger.
+TEST_F(PlatformSend, PlansOfDeletedCampaignsCanBeAnsweredAfterARestore) {
+  const std::string backup = disk / "service.zip";
+  const auto plan = [&](const std::string &name, TDateTime time) {
+    ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / ("CampaignPath/" + name + "/")));
+    campaign().Content.SetText("Hello");
+    campaign().Content.Change([](TMessageRecords &message) {
+      message.TrackingActive = false;
+      message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
+      message.HeaderInfos.Subject = "News";
+    });
+    MakeList(2);
+    UseRouting(true);
+    ASSERT_EQ(Send(false, time), "OK") << testing::PrintToString(ask.Asked);
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  };
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TDateTime due = IncSecond(TDateTime::Now(), 8);
+  plan("Older & old", due);
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  plan("Younger", IncMinute(TDateTime::Now(), 90));
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  service.Kill();
+  for (const char *gone : {"Older & old", "Younger"}) std::filesystem::remove_all(disk / "CampaignPath/" + gone);
+  ASSERT_TRUE(WaitUntil([&] { return TDateTime::Now() > IncSecond(due, 1); }, 20'000));
+
+  service.Restore(backup);
+  ask.Asked.clear();
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  workspace->Tracking.AskForAccount();
+  ASSERT_TRUE(WaitUntil([&] { return ask.Asked.size() == 2; }));
+  std::smatch found;
+  ASSERT_TRUE(std::regex_search(ask.Asked.front(), found, std::regex("/.*/Younger .*\\.txt"))) << ask.Asked.front();
+  EXPECT_EQ(ReadFile(found.str()), "Email\r\n" + Address(0) + "\r\n" + Address(1) + "\r\n");
+  DeleteFile(found.str());
+  ASSERT_TRUE(std::regex_search(ask.Asked.back(), found, std::regex("<a href=\"(.*)\">Older &amp; old</a> \\(")))
+      << ask.Asked.back();
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(Replace(found.str(1), "&amp;", "&")));
+  EXPECT_EQ(RequestHttp(browser), 200);
+  EXPECT_THAT(browser.Content, HasSubstr("answer=send"));
+}
+
 TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {
   MakeList(2);
   UseRouting(true);

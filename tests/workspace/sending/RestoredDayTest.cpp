@@ -236,7 +236,7 @@ protected:
   /// Its owner was told that he must say whether it leaves.
   static bool Waits(const TOffice &office, const std::string &campaign) {
     const size_t asked = office.ask.Text.rfind("wait for your answer");
-    return asked != std::string::npos && office.ask.Text.find("\t" + campaign, asked) != std::string::npos;
+    return asked != std::string::npos && office.ask.Text.find(">" + campaign + "<", asked) != std::string::npos;
   }
   int Chance(int below) { return std::uniform_int_distribution(0, below - 1)(chance); }
 

@@ -8,6 +8,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
+#include "message/MsgBuilder.h"
 #include "online/HttpClient.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
@@ -624,6 +625,24 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "without a question";
   EXPECT_EQ(campaign().Content.GetSource(), page) << "and without a second link";
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+}
+
+TEST_F(SendSession, PeopleUnsubscribeFromAMessageInTextOnly) {
+  Track(campaign(), 0, false);
+  campaign().Content.SetSource("");
+  campaign().Content.SetText("");
+  EXPECT_EQ(CheckCampaign(*workspace, MessageToSend(*workspace))->Text, Loc("qsCheckEmpty"));
+  campaign().Content.SetText("Our wines");
+  EXPECT_EQ(CheckCampaign(*workspace, MessageToSend(*workspace)).value_or(TSendRefusal()).Text, "");
+  for (int send = 0; send < 2; ++send) { // the second finds the line
+    if (send == 0) ask.Answer(Modal::Yes);
+    EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+    EXPECT_FALSE(campaign().Content.HasHtml());
+    EXPECT_EQ(campaign().Content.GetText(), "Our wines\r\n\r\nUnsubscribe: http://YourUnsubscribeLink\r\n");
+    EXPECT_THAT(TMsgBuilder(workspace->Snapshot(BuildPurpose::Send)).Text(),
+                AllOf(HasSubstr("Unsubscribe: "), Not(HasSubstr("YourUnsubscribeLink"))));
+    campaign().Content.SetSource("");
+  }
 }
 
 TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {

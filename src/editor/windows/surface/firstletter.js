@@ -3,11 +3,12 @@
 (() => {
   const isBare = () => !document.body.textContent.trim() && !document.body.querySelector('img,table,hr,font,[style]') &&
     !document.body.style.font && !document.querySelector('style,link[rel="stylesheet"]');
-  (globalThis.editor ||= {}).firstLetter = () => isBare() ? {font: 'Arial', px: 15} : null;
+  const family = 'Arial, Helvetica, sans-serif', px = 15;
+  (globalThis.editor ||= {}).firstLetter = () => isBare() ? {font: 'Arial', family, px} : null;
   document.addEventListener('beforeinput', event => {
     if (event.inputType !== 'insertText' || event.isComposing || !isBare()) return;
     const line = document.createElement('div');
-    line.style.cssText = 'font-family: Arial, Helvetica, sans-serif; font-size: 15px';
+    line.style.cssText = `font-family: ${family}; font-size: ${px}px`;
     line.append(document.createElement('br'));
     document.body.replaceChildren(line);
     document.getSelection().setPosition(line, 0);

@@ -441,6 +441,10 @@
     e.style.removeProperty('background-color');
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
+  // It copies the width of a picture that fills its place, "100%", as the pixels that this was on the screen.
+  const asWide = ({localName, style: {width, maxWidth}, style}) => {
+    if (localName === 'img' && /px$/.test(width) && /px$/.test(maxWidth) && parseFloat(width) <= parseFloat(maxWidth)) style.width = '100%';
+  };
   for (const type of ['copy', 'cut', 'dragstart']) document.addEventListener(type, rememberSection, true);
   // So does what is joined to another section, or split off a button.
   let beforeInput = null;
@@ -581,7 +585,7 @@
             if (!e.style.getPropertyValue(name)) e.style.setProperty(name, rule.style.getPropertyValue(name));
       }
       for (const e of fragment.content.querySelectorAll('[style]')) {
-        if (isOwn) withoutSection(e);
+        if (isOwn) withoutSection(e), asWide(e);
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');

@@ -33,6 +33,15 @@
     return cell;
   }
 
+  // What is typed at the caret has it. Cells don't take it over in Outlook, nor in pages without a document type.
+  function fontOfText() {
+    const first = editor.firstLetter?.();
+    if (first) return {fontFamily: first.family, fontSize: first.px + 'px'};
+    const {fontFamily, fontSize} = getComputedStyle(around('*')), page = getComputedStyle(document.body);
+    const isOfPage = fontFamily === page.fontFamily && fontSize === page.fontSize;
+    return isOfPage || parseFloat(fontSize) < 4 ? {} : {fontFamily, fontSize};
+  }
+
   const span = (cell, name, size) => size > 1 ? cell.setAttribute(name, size) : cell.removeAttribute(name);
 
   // Puts a cell into a row so that it comes to stand in that column.
@@ -165,14 +174,15 @@
       editor.commands.SetAttributes(changes);
       resize(around('table'), rows, columns);
     }),
-    InsertTable: (rows, columns, table, cell) => {
-      const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>';
+    InsertTable: (rows, columns, table, cell) => editor.step(() => {
+      const row = '<tr>' + `<td${cell}>&nbsp;</td>`.repeat(columns) + '</tr>', font = fontOfText();
       editor.commands.InsertHTML(`<table${table}><tbody>${row.repeat(rows)}</tbody></table>`);
-      const first = around('table')?.rows[0]?.cells[0];
+      const made = around('table'), first = made?.rows[0]?.cells[0];
       if (!first) return;
+      for (const each of made.querySelectorAll('td')) Object.assign(each.style, font);
       document.getSelection().selectAllChildren(first); // what is typed takes the place of the blank
       first.scrollIntoView({block: 'nearest'});
-    },
+    }),
   });
   editor.selectedCells = selectedCells;
   editor.tableSize = table => ({rows: table.rows.length, columns: Math.max(0, ...grid(table).map(row => row.length))});

@@ -1,0 +1,35 @@
+#include "service/MissedPeople.h"
+#include "base/Files.h"
+#include "message/BuiltMessage.h"
+#include "service/SessionFiles.h"
+#include <algorithm>
+
+TMissedPeople MissedPeople(const TDeliveryRecord &record, std::string_view lines, int64_t recipients,
+                           bool sentOnElsewhere) {
+  TMissedPeople people;
+  for (int64_t number = -1; number < recipients; ++number) { // the columns come first
+    const std::string_view line = lines.substr(0, lines.find("\r\n"));
+    const Delivery state = number < 0 ? Delivery::Sent : record.Get(number);
+    if (state == Delivery::InDoubt || (sentOnElsewhere && state == Delivery::Waiting))
+      people.Doubtful.emplace_back(line.substr(0, line.find('\t')));
+    if (state == Delivery::LeftOut) people.LeftOut.emplace_back(line.substr(0, line.find('\t')));
+    lines.remove_prefix(std::min(line.size() + 2, lines.size()));
+  }
+  return people;
+}
+
+std::optional<TMissedPeople> MissedPeople(const std::string &data, const TSessionRow &session) {
+  const TSessionFiles files(data, session.Id);
+  if (!FileExists(files.Record()) || !FileExists(files.Recipients())) return {};
+  const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
+  return MissedPeople(TDeliveryRecord(files.Record(), session.Recipients), recipients.Pieces().front(),
+                      session.Recipients, true);
+}
+
+bool GiveUp(TSessionStore &store, const std::string &data, const std::string &id) {
+  const std::optional<TSessionRow> session = store.Find(id);
+  if (!session || session->Stage != SessionStage::Asking || !store.GiveUp(id, MissedPeople(data, *session)))
+    return false;
+  TSessionFiles(data, id).Delete();
+  return true;
+}
