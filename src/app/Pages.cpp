@@ -32,7 +32,9 @@ const std::vector<TPageEntry> &Pages() {
          AddCampaignSource(workspace);
          AddAccountSource(workspace.Sources, workspace, workspace.Tracking, workspace.Internet);
          const auto page = new TRecipientsPage(workspace);
-         page->ShowCRMModule = [&workspace] { ShowCRMModule(workspace); };
+         page->ShowCRMModule = [&workspace, history = std::make_shared<TContactHistory>()] {
+           ShowCRMModule(workspace, *history);
+         };
          ConnectExport(*page, workspace);
          return page;
        }},

@@ -63,6 +63,12 @@ bool TCRM::OpenDatabase(const std::string &path) {
   return false;
 }
 
+bool TCRM::KeepHistory(TContactHistory &history) {
+  const bool isWatched = Succeeds([&] { history.Watch(Database()); });
+  history_ = isWatched ? &history : nullptr;
+  return isWatched;
+}
+
 TDatabase &TCRM::Database() {
   if (!database_) throw ETovarelle(Loc("qsCRMOpenBaseError"));
   return *database_;

@@ -17,7 +17,7 @@
 // No operation of the store throws: false means that it failed, LastError tells why, and nothing has changed. One thread
 // uses it at a time: long work runs behind a window that keeps people away from the rest (shared/Waiting.h).
 #pragma once
-#include "shared/Database.h"
+#include "crm/ContactHistory.h"
 #include <exception>
 #include <functional>
 #include <memory>
@@ -40,9 +40,16 @@ public:
 
   /// Opens the file or makes it, with what an older one lacks.
   bool OpenDatabase(const std::string &path);
-  void CloseDatabase() { database_.reset(); }
+  void CloseDatabase() {
+    history_ = nullptr;
+    database_.reset();
+  }
   bool DatabaseOpened() const { return database_ != nullptr; }
   const std::string &LastError() const { return lastError_; }
+
+  /// From now on people can take back what they do. The history may outlive the store.
+  bool KeepHistory(TContactHistory &history);
+  TContactHistory *History() const { return history_; }
 
   bool IndexPresentsOnACTIVITE();
   bool DeleteIndexOnACTIVITE();
@@ -51,12 +58,15 @@ public:
 
   // For the classes of this room. These throw ETovarelle.
   TDatabase &Database();
-  /// Runs it as one transaction that is taken back when it throws.
-  template <class TWork> bool Change(const TWork &work) {
+  /// Runs it as one transaction that is taken back when it throws. With more than a few contacts it ends the history,
+  /// which would make it slow.
+  template <class TWork> bool Change(const TWork &work, int64_t contacts = 1) {
     return Succeeds([&] {
       TTransaction transaction(Database());
+      if (history_ && contacts > Few) history_->EndWith(Database());
       work();
       transaction.Commit();
+      if (history_ && !Database().InTransaction()) history_->Keep(Database());
     });
   }
   template <class TWork> bool Succeeds(const TWork &work) {
@@ -85,6 +95,7 @@ private:
   void CreateMissingTables();
   TAsk &ask_;
   std::unique_ptr<TDatabase> database_;
+  TContactHistory *history_ = nullptr;
   std::string lastError_;
 };
 

@@ -325,23 +325,25 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, i
 bool ImportList(TCRM &crm, const TDataList &list, const TImportChoice &choice, TProgress &progress,
                 TImportCounts &counts) {
   counts = {};
-  return crm.Change([&] { ImportRows(crm, list, choice, MomentNow(), nullptr, progress, counts); });
+  return crm.Change([&] { ImportRows(crm, list, choice, MomentNow(), nullptr, progress, counts); }, list.GetCount());
 }
 
 bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, const TImportChoice &choice,
                                 TProgress &progress, TImportCounts &counts, const TUnsubscribeJudge &judge) {
   counts = {};
-  return crm.Change([&] {
-    TCampaignHits hits;
-    hits.Load(campaign.Folder, judge);
-    crm.DropHitsByContact();
-    const int64_t id = ImportCampaignIntoBase(crm, campaign);
-    ImportLinkIntoBase(crm, campaign, id);
-    TActivityRows activity(crm.Database(), id, std::move(hits));
-    ImportRows(crm, campaign.Recipients, choice, MomentOf(campaign.Preferences), &activity, progress, counts);
-    if (!counts.Stopped) activity.ImportRest(campaign.Recipients);
-    activity.DropOld();
-  });
+  return crm.Change(
+      [&] {
+        TCampaignHits hits;
+        hits.Load(campaign.Folder, judge);
+        crm.DropHitsByContact();
+        const int64_t id = ImportCampaignIntoBase(crm, campaign);
+        ImportLinkIntoBase(crm, campaign, id);
+        TActivityRows activity(crm.Database(), id, std::move(hits));
+        ImportRows(crm, campaign.Recipients, choice, MomentOf(campaign.Preferences), &activity, progress, counts);
+        if (!counts.Stopped) activity.ImportRest(campaign.Recipients);
+        activity.DropOld();
+      },
+      campaign.Recipients.GetCount());
 }
 
 bool EmailValide(std::string_view address) {

@@ -282,6 +282,23 @@ bool TContactList::SetGroups(const TRow &row, const TMembership &groups, const T
   return true;
 }
 
+std::vector<TRow> TContactList::Follow(const std::set<int64_t> &contacts) {
+  std::set<int64_t> added = contacts;
+  std::vector<TRow> rows;
+  for (const TRow row : Table.Rows())
+    if (added.erase(IdOf(row))) rows.push_back(row);
+  Table.BeginUpdate();
+  for (const int64_t id : added) rows.push_back(Table.AddLine(std::to_string(id)));
+  std::erase_if(rows, [&](const TRow &row) {
+    const bool isGone = !Read(row);
+    row.SetFlag(RowFlag::ToDelete, isGone);
+    return isGone;
+  });
+  Table.Rows().PackToDelete();
+  Table.EndUpdate();
+  return rows;
+}
+
 bool TContactList::SetGreetings(const std::vector<TRow> &rows) {
   std::unordered_map<std::string, std::string> known; // the same names come again and again
   std::vector<std::pair<TRow, std::string>> changes;
@@ -299,7 +316,7 @@ bool TContactList::SetGreetings(const std::vector<TRow> &rows) {
       since.Set(IdOf(row), ContactField::Greeting, MomentNow());
     }
   };
-  const bool succeeded = crm_.Work(std::ssize(rows), [&] { return crm_.Change(update); });
+  const bool succeeded = crm_.Work(std::ssize(rows), [&] { return crm_.Change(update, std::ssize(rows)); });
   if (!succeeded) return false;
   Table.BeginUpdate();
   for (const auto &[row, greeting] : changes) row.SetField(static_cast<int>(ContactField::Greeting), greeting);

@@ -61,6 +61,8 @@ public:
   /// In the place of those that were shown. Asks when somebody else has changed them meanwhile: without an answer theirs
   /// stay.
   bool SetGroups(const TRow &row, const TMembership &groups, const TMembership &shown);
+  /// These contacts have come back, changed or gone with a step of the history. Gives those that are there.
+  std::vector<TRow> Follow(const std::set<int64_t> &contacts);
   /// Greetings by first names; one that nobody knows leaves the greeting as it is.
   bool SetGreetings(const std::vector<TRow> &rows);
 

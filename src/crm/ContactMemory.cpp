@@ -60,7 +60,7 @@ void DeleteChosenContacts(TDatabase &database) {
   TKeepAddress keep(database);
   TStatement read = database.Prepare("SELECT IDCo, Email FROM CONTACT WHERE IDCo IN (SELECT Id FROM temp.Chosen)");
   for (bool more = read.Run(); more; more = read.Next()) keep.Run(read.Number(0), read.Text(1), nobody);
-  for (const char *table : {"ACTIVITE", "CAMPAGNEASS", "CONTACT", "CONGROU", "SAVOIR"})
+  for (const char *table : {"ACTIVITE", "CAMPAGNEASS", "CONGROU", "SAVOIR", "CONTACT"})
     database.Execute(std::string("DELETE FROM ") + table + " WHERE IDCo IN (SELECT Id FROM temp.Chosen)");
 }
 

@@ -141,7 +141,7 @@ bool TCrmContacts::Join(const std::vector<TSamePerson> &people) {
     database.Execute("UPDATE ACTIVITE SET IDCo = " + kept + ofJoined + ";UPDATE ANCIENNE SET IDCo = " + kept +
                      ofJoined + ";INSERT OR IGNORE INTO CAMPAGNEASS(IDCo, IDCa) SELECT " + kept +
                      ", IDCa FROM CAMPAGNEASS" + ofJoined);
-    for (const char *table : {"CAMPAGNEASS", "CONTACT", "CONGROU", "SAVOIR"})
+    for (const char *table : {"CAMPAGNEASS", "CONGROU", "SAVOIR", "CONTACT"})
       database.Execute("DELETE FROM " + std::string(table) + ofJoined);
     TStatement address = database.Prepare("UPDATE CONTACT SET Email = ? WHERE IDCo = ?");
     for (const TSamePerson &person : people) address.Run(ToCrm(person.Email), person.Contacts.front());
@@ -151,10 +151,12 @@ bool TCrmContacts::Join(const std::vector<TSamePerson> &people) {
 
 bool TCrmContacts::DeleteContactByListOfIDCO(std::span<const int64_t> ids) {
   return ShowWait(crm_.Ask(), [&] {
-    return crm_.Change([&] {
-      crm_.Choose(ids);
-      DeleteChosenContacts(crm_.Database());
-    });
+    return crm_.Change(
+        [&] {
+          crm_.Choose(ids);
+          DeleteChosenContacts(crm_.Database());
+        },
+        std::ssize(ids));
   });
 }
 

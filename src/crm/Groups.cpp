@@ -90,7 +90,7 @@ bool TCrmGroups::RenameGroup(int64_t id, std::string_view name) {
   const auto node = nodes_.find(id);
   if (name.empty() || node == nodes_.end()) return false;
   if (draft_) draft_->push_back({TStep::Rename, id, -1, std::string(name)});
-  else if (!crm_.Succeeds([&] { SetName(id, name); })) return false;
+  else if (!crm_.Change([&] { SetName(id, name); })) return false;
   node->second.Name = name;
   return true;
 }
@@ -134,15 +134,15 @@ void TCrmGroups::Delete(const TStep &step) {
                     noGroup = std::to_string(TCRM::NoGroup), several = std::to_string(TCRM::SeveralGroups);
   if (step.Parent != -1)
     database.Execute("UPDATE OR IGNORE CONGROU SET IDGr = " + above + " WHERE IDGr IN (SELECT Id FROM temp.Chosen)");
-  database.Execute("DELETE FROM GROUPE WHERE IDGr IN (SELECT Id FROM temp.Chosen);"
-                   "DELETE FROM CONGROU WHERE IDGr IN (SELECT Id FROM temp.Chosen);"
+  database.Execute("DELETE FROM CONGROU WHERE IDGr IN (SELECT Id FROM temp.Chosen);"
                    "UPDATE CONTACT SET IDGr = " +
                    above + " WHERE IDGr IN (SELECT Id FROM temp.Chosen);" +
                    // Who was in several and has one left, or none, is a contact of that one, or of none.
                    "UPDATE CONTACT SET IDGr = COALESCE((SELECT IDGr FROM CONGROU WHERE IDCo = CONTACT.IDCo), " +
                    noGroup + ") WHERE IDGr = " + several +
                    " AND (SELECT COUNT(*) FROM CONGROU WHERE IDCo = CONTACT.IDCo) < 2;" +
-                   "DELETE FROM CONGROU WHERE IDCo NOT IN (SELECT IDCo FROM CONTACT WHERE IDGr = " + several + ");");
+                   "DELETE FROM CONGROU WHERE IDCo NOT IN (SELECT IDCo FROM CONTACT WHERE IDGr = " + several + ");" +
+                   "DELETE FROM GROUPE WHERE IDGr IN (SELECT Id FROM temp.Chosen);");
 }
 
 bool TCrmGroups::CommitDraft(TMembership &chosen) {
@@ -202,7 +202,7 @@ bool TCrmGroups::UpdateGroups(std::span<const int64_t> contacts, const TMembersh
       if (mode == GroupMode::Replace || results.back() != old) memberships.Write(contact, results.back());
     }
   };
-  const bool succeeded = crm_.Work(std::ssize(contacts), [&] { return crm_.Change(update); });
+  const bool succeeded = crm_.Work(std::ssize(contacts), [&] { return crm_.Change(update, std::ssize(contacts)); });
   for (size_t i = 0; succeeded && i < results.size(); ++i) changed(i, results[i]);
   return succeeded;
 }

@@ -1,7 +1,6 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
 #include "campaign/FolderState.h"
-#include "deliverability/lists/CompanyKey.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
@@ -403,7 +402,6 @@ TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
   TRecipientWalk walk(order_.People, order_.Tests, false, order_.Lists);
   order_.Numbers.TotalDest = CountDest(walk, campaign.Preferences.MaxCount);
   order_.Message.RecipientCount = order_.Numbers.TotalDest;
-  order_.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists);
   order = std::exchange(order_, {});
   return leftOut;
 }

@@ -4,6 +4,7 @@
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "data/SentState.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "message/MsgBuilder.h"
 #include "routing/SessionPeople.h"
 #include "routing/SessionTexts.h"
@@ -398,6 +399,7 @@ TMailPlan TSendSession::Plan() const {
   plan.CampaignFolder = campaign.Folder;
   plan.Record = campaign.RecordPlaces();
   plan.Message = order_.Message;
+  plan.Message.CompanyKey = CompanyKey(session_.Folders.Blacklists);
   plan.MessageDigest = DigestOfMessage(session_);
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;

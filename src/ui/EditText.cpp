@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QFocusEvent>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QPlainTextEdit>
@@ -28,6 +29,16 @@ template <class TEdit> void Do(TEdit &edit, EditCommand command) {
   case EditCommand::SelectAll: return edit.selectAll();
   case EditCommand::None: return;
   }
+}
+
+/// Undo and Redo of what was typed.
+bool CanReturn(const QObject *field, bool undoes) {
+  if (const auto line = qobject_cast<const QLineEdit *>(field))
+    return undoes ? line->isUndoAvailable() : line->isRedoAvailable();
+  const auto plain = qobject_cast<const QPlainTextEdit *>(field);
+  const auto rich = qobject_cast<const QTextEdit *>(field);
+  const QTextDocument *text = plain ? plain->document() : rich ? rich->document() : nullptr;
+  return text && (undoes ? text->isUndoAvailable() : text->isRedoAvailable());
 }
 
 /// A field that hands the keyboard to the menu bar keeps its marking, as it does below any other menu: the commands there
@@ -78,8 +89,19 @@ bool HasTextCursor() {
 bool EditText(EditCommand command) {
   if (command == EditCommand::None || !HasTextCursor()) return false;
   QWidget *field = FieldWithCursor();
+  const bool undoes = command == EditCommand::Undo;
+  if ((undoes || command == EditCommand::Redo) && !CanReturn(field, undoes)) return false;
   if (const auto line = qobject_cast<QLineEdit *>(field)) Do(*line, command);
   else if (const auto plain = qobject_cast<QPlainTextEdit *>(field)) Do(*plain, command);
   else if (const auto rich = qobject_cast<QTextEdit *>(field)) Do(*rich, command);
+  return true;
+}
+
+bool LeavesKeyToPage(const QObject *field, QEvent &event) {
+  if (event.type() != QEvent::ShortcutOverride) return false;
+  const auto &key = static_cast<QKeyEvent &>(event);
+  const bool undoes = key.matches(QKeySequence::Undo);
+  if ((!undoes && !key.matches(QKeySequence::Redo)) || CanReturn(field, undoes)) return false;
+  event.ignore();
   return true;
 }

@@ -2,9 +2,15 @@
 // with its rows.
 #pragma once
 
+class QEvent;
+class QObject;
+
 enum class EditCommand { None, Undo, Redo, Cut, Copy, Paste, Delete, SelectAll };
 
 /// A field of a window. The message and web pages have commands of their own.
 bool HasTextCursor();
-/// False when no field has the cursor.
+/// False when no field has the cursor, or nothing was typed in it that could be taken back.
 bool EditText(EditCommand command);
+/// For the event filter of forms whose fields the page stores: there the keys of Undo and Redo mean the page, too, when
+/// nothing was typed. A field keeps them for itself.
+bool LeavesKeyToPage(const QObject *field, QEvent &event);

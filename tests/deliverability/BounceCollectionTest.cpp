@@ -312,6 +312,7 @@ TEST_F(BounceCollection, DeletesNothingWhenTheListCannotBeSaved) {
   WriteFile(disk / "lists", "a file where the folder should be");
   ForcePath(disk / "mails/");
   WriteFile(disk / "mails/1.eml", Bounce("lost@c.example"));
+  ask.Answer(Modal::Yes); // nor is there a place for what would prove it
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/", .DeleteFiles = true});
   EXPECT_NE(results.Error, "");
   EXPECT_EQ(results.Found, 0);
@@ -434,7 +435,7 @@ TEST_F(BounceCollection, KeepsWhatItFoundWhenItIsStopped) {
 
 TEST_F(BounceCollection, ABrokenConnectionLosesNothing) {
   // The second message breaks off.
-  TScriptedServer server([](TScriptedServer::TConnection &connection, int) {
+  TScriptedServer server([this](TScriptedServer::TConnection &connection, int) {
     connection.Write("+OK ready\r\n");
     for (std::string line = connection.ReadLine(); !line.empty(); line = connection.ReadLine()) {
       if (line.starts_with("CAPA")) connection.Write("-ERR\r\n");

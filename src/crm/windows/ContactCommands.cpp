@@ -65,6 +65,8 @@ QMenu *TContactCommands::Menu(const char *name, const char *icon, const std::vec
 }
 
 void TContactCommands::AddContactCommands() {
+  Add("AcUndo", "arrow-u-up-left", [this] { Return(&TContactHistory::Undo); })->setShortcuts(QKeySequence::Undo);
+  Add("AcRedo", "arrow-u-up-right", [this] { Return(&TContactHistory::Redo); })->setShortcuts(QKeySequence::Redo);
   Add("AcInsert", "user-plus", [this] { Insert(false); })->setShortcut(Qt::Key_Insert);
   Add("AcDuplicateContact", "copy-simple", [this] { Insert(true); })->setShortcut(Qt::CTRL | Qt::Key_D);
   Add("AcRemoveSelected", "trash", [this] { Delete(grid_.SelectedRows(), false); });
@@ -153,6 +155,8 @@ void TContactCommands::Update() const {
   const auto enable = [this](bool enabled, std::initializer_list<const char *> names) {
     for (const char *name : names) Action(name)->setEnabled(enabled);
   };
+  enable(crm_.History()->CanUndo(), {"AcUndo"});
+  enable(crm_.History()->CanRedo(), {"AcRedo"});
   enable(place >= 0, {"AcRemoveSelected", "AcChangeGroupSelectedContact", "AcMarkSelection", "AcGreetingSelected"});
   enable(isOne, {"AcDuplicateContact"});
   enable(marked > 0,
@@ -167,6 +171,25 @@ void TContactCommands::Update() const {
 }
 
 // On contacts
+
+void TContactCommands::Return(std::optional<TContactHistory::TTouched> (TContactHistory::*way)(TCRM &)) {
+  const auto touched = (crm_.History()->*way)(crm_);
+  if (!touched) {
+    workspace_.Ask.Tell(crm_.LastError(), Picture::Stopped);
+    return emit ContactChanged(); // by others
+  }
+  panel_.Show({}); // its contact may be gone
+  const auto changed = [&](const char *table) { return touched->Tables.contains(table); };
+  if (changed("GROUPE") || changed("CAMPAGNE")) { // all rows may name them
+    groups_.CreateGroupTree();
+    return emit GroupsChanged();
+  }
+  const std::vector<TRow> rows = contacts_.Follow(touched->Contacts);
+  ShowsMarked &= std::ranges::all_of(rows, [](const TRow &row) { return row.GetFlag(RowFlag::Marked); });
+  emit RowsChanged();
+  if (!rows.empty()) grid_.SetSelectedRow(grid_.getRowIndex(rows.front()));
+  emit ContactChanged();
+}
 
 void TContactCommands::Insert(bool copies) {
   const TRow current = grid_.GetCurrentRow();
@@ -186,10 +209,11 @@ void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
   const bool isOne = rows.size() == 1;
   const std::string which = std::string(areMarked ? "qsCRMRemoveMarkedContact" : "qsCRMRemoveSelectedContact"),
                     number = isOne ? "S" : "P";
-  const std::string count = NumberText(std::ssize(rows));
+  const std::string count = NumberText(std::ssize(rows)),
+                    forGood = std::ssize(rows) > TCRM::Few ? "\n\n" + Loc("qsCRMForGood") : "";
   const TAct act =
       AskAct(workspace_.Ask, {.text = isOne ? LocFormat("qsCRMRemoveContactMsg", TContactList::NameOf(rows[0]))
-                                            : LocFormat(which + "MsgP", count),
+                                            : LocFormat(which + "MsgP", count) + forGood,
                               .caption = Loc(which + "Title" + number),
                               .acts = {"qsdestroy"},
                               .destroys = true});
@@ -197,6 +221,7 @@ void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
   const int place = grid_.GetFirstRow();
   panel_.Show({});
   if (!contacts_.Delete(rows)) TellError(which + "MsgError" + number);
+  if (!forGood.empty()) crm_.History()->HasJustEnded(); // the person knows
   grid_.UpdateRows();
   grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
   emit ContactChanged();

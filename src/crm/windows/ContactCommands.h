@@ -50,6 +50,8 @@ private:
   void AddGreetingCommands();
   void TellError(const std::string &key) const;
   void Insert(bool copies);
+  /// Takes a step back, or makes it again.
+  void Return(std::optional<TContactHistory::TTouched> (TContactHistory::*way)(TCRM &));
   void Delete(const std::vector<TRow> &rows, bool areMarked);
   void ChangeGroups(const std::vector<TRow> &rows);
   void SetGreetings(const std::vector<TRow> &rows);

@@ -49,6 +49,7 @@ bool TContactImports::Run(const std::string &name, const char *problem, int hidd
   if (counts.GreetingsNotRead)
     numbers += "\n\n" + LocFormat("qsCRMGreetingsNotRead", counts.GreetingsNotRead, counts.FirstGreetingNotRead);
   numbers += ReportOnDates(counts);
+  if (crm_.History() && crm_.History()->HasJustEnded()) numbers += "\n\n" + Loc("qsCRMHistoryEnded");
   const std::string caption = Loc("qsCRMImportResultTitle");
   if (!succeeded)
     workspace_.Ask.Ask({.text = Loc(problem) + "\n" + name + "\n\n" + crm_.LastError(),

@@ -4,6 +4,7 @@
 #include "shared/Dates.h"
 #include "shared/Greetings.h"
 #include "shared/Loc.h"
+#include "ui/EditText.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
@@ -219,6 +220,7 @@ bool TContactPanel::Store(ContactField field) {
       ShowValues(contacts_.Read(row)); // as it was understood, with what others have changed
     }
     if (isJoined) emit RowsGone(id);
+    emit Stored();
     return true;
   }
   if (problem == TContactList::OthersText) return false; // it stays in its field, and the question comes again
@@ -254,6 +256,7 @@ void TContactPanel::StoreGroups() {
     tree_->Show(stored);
   }
   memberOf_ = stored;
+  emit Stored();
 }
 
 void TContactPanel::Refresh() {
@@ -271,6 +274,7 @@ void TContactPanel::ShowField(ContactField field) {
 bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
   for (const TFieldPlace &place : Places) {
     if (watched != fields_[static_cast<size_t>(place.field)]) continue;
+    if (LeavesKeyToPage(watched, *event)) return true;
     if (event->type() == QEvent::FocusIn && !isShowing_ && !isStoring_) {
       if (const auto contact = row_ ? contacts_.Read(row_) : std::nullopt)
         ShowValues(contact); // others may have changed it

@@ -29,6 +29,7 @@ public:
   TGroupTree &Groups() const { return *tree_; }
 
 signals:
+  void Stored();
   /// The person went to the field of this column.
   void FieldEntered(ContactField field);
   void DetailsWanted(int64_t campaign);

@@ -48,8 +48,8 @@ QString Text(const std::string &text) { return QString::fromStdString(text); }
 
 } // namespace
 
-TMainCRM::TMainCRM(TWorkspace &workspace)
-    : TTradForm("MainCRM"), workspace_(workspace), crm_(workspace.Ask), selected_(new QTimer(this)) {
+TMainCRM::TMainCRM(TWorkspace &workspace, TContactHistory &history)
+    : TTradForm("MainCRM"), workspace_(workspace), history_(history), crm_(workspace.Ask), selected_(new QTimer(this)) {
   selected_->setSingleShot(true);
   selected_->setInterval(PanelDelay);
   connect(selected_, &QTimer::timeout, this, &TMainCRM::ShowContact);
@@ -63,13 +63,16 @@ TMainCRM::~TMainCRM() {
 
 bool TMainCRM::Open() {
   const std::string &folder = workspace_.Folders.Crm;
-  if (!crm_.Succeeds([&] { ForcePath(folder); }) || !crm_.OpenDatabase(folder + TCRM::FileName) ||
-      !groups_.CreateGroupTree()) {
+  const auto openStore = [&] {
+    if (!crm_.Succeeds([&] { ForcePath(folder); }) || !crm_.OpenDatabase(folder + TCRM::FileName)) return false;
+    LaunchOneShotUpdateGreeting(crm_, workspace_.Folders.ApplicationData());
+    return groups_.CreateGroupTree() && crm_.KeepHistory(history_);
+  };
+  if (!openStore()) {
     workspace_.Ask.Tell(Loc("qsCRMOpenBaseError") + "\n" + folder + TCRM::FileName + "\n\n" + crm_.LastError(),
                         Picture::Error);
     return false;
   }
-  LaunchOneShotUpdateGreeting(crm_, workspace_.Folders.ApplicationData());
   MakeWindow();
   try {
     Reload(true);
@@ -165,8 +168,8 @@ QWidget *TMainCRM::MakeTools() {
   AddWindowCommands();
   QMenu *contact =
       commands_->Menu("BContact", "user",
-                      {"AcInsert", "AcDuplicateContact", "AcRemoveSelected", "AcChangeGroupSelectedContact", nullptr,
-                       "AcFirst", "AcPrevious", "AcNext", "AcLast"});
+                      {"AcUndo", "AcRedo", nullptr, "AcInsert", "AcDuplicateContact", "AcRemoveSelected",
+                       "AcChangeGroupSelectedContact", nullptr, "AcFirst", "AcPrevious", "AcNext", "AcLast"});
   QMenu *marks =
       commands_->Menu("BMarquer", "check-square",
                       {"AcMarkAll", "AcMarkNone", "AcMarkSelection", "AcInvertMarks", nullptr, "AcRemoveMarked",
@@ -186,8 +189,8 @@ QWidget *TMainCRM::MakeTools() {
   AddButton(*row, commands_->Action("AcShowDetail"));
   const auto popup =
       commands_->Menu("ContactPopup", "user",
-                      {"AcCopy", "AcPaste", nullptr, "AcInsert", "AcDuplicateContact", "AcRemoveSelected", nullptr,
-                       "AcMarkSelection", "AcRemoveMarked", "AcInvertMarks"});
+                      {"AcUndo", "AcRedo", nullptr, "AcCopy", "AcPaste", nullptr, "AcInsert", "AcDuplicateContact",
+                       "AcRemoveSelected", nullptr, "AcMarkSelection", "AcRemoveMarked", "AcInvertMarks"});
   popup->addMenu(sortMenu_);
   for (QWidget *place : std::initializer_list<QWidget *>{grid_, grid_->horizontalHeader()}) {
     place->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -248,7 +251,11 @@ void TMainCRM::MakeWindow() {
   setWindowFlag(Qt::WindowMaximizeButtonHint);
   MakeGrid();
   panel_ = new TContactPanel(crm_, groups_, contacts_, workspace_.Options.CRMShowAllCampaigns);
-  connect(&panel_->Groups(), &TGroupTree::GroupsChanged, this, &TMainCRM::GroupsChanged);
+  connect(&panel_->Groups(), &TGroupTree::GroupsChanged, this, [this] {
+    GroupsChanged();
+    CommandDone();
+  });
+  connect(panel_, &TContactPanel::Stored, this, &TMainCRM::Update);
   connect(panel_, &TContactPanel::FieldEntered, this, [this](ContactField field) {
     if (selected_->isActive()) ShowContact(); // what is typed now is for the chosen one
     if (const TCol *col = grid_->getColByField(static_cast<int>(field)); col && col->GetVisible())
@@ -267,7 +274,7 @@ void TMainCRM::MakeWindow() {
     PostCommand(this, "command", [this, campaign] { TCampaignDetail(crm_, campaign).ShowModal(); });
   });
   commands_ = new TContactCommands(*this, workspace_, crm_, groups_, contacts_, *grid_, *panel_);
-  connect(commands_, &TContactCommands::Done, this, &TMainCRM::Update);
+  connect(commands_, &TContactCommands::Done, this, &TMainCRM::CommandDone);
   connect(commands_, &TContactCommands::RowsChanged, this, &TMainCRM::ShowRows);
   connect(commands_, &TContactCommands::ContactChanged, this, &TMainCRM::ShowContact);
   connect(commands_, &TContactCommands::GroupsChanged, this, &TMainCRM::GroupsChanged);
@@ -388,6 +395,11 @@ void TMainCRM::Update() {
   sortMenu_->Update();
 }
 
+void TMainCRM::CommandDone() {
+  Update();
+  if (history_.HasJustEnded()) workspace_.Ask.Tell(Loc("qsCRMHistoryEnded"));
+}
+
 void TMainCRM::ShowFilters() {
   if (!filterWindow_) {
     filterWindow_ = new TViewFilter(crm_, groups_, filters_, this);
@@ -453,7 +465,7 @@ void TMainCRM::closeEvent(QCloseEvent *event) {
   PostOnce(this, "close", [this] { done(Modal::Cancel); });
 }
 
-void ShowCRMModule(TWorkspace &workspace) {
-  TMainCRM window(workspace);
+void ShowCRMModule(TWorkspace &workspace, TContactHistory &history) {
+  TMainCRM window(workspace, history);
   if (window.Open()) window.ShowModal();
 }

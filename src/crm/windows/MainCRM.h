@@ -23,7 +23,8 @@ class TWorkspace;
 class TMainCRM : public TTradForm {
   Q_OBJECT
 public:
-  explicit TMainCRM(TWorkspace &workspace);
+  /// The history goes on when the window is opened again.
+  TMainCRM(TWorkspace &workspace, TContactHistory &history);
   ~TMainCRM() override;
   /// False, after a word about why, when the store can't be opened.
   bool Open();
@@ -52,6 +53,7 @@ private:
   void GroupsChanged();
   void UpdateStatusBar();
   void Update();
+  void CommandDone();
 
   void ShowFilters();
   /// False when the person wants to complete contacts without address first.
@@ -59,6 +61,7 @@ private:
   bool MayClose();
 
   TWorkspace &workspace_;
+  TContactHistory &history_;
   TCRM crm_;
   TCrmGroups groups_{crm_};
   TCrmFilters filters_{crm_};
@@ -77,4 +80,4 @@ private:
 };
 
 /// Opens it before the main window and returns when it was closed.
-void ShowCRMModule(TWorkspace &workspace);
+void ShowCRMModule(TWorkspace &workspace, TContactHistory &history);

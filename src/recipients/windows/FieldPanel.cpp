@@ -1,6 +1,7 @@
 #include "recipients/windows/FieldPanel.h"
 #include "shared/Greetings.h"
 #include "shared/Strings.h"
+#include "ui/EditText.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/TextEdit.h"
@@ -168,6 +169,7 @@ bool TFieldPanel::KeyPressed(int key, Qt::KeyboardModifiers modifiers) {
 }
 
 bool TFieldPanel::eventFilter(QObject *control, QEvent *event) {
+  if (LeavesKeyToPage(control, *event)) return true;
   switch (event->type()) {
   case QEvent::KeyPress: {
     const auto key = static_cast<QKeyEvent *>(event);

@@ -169,7 +169,8 @@ void TYearsOfUse::UseContacts() {
   const std::string file = years_.Contacts + TCRM::FileName;
   Step("close the large campaign", {years_.Small(4)}, [this] { Open(years_.Small(4)); });
   {
-    TMainCRM contacts(workspace_);
+    TContactHistory history;
+    TMainCRM contacts(workspace_, history);
     Step("the contact manager", {file}, [&] {
       EXPECT_TRUE(contacts.Open());
       contacts.show();

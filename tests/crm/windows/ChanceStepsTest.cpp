@@ -46,7 +46,7 @@ public:
     copy = std::make_unique<TDatabase>(disk / "copy.db");
     copy->SetFunction("like", TCrmLike());
     real = std::make_unique<TDatabase>(file);
-    window = std::make_unique<TMainCRM>(workspace);
+    window = std::make_unique<TMainCRM>(workspace, history);
     EXPECT_TRUE(window->Open());
     window->show();
     QApplication::setActiveWindow(window.get());
@@ -270,6 +270,20 @@ public:
     QApplication::setActiveWindow(window.get());
   }
 
+  /// Some steps back, and as many forth.
+  void Return() {
+    int steps = 0;
+    for (const int most = Draw(6); steps < most && window->findChild<QAction *>("AcUndo")->isEnabled(); ++steps)
+      Run("AcUndo");
+    while (steps--) Run("AcRedo");
+    std::set<std::string> shown, stored;
+    for (const TRow row : grid->Table().Rows())
+      shown.insert(std::string(row.GetField(0)) + "\t" + std::string(row.GetField(Email)));
+    TStatement all = real->Prepare("SELECT IDCo || char(9) || Email FROM CONTACT");
+    for (bool more = all.Run(); more; more = all.Next()) stored.emplace(all.Text(0));
+    EXPECT_EQ(shown, stored);
+  }
+
   void Run(const char *command) {
     const auto action = window->findChild<QAction *>(command);
     ASSERT_NE(action, nullptr) << command;
@@ -289,6 +303,7 @@ public:
 
   std::mt19937 random;
   std::unique_ptr<TDatabase> copy, real;
+  TContactHistory history;
   std::unique_ptr<TMainCRM> window;
   TContactsGrid *grid = nullptr;
   TViewFilter *filterWindow = nullptr;
@@ -305,11 +320,11 @@ TEST_F(ChanceSteps, ReachExactlyWhoIsShownAsSelected) {
   } steps[] = {{"select", 6, &ChanceSteps::Select}, {"sort", 2, &ChanceSteps::Sort},
                {"edit", 5, &ChanceSteps::Edit},     {"delete", 1, &ChanceSteps::Delete},
                {"group", 2, &ChanceSteps::Group},   {"import", 1, &ChanceSteps::Import},
-               {"filter", 1, &ChanceSteps::Filter}};
+               {"filter", 1, &ChanceSteps::Filter}, {"return", 1, &ChanceSteps::Return}};
   std::map<std::string, int> done;
   const int count = FromEnvironment("CHANCE_STEPS", 2000);
   for (int step = 0; step < count; ++step) {
-    int share = Draw(18);
+    int share = Draw(19);
     const auto *chosen = steps;
     while ((share -= chosen->Share) >= 0) ++chosen;
     SCOPED_TRACE("step " + std::to_string(step) + ": " + chosen->Name);

@@ -12,7 +12,8 @@ int main(int argc, char **argv) {
   return MakeGallery(argc, argv, [](TWindowWorkspace &windows, const QString &folder, const std::string &own) {
     DeleteFile(windows.workspace.Folders.Crm + TCRM::FileName);
     {
-      TMainCRM window(windows.workspace);
+      TContactHistory history;
+      TMainCRM window(windows.workspace, history);
       window.Open();
       window.show();
       Save(window, folder + "empty.png");
@@ -21,7 +22,8 @@ int main(int argc, char **argv) {
     }
     FillStore(windows);
     {
-      TMainCRM window(windows.workspace);
+      TContactHistory history;
+      TMainCRM window(windows.workspace, history);
       window.Open();
       window.show();
       Save(window, folder + "manager.png");

@@ -34,12 +34,13 @@ class MainCRMTest : public TWindowTest {
 protected:
   MainCRMTest() { FillStore(*this); }
   std::unique_ptr<TMainCRM> Open() {
-    auto window = std::make_unique<TMainCRM>(workspace);
+    auto window = std::make_unique<TMainCRM>(workspace, history);
     EXPECT_TRUE(window->Open());
     window->show();
     QTest::qWait(80);
     return window;
   }
+  TContactHistory history;
   static TContactsGrid &Grid(TMainCRM &window) { return *window.findChild<TContactsGrid *>(); }
   static std::string Cell(TMainCRM &window, int row, ContactField field) {
     return std::string(Grid(window).GetRow(row).GetField(static_cast<int>(field)));
@@ -75,6 +76,84 @@ TEST_F(MainCRMTest, WhileNobodyIsThereItSaysInEachLanguageHowPeopleComeIn) {
     EXPECT_EQ(text->text().toStdString(), Loc("MainCRM.lblEmptyText.Caption"));
     EXPECT_EQ(CutOff(*text->parentWidget()), "") << language;
   }
+}
+
+/// Letters typed onto a chosen cell or into a field below, a deleted person, a group: the keys take them back, also when
+/// the window was closed meanwhile.
+TEST_F(MainCRMTest, WhatPeopleDidIsTakenBack) {
+  const auto undo = [](TMainCRM &window) {
+    Press(window, Qt::Key_Z, Qt::ControlModifier);
+    QTest::qWait(20);
+  };
+  {
+    const auto window = Open();
+    window->activateWindow();
+    TContactsGrid &grid = Grid(*window);
+    EXPECT_FALSE(window->findChild<QAction *>("AcUndo")->isEnabled());
+    grid.SetSelectedRow(0);
+    grid.SetSelectedCol(*grid.getColByField(static_cast<int>(ContactField::LastName)));
+    grid.setFocus();
+    for (const char letter : std::string("Falsch\r")) QTest::keyClick(window->focusWidget(), letter);
+    EXPECT_EQ(Cell(*window, 0, ContactField::LastName), "Falsch");
+    undo(*window);
+    EXPECT_EQ(Cell(*window, 0, ContactField::LastName), "Müller");
+    Press(*window, Qt::Key_Z, Qt::ControlModifier | Qt::ShiftModifier);
+    QTest::qWait(20);
+    EXPECT_EQ(Cell(*window, 0, ContactField::LastName), "Falsch");
+
+    TypeInto(*window, "ENom", "Feld");
+    undo(*window); // within the field: its own letters
+    EXPECT_NE(window->findChild<QLineEdit *>("ENom")->text(), "Feld");
+    TypeInto(*window, "ENom", "Feld");
+    Press(*window, Qt::Key_Tab);
+    QTest::qWait(20);
+    EXPECT_EQ(Cell(*window, 0, ContactField::LastName), "Feld");
+    undo(*window);
+    EXPECT_EQ(window->findChild<QLineEdit *>("ENom")->text(), "Falsch");
+
+    ask.Answer(Modal::Yes);
+    Trigger(*window, "AcRemoveSelected");
+    ask.AnswerText("Friends");
+    Trigger(*window, "AcRootGroup");
+    EXPECT_EQ(window->findChild<TGroupTree *>()->topLevelItemCount(), 2);
+    Close(*window);
+  }
+  const auto window = Open();
+  EXPECT_EQ(Grid(*window).GetRowCount(), 2);
+  Trigger(*window, "AcUndo");
+  EXPECT_EQ(window->findChild<TGroupTree *>()->topLevelItemCount(), 1);
+  Trigger(*window, "AcUndo");
+  EXPECT_EQ(Grid(*window).GetRowCount(), 3);
+  EXPECT_EQ(window->findChild<QLineEdit *>("ENom")->text(), "Falsch") << "who came back is shown";
+  TDatabase(workspace.Folders.Crm + TCRM::FileName).Execute("UPDATE CONTACT SET Nom = 'Other' WHERE IDCo = 0");
+  ask.Asked.clear();
+  Trigger(*window, "AcUndo");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Somebody else")));
+  EXPECT_THAT(Stored("SELECT Nom FROM CONTACT WHERE IDCo = 0"), ElementsAre("Other"));
+}
+
+TEST_F(MainCRMTest, WhatIsTooLargeToTakeBackSaysSo) {
+  const auto window = Open();
+  std::string text = "Email";
+  for (int i = 0; i <= TCRM::Few; ++i) text += "\r\n" + std::to_string(i) + "@x.example";
+  const std::string file = workspace.Folders.Crm + "people.csv";
+  WriteFile(file, text);
+  ask.AnswerFile(file);
+  {
+    TPerson person;
+    person.Then([](QWidget &dialog) { Click(dialog, "OkBut"); });
+    Trigger(*window, "AcSrcText");
+    ASSERT_TRUE(WaitUntil([&] { return Grid(*window).GetRowCount() > TCRM::Few; }, 20000));
+  }
+  const std::string word = Loc("qsCRMHistoryEnded");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(word));
+  EXPECT_FALSE(window->findChild<QAction *>("AcUndo")->isEnabled());
+  Grid(*window).SelectRows(0, Grid(*window).GetRowCount() - 1);
+  QTest::qWait(80);
+  ask.Answer(Modal::Yes);
+  Trigger(*window, "AcRemoveSelected");
+  EXPECT_EQ(Grid(*window).GetRowCount(), 0);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr(Loc("qsCRMForGood"))) << "once, and before";
 }
 
 TEST_F(MainCRMTest, ColumnsStayAsTheyWereArranged) {

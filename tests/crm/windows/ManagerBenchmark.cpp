@@ -47,7 +47,8 @@ int main(int argc, char **argv) {
   const TOffscreenProgram program(argc, argv);
   TWindowWorkspace windows(program.Home.Path());
   MakeStore(windows.workspace, contacts);
-  TMainCRM window(windows.workspace);
+  TContactHistory history;
+  TMainCRM window(windows.workspace, history);
   const auto step = [&](const char *name, const std::function<void()> &work) {
     const auto start = std::chrono::steady_clock::now();
     work();
@@ -68,6 +69,7 @@ int main(int argc, char **argv) {
   step("edit a company",
        [&] { grid.SetCellText(*grid.getColByField(static_cast<int>(ContactField::Company)), 7, "Another"); });
   step("insert a contact", run("AcInsert"));
+  step("take it back", run("AcUndo"));
   step("find a name", [&] {
     auto &bar = *window.findChild<TSeekBar *>();
     bar.findChild<QLineEdit *>()->setText("Family4711");

@@ -90,6 +90,22 @@ TEST_F(PersonForm, EveryChangeByThePersonStandsInTheListAtOnce) {
   EXPECT_THAT(ReadFile(folder + CampaignFile::Recipients), HasSubstr("Anne\t"));
 }
 
+TEST_F(PersonForm, WhatWasTypedIsTakenBackFromTheNextField) {
+  Open(Three);
+  page->activateWindow();
+  QLineEdit &name = Control("Nom");
+  name.selectAll();
+  QTest::keyClicks(&name, "Feld");
+  QTest::keyClick(&name, Qt::Key_Tab);
+  Settle();
+  QWidget *next = QApplication::focusWidget();
+  ASSERT_NE(next, &name);
+  QTest::keyClick(next, Qt::Key_Z, Qt::ControlModifier);
+  Settle();
+  EXPECT_EQ(Cell(0, "Nom"), "Ann");
+  EXPECT_EQ(name.text(), "Ann");
+}
+
 TEST_F(PersonForm, AnAddressCountsWhenItsFieldIsLeft) {
   Open(Three);
   QLineEdit &email = Control("Email");

@@ -351,6 +351,29 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   EXPECT_EQ(workspace->Sending.View().Faults.Abuses, 1);
 }
 
+TEST_F(SendSession, WhatComesBackProvesItselfByTheMessageThatItQuotes) {
+  ForcePath(disk / "returned/");
+  MakeList(2);
+  for (const char *text : {"Hello", "Hello {Name}"}) {
+    campaign().Reached.RazSent(list(), false);
+    campaign().Content.SetText(text);
+    const size_t before = server.Mails().size();
+    ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    const std::vector<TMailServer::TMail> mails = server.Mails();
+    ASSERT_GT(mails.size(), before);
+    WriteFile(disk / "returned/1.eml", "From: MAILER-DAEMON@x.example\r\nTo: me@firm.example\r\n"
+                                       "Subject: Undelivered Mail Returned to Sender\r\n\r\n<" +
+                                           Address(0) + ">: 550 5.1.1 User unknown\r\n\r\n" +
+                                           mails[before].Text.substr(0, mails[before].Text.find("\r\n\r\n")));
+    int found = -1;
+    ASSERT_TRUE(workspace->Collections.UpdateBounces(
+        {.MessageFolder = disk / "returned/"}, {.OnEnd = [&](TBouncesResults &results) { found = results.Found; }}));
+    ASSERT_TRUE(WaitUntil([&] { return found >= 0; }));
+    EXPECT_EQ(found, 1) << "without a question: " << text;
+    DeleteFile(workspace->Folders.Blacklists + ListName::Bounces);
+  }
+}
+
 TEST_F(SendSession, WhoLeavesTheBouncesGetsTheMessageAfterAll) {
   MakeList(2);
   const std::string bounces = workspace->Folders.Blacklists + ListName::Bounces;
