@@ -139,7 +139,10 @@ int64_t ArchiveCampaign(const TArchiving &what, TProgress *progress) {
   for (TArchiveEntry &entry : entries)
     if (entry.name == CampaignFile::Preferences) {
       TIni ini = TIni::FromFile(entry.file);
-      if (!TakeOutMailPassword(ini, what.OwnData)) break;
+      TakeOutMailPassword(ini, what.OwnData);
+      // Its folder may name another customer, whose page was the model for this one.
+      if (const auto page = PathOfReference(ini.ReadString("Others", "SourceURL")))
+        ini.WriteString("Others", "SourceURL", FileUrl("/" + FileNameOf(*page)));
       settings = ini.Text();
       entry = {.name = entry.name, .content = settings};
       break;

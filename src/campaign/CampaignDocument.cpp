@@ -15,6 +15,7 @@
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
+#include "message/TextOfHtml.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/FileTrees.h"
@@ -115,14 +116,10 @@ std::string ReadStored(const std::string &path, int codePage) {
   return DecodeStored(std::string_view(bytes).substr(bytes.starts_with(Utf8Mark) ? Utf8Mark.size() : 0), codePage);
 }
 
-/// The first line with a character that the charset lacks.
-std::string LossIn(std::string_view text, int codePage) {
-  bool lost = false;
-  EncodeText(text, codePage, &lost);
-  if (!lost) return "";
-  for (const std::string &line : StringToList(text, '\n'))
-    if (EncodeText(line, codePage, &lost), lost) return Trim(line);
-  return Trim(text);
+bool IsLost(std::string_view text, int codePage) {
+  bool isLost = false;
+  EncodeText(text, codePage, &isLost);
+  return isLost;
 }
 
 /// Adds the texts of the conditional contents that the texts name, and of those that these name.
@@ -345,6 +342,23 @@ void TCampaignDocument::SaveNew() const {
   KeepMailPasswordPrivate(Folder, Preferences.Smtp);
 }
 
+std::string LossIn(std::string_view text, int codePage) {
+  constexpr size_t around = 60; // bytes
+  if (!IsLost(text, codePage)) return "";
+  std::string_view lacking;
+  for (size_t at = 0, end = 0; lacking.empty() && at < text.size(); at = end) {
+    for (end = at + 1; end < text.size() && (text[end] & 0xC0) == 0x80;) ++end;
+    if (end > at + 1 && IsLost(text.substr(at, end - at), codePage)) lacking = text.substr(at, end - at);
+  }
+  std::string words = TextOfContent(text);
+  if (words.find(lacking) == std::string::npos) words = text; // the description of a picture, say
+  const size_t at = words.find(lacking), line = words.rfind('\n', at) + 1;
+  const size_t from = at - line > around ? std::min(words.find(' ', at - around), at) : line;
+  const size_t lineEnd = std::min(words.find('\n', at), words.size());
+  const size_t to = lineEnd - at > around ? std::min(words.find(' ', at + around), lineEnd) : lineEnd;
+  return (from > line ? "... " : "") + Trim(words.substr(from, to - from)) + (to < lineEnd ? " ..." : "");
+}
+
 std::string TCampaignDocument::FindLoss() const {
   const int codePage = CodePage();
   if (codePage == Utf8CodePage) return "";
@@ -368,7 +382,8 @@ std::string TCampaignDocument::FindLoss() const {
     if (content == ContentKind::Md5 || content == ContentKind::Sent || value.empty()) continue;
     (shown += shown.empty() ? "" : " ") += value;
   }
-  return shown;
+  const std::string lost = LossIn(shown, codePage);
+  return lost.empty() ? shown : lost;
 }
 
 std::vector<TMessageColumn> TCampaignDocument::MessageColumns() const {

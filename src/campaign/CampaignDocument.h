@@ -63,7 +63,7 @@ public:
   /// The folders and files of a campaign without content.
   void SaveNew() const;
 
-  /// A text of the campaign that the message's charset can't hold; empty when there is none.
+  /// LossIn of the campaign's texts, in the message's charset.
   std::string FindLoss() const;
   /// Of the files' charset, which is the message's; UTF-8 for one that nobody knows.
   int CodePage() const;
@@ -105,6 +105,9 @@ private:
   TMessageSnapshot Snapshot(BuildPurpose purpose, SendMode mode) const;
   void LoadHistory();
 };
+
+/// The words around the first character that the charset lacks, as people see them; empty without one.
+std::string LossIn(std::string_view text, int codePage);
 
 /// Puts a campaign's list among files that are replaced together. Throws ETovarelle.
 void PutRecipientList(TFileSet &files, TDataList &list);

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "campaign/StoredText.h"
 #include "engine/blocks/Md5.h"
+#include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
@@ -142,6 +143,8 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
   const TAddresses objects = objects_, embedded = embedded_;
   const TTrackedLinks links = Links;
   UpdateObjectList(found.objects);
+  // Of a message in text only this is the one link that is followed.
+  if (!hasHtml_ && HasPlaceholder(text_)) found.links.insert(std::string(UnsubscribePlaceholder));
   CheckTrackedLinks(found);
   if (objects != objects_ || embedded != embedded_) changes |= ObjectsChanged;
   if (!(links == Links)) changes |= LinksChanged;
@@ -255,7 +258,8 @@ void TMessageContent::SetOpenTracking(bool on) {
 
 bool TMessageContent::HaveYourUnsubscribeLink(UnsubscribeKind kind) const {
   const bool byService = kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
-  return !(TrackingActive && byService) && std::any_of(contentLinks_.begin(), contentLinks_.end(), HasPlaceholder);
+  return hasHtml_ && !(TrackingActive && byService) &&
+         std::any_of(contentLinks_.begin(), contentLinks_.end(), HasPlaceholder);
 }
 
 bool TMessageContent::HaveYourUnsubscribeLinkInText() const { return HasPlaceholder(text_); }

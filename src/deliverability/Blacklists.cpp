@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/FirstSending.h"
 #include "campaign/SaveIt.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
@@ -20,15 +21,15 @@
 #include <algorithm>
 #include <set>
 
-namespace {
+    namespace {
 
-/// The first ones, each on a line of its own.
-std::string FirstOf(const std::vector<std::string> &lines) {
-  constexpr size_t shown = 10;
-  std::string text;
-  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
-  return lines.size() > shown ? text + "\r\n..." : text;
-}
+  /// The first ones, each on a line of its own.
+  std::string FirstOf(const std::vector<std::string> &lines) {
+    constexpr size_t shown = 10;
+    std::string text;
+    for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
+    return lines.size() > shown ? text + "\r\n..." : text;
+  }
 
 } // namespace
 
@@ -530,6 +531,7 @@ TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, b
   const auto isLetter = [&](std::string_view id) {
     return std::ranges::any_of(letter, [&](const std::string &known) { return EqualNoCase(known, id); });
   };
+  const TDateTime earliest = IncDay(FirstSending(campaign.Preferences), -1);
   std::set<std::string> people, byPlatform;
   const auto take = [&](std::string_view address, std::string_view from, std::string_view listDate) {
     const TSourceOfRow source(from);
@@ -537,8 +539,10 @@ TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, b
                             (EqualNoCase(source.Name, campaign.Preferences.CampaignId) || isLetter(source.Name)),
                isQuoted = !source.Message.empty() && isLetter(source.Message);
     if (!isPlatform && !isQuoted && !(byDate && source.IsMail() && source.Message.empty())) return;
+    const TDateTime date = ReadListDate(listDate);
+    if (!isPlatform && !isQuoted && date < earliest) return; // most of a long list, and a look at the record costs more
     std::string key = KeyOfAddress(address, campaign.Recipients);
-    const TDateTime sent = campaign.GotLetter(key), date = ReadListDate(listDate);
+    const TDateTime sent = campaign.GotLetter(key);
     if (!sent) return;
     // The platform names the campaign, which may have sent other letters before.
     const bool isAfter = date && date >= IncDay(sent, -1);

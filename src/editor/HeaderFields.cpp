@@ -176,14 +176,12 @@ bool THeaderFields::SelectCharset(const std::string &name) {
   FitEuroSign(campaign.Content);
   const std::string loss = campaign.FindLoss();
   if (!loss.empty()) {
-    constexpr size_t shown = 200;
-    const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
-    const TActQuestion question{.text = LocFormat("qsSaveCharsetLoss", name, sample),
+    const TActQuestion question{.text = LocFormat("qsSaveCharsetLoss", name, loss),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsSwitchToUtf8"},
                                 .leave = "qsDontSwitch"};
     const bool wasUtf8 = EqualNoCase(before, "UTF-8");
-    if (wasUtf8) session_.Ask.Tell(LocFormat("qsCharsetStaysUtf8", name, sample), Picture::Information);
+    if (wasUtf8) session_.Ask.Tell(LocFormat("qsCharsetStaysUtf8", name, loss), Picture::Information);
     campaign.Content.SetProjectCharset(wasUtf8 || AskAct(session_.Ask, question) ? "UTF-8" : before);
     FitEuroSign(campaign.Content);
   }

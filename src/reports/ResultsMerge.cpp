@@ -82,7 +82,12 @@ private:
       if (hit->Link == TTrackedLinks::OpeningId) openings_.push_back(hit->Minute);
     }
     int unsubscriptions = 0;
-    for (const std::string_view line : lines) unsubscriptions += TakeHit(*ReadDeliveredHit(line));
+    hits_.clear();
+    for (const std::string_view line : lines) hits_.push_back(*ReadDeliveredHit(line));
+    for (const bool areClicks :
+         {false, true}) // an opening of the same minute may stand behind the click that it explains
+      for (const THit &hit : hits_)
+        if (hit.IsClick() == areClicks) unsubscriptions += TakeHit(hit);
     if (unsubscriptions > 0 && JudgePerson() != Unsubscription::Doubtful) Counters.Unsubscriptions += unsubscriptions;
     marks_.End();
     WritePerson();
@@ -144,6 +149,7 @@ private:
   const TUnsubscribeClicks &unsubscribing_;
   TStoredResults stored_;
   TSafeFile results_;
+  std::vector<THit> hits_; // new ones of the person
   std::vector<TResult> person_;
   std::vector<int32_t> openings_; // of the person, in their order
   std::string text_;

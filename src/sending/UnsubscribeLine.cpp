@@ -22,7 +22,7 @@ bool LacksLink(const TMessageSnapshot &message) {
 bool HasLine(std::string_view text) { return PosFromNoCase(Placeholder, text) != std::string_view::npos; }
 
 std::string HtmlWithLine(const std::string &html) {
-  if (html.empty() || HasLine(html)) return html; // a message in text only stays one
+  if (HasLine(html)) return html;
   const std::string line =
       "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
       std::string(Placeholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
@@ -41,7 +41,7 @@ TMessageSnapshot MessageToSend(const TSession &session) {
   TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   if (!LacksLink(message)) return message;
   if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
-  message.Html = HtmlWithLine(message.Html);
+  if (message.HasHtml) message.Html = HtmlWithLine(message.Html);
   message.Text = TextWithLine(message.Text);
   message.Links.AddTrackedLink(Placeholder, true);
   return message;
@@ -53,7 +53,8 @@ void AddUnsubscribeLine(TCampaign &campaign) {
     int &kind = settings.Tracking.UnsubscribeKind;
     if (!IsByService(static_cast<UnsubscribeKind>(kind))) kind = static_cast<int>(UnsubscribeKind::Service);
   });
-  content.SetBoth(HtmlWithLine(content.GetSource()), TextWithLine(content.GetText()));
+  content.SetBoth(content.HasHtml() ? HtmlWithLine(content.GetSource()) : content.GetSource(),
+                  TextWithLine(content.GetText()));
   content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
 }
 

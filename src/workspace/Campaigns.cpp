@@ -25,7 +25,6 @@
 #include "session/ChosenSettings.h"
 #include "session/Senders.h"
 #include "shared/Acts.h"
-#include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/FreeMemory.h"
 #include "shared/Loc.h"
@@ -346,12 +345,9 @@ bool TCampaigns::FitCharset() {
   std::string loss = w_.Campaign.FindLoss();
   const TMessageSnapshot message = w_.Snapshot(BuildPurpose::Preview);
   for (const auto &added : {message.Signature, message.WebCopy})
-    if (bool isLost = false; loss.empty() && added)
-      if (EncodeText(added->Text, w_.Campaign.CodePage(), &isLost); isLost) loss = added->Text;
+    if (loss.empty() && added) loss = LossIn(added->Text, w_.Campaign.CodePage());
   if (loss.empty()) return true;
-  constexpr size_t shown = 200;
-  const std::string sample = loss.size() > shown ? loss.substr(0, loss.find(' ', shown)) + "..." : loss;
-  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), sample),
+  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsSaveCharsetLoss", content.GetProjectCharset(), loss),
                                    .caption = Loc("qsDialogCaptionAttention"),
                                    .acts = {"qsSwitchToUtf8"}});
   if (!act) return false;

@@ -95,6 +95,13 @@ TEST_F(CampaignArchive, TakesNoCopyOfAPictureThatIsGone) {
   EXPECT_EQ(ReadFromArchive(archive, "Html/Included/QualityCache/gone.jpg"), "");
 }
 
+TEST_F(CampaignArchive, TellsNobodyWhereItsPageLay) {
+  MakeCampaign(folder, "a");
+  WriteFile(folder + CampaignFile::Preferences, "[Others]\r\nSourceURL=file:///home/me/Customers/Alpha/a%20b.html\r\n");
+  ArchiveCampaign({.Folder = folder, .Archive = archive});
+  EXPECT_EQ(ReadFromArchive(archive, CampaignFile::Preferences), "[Others]\r\nSourceURL=file:///a%20b.html\r\n");
+}
+
 TEST_F(CampaignArchive, ReplacesOnlyWhatItMay) {
   MakeCampaign(folder, "a");
   WriteFile(archive, "older");

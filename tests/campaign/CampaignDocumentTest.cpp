@@ -228,6 +228,14 @@ TEST_F(CampaignDocument, WhatTheCharsetLacksIsToldAlsoOfContentsThatAreUsed) {
   EXPECT_EQ(document.FindLoss(), "");
   document.Content.SetText("plain {ref_a}");
   EXPECT_EQ(document.FindLoss(), "just “10 €”");
+
+  const std::string before(100, 'b'), behind(100, 'a');
+  document.Content.SetText("plain");
+  document.Content.SetSource("<p>One</p><p><font color=red>" + before + " only&nbsp;10 <b>– each</b> " + behind +
+                             " z</font></p>");
+  EXPECT_EQ(document.FindLoss(), "... only 10 – each " + behind + " ...") << "not the source, and with the character";
+  document.Content.SetSource("<img alt=\"10 –\">");
+  EXPECT_EQ(document.FindLoss(), "<img alt=\"10 –\">");
 }
 
 TEST_F(CampaignDocument, UnreadableFilesAreKept) {

@@ -54,6 +54,8 @@ TEST_F(ResultsMerge, AClickNeedsAnOpeningInTheTwoHoursBefore) {
                                               Stored("202412241030", Bob, "1\t\tFR\t75\tParis\t48.8\t2.3")));
   EXPECT_EQ(Counted("N0"), 3) << "the opening has got an entry in front";
   EXPECT_EQ(Counted("N1"), 7);
+  const TMergeCounters both = Merge("202412250900\t" + Anne + "\t5\r\n202412250900\t" + Anne + "\t-1\r\n");
+  EXPECT_EQ(both, (TMergeCounters{2, 1, 1, 0})) << "the pictures came a moment later";
 }
 
 TEST_F(ResultsMerge, MarksDuplicatesOneAfterTheOtherAndKeepsTheOrder) {
@@ -241,8 +243,8 @@ TEST_F(ResultsMerge, OrdersByPersonTimeAndLink) {
   Merge("202412240700\t" + Bob + "\t-1\r\n202412240900\t" + Anne + "\t-1\r\n");
   std::vector<std::string> expected = {
       Stored("202412240800", Anne, "-1\t\t\t\t\t\t"), Stored("202412240900", Anne, "-1\t\t\t\t\t\t"),
-      Stored("202412240700", Bob, "-1\t\t\t\t\t\t"),  Stored("202412240900", Bob, "-1\t1\t\t\t\t\t"),
-      Stored("202412240900", Bob, "-1\t\t\t\t\t\t"),  Stored("202412240900", Bob, "1\t\t\t\t\t\t")};
+      Stored("202412240700", Bob, "-1\t\t\t\t\t\t"),  Stored("202412240900", Bob, "-1\t\t\t\t\t\t"),
+      Stored("202412240900", Bob, "1\t\t\t\t\t\t")};
   if (LowerText(Bob) < LowerText(Anne)) std::rotate(expected.begin(), expected.begin() + 2, expected.end());
   EXPECT_EQ(Results(), expected);
 }

@@ -45,6 +45,7 @@ TEST_F(Composition, ATableIsInsertedAndChanged) {
   });
   Run("TBXTableau");
   EXPECT_THAT(Source(), HasSubstr("<table border=\"1\" cellpadding=\"9\" cellspacing=\"1\" width=\"75%\">"));
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().Cell(); }));
   Editor().Find("Hello", true, false, [](bool) {});
   ASSERT_TRUE(WaitUntil([&] { return !Editor().State().Cell(); }));
 

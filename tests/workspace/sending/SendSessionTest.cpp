@@ -652,19 +652,25 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
 
 TEST_F(SendSession, PeopleUnsubscribeFromAMessageInTextOnly) {
   Track(campaign(), 0, false);
-  campaign().Content.SetSource("");
+  const std::string blank = campaign().Content.GetSource(); // as the design leaves it
   campaign().Content.SetText("");
-  EXPECT_EQ(CheckCampaign(*workspace, MessageToSend(*workspace))->Text, Loc("qsCheckEmpty"));
+  EXPECT_EQ(CheckCampaign(*workspace, MessageToSend(*workspace)).value_or(TSendRefusal()).Text, Loc("qsCheckEmpty"));
   campaign().Content.SetText("Our wines");
   EXPECT_EQ(CheckCampaign(*workspace, MessageToSend(*workspace)).value_or(TSendRefusal()).Text, "");
-  for (int send = 0; send < 2; ++send) { // the second finds the line
-    if (send == 0) ask.Answer(Modal::Yes);
-    EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  for (const bool isOpenedAgain : {false, true}) {
+    if (isOpenedAgain) {
+      ASSERT_TRUE(workspace->Campaigns.LoadCampaign(std::string(campaign().Folder)));
+    }
+    campaign().Content.SetSource(blank);
     EXPECT_FALSE(campaign().Content.HasHtml());
     EXPECT_EQ(campaign().Content.GetText(), "Our wines\r\n\r\nUnsubscribe: http://YourUnsubscribeLink\r\n");
+    EXPECT_TRUE(campaign().Content.Links.IsLinkForUSB()) << "the service has to know it";
     EXPECT_THAT(TMsgBuilder(workspace->Snapshot(BuildPurpose::Send)).Text(),
                 AllOf(HasSubstr("Unsubscribe: "), Not(HasSubstr("YourUnsubscribeLink"))));
-    campaign().Content.SetSource("");
+    EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "without a question";
   }
 }
 
