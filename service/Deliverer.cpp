@@ -17,8 +17,6 @@ namespace {
 
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
 constexpr int64_t countedEach = 100;              // messages
-constexpr int64_t mostLate = 15 * 60;             // seconds, as for a send that waits in a program
-constexpr int64_t atOnce = 60;                    // seconds between announcing a session and its time: nobody chose it
 constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
 constexpr int mostFailures = 3;                   // in a row, then the server gets a rest
@@ -120,7 +118,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
   if (!session) return false;
   behind = session->Number;
   if (const auto retry = retries_.find(session->Id); retry != retries_.end() && retry->second > now) return true;
-  if (session->Stage == SessionStage::Confirmed && IsLate(*session, now)) {
+  if (session->Stage == SessionStage::Confirmed && busy_.IsLate(*session, now)) {
     store_.AskAsLate(session->Id, now);
     return true;
   }
@@ -139,17 +137,10 @@ bool TDeliverer::SendNext(int64_t &behind) {
     retries_[session->Id] = std::time(nullptr) + retrySeconds_;
     return true;
   }
-  busyUntil_ = std::time(nullptr);
   retries_.erase(session->Id);
   outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
-}
-
-/// Whoever chose eight in the morning may not want it at night. What was to leave at once also waits for those before it.
-bool TDeliverer::IsLate(const TSessionRow &session, int64_t now) const {
-  const bool isPlanned = session.Start > session.Created + atOnce;
-  return now > (isPlanned ? session.Start : std::max(session.Start, busyUntil_)) + mostLate;
 }
 
 void TDeliverer::DeleteForgotten(int64_t now) {
@@ -267,6 +258,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     if (delivery.State == DeliveryState::Delivered) pass.record.Set(number, Delivery::Sent);
     ++pass.delivered;
     pass.failures = 0;
+    busy_.Note(std::time(nullptr));
     return TakeRefusals(pass);
   }
   pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Waiting);

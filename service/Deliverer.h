@@ -4,6 +4,7 @@
 #pragma once
 #include "message/SmtpSetup.h"
 #include "sending/smtp/SPAM.h"
+#include "service/BusyTime.h"
 #include "service/SessionFiles.h"
 #include "service/SessionStore.h"
 #include <atomic>
@@ -28,7 +29,6 @@ private:
   enum class Outcome { Done, Later, Broken };
   void Run();
   bool SendNext(int64_t &behind);
-  bool IsLate(const TSessionRow &session, int64_t now) const;
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
@@ -43,8 +43,8 @@ private:
   const int retrySeconds_;
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when
   int64_t nextCleaning_ = 0;
-  int64_t busyUntil_ = 0; // others were sent before
-  std::string problem_;   // of the session at work
+  TBusyTime busy_;
+  std::string problem_; // of the session at work
   std::atomic<TSPAM *> client_ = nullptr;
   std::mutex mutex_;
   std::condition_variable_any changed_;

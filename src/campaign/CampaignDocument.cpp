@@ -299,7 +299,8 @@ void TCampaignDocument::TakeOverSending() {
   if (!Seen.AreTouched(Folder)) return;
   const TSeenFiles::TSending now = TSeenFiles::SendingIn(Folder), before = std::exchange(Seen.Sending, now);
   History.TakeOver(now.History, before.History);
-  Preferences.SendCount += std::max(now.SendCount - before.SendCount, 0);
+  // Less when the platform has left somebody out.
+  Preferences.SendCount = std::max(Preferences.SendCount + now.SendCount - before.SendCount, 0);
   Preferences.SessionCount += std::max(now.SessionCount - before.SessionCount, 0);
   TCampaignPreferences::TRouting &routing = Preferences.Routing;
   routing.Ids = JoinRoutingIds(routing.Ids, now.RoutingIds, before.RoutingIds);

@@ -86,8 +86,10 @@ SentState TReachedPeople::Missing(const TRow &row, int sent, int md5) const {
 
 int TReachedPeople::CountForgotten(const TDataList &list) const {
   const int sent = SentField(list), md5 = KeyField(list);
-  return static_cast<int>(
-      RowsWhere(list.Rows(), [&](const TRow &row) { return Missing(row, sent, md5) != SentState::NotSent; }).size());
+  const auto isForgotten = [&](const TRow &row) {
+    return Missing(row, sent, md5) != SentState::NotSent && !IsBarred(row.GetField(md5));
+  };
+  return static_cast<int>(RowsWhere(list.Rows(), isForgotten).size());
 }
 
 void TReachedPeople::Restore(TDataList &list) const {
@@ -173,9 +175,10 @@ void TReachedPeople::Free(TDataList &list, std::span<const std::string> addresse
   for (const std::string &address : addresses) {
     const std::string key = KeyOfAddress(address, list);
     free.Insert(KeyBlock(key), 0);
-    const int32_t index = IndexOf(key);
-    if (index < 0 || people_->GetData(index) != static_cast<uint32_t>(SentState::Sent)) continue;
-    Own().Delete(IndexOf(key));
+    const SentState state = StateOf(key);
+    if (state == SentState::Sent) Own().Delete(IndexOf(key));
+    else if (state != SentState::NotSent) continue;
+    // Also of those who are included again: the record tells who has the message already.
     decided_.insert_or_assign(key, TDecision{SentState::NotSent, TRecord::Why::NotReached});
   }
   const int sent = SentField(list), md5 = KeyField(list);
@@ -198,8 +201,9 @@ void TReachedPeople::Tell(TRecord &record) {
   }
   for (const auto &[key, decision] : decided_) {
     const bool isFreed = record.StateOf(key) == TRecord::State::Freed;
-    if (decision.State == SentState::NotSent && !isFreed)
-      (decision.Why == TRecord::Why::NotReached ? unreached : freed).push_back(key);
+    const bool isNotReached = decision.Why == TRecord::Why::NotReached;
+    if (decision.State == SentState::NotSent && (!isFreed || (isNotReached && record.LetterSince(key))))
+      (isNotReached ? unreached : freed).push_back(key);
     if (decision.State == SentState::Sent && isFreed) reached.push_back(key);
   }
   record.TakeBack(freed, TRecord::Why::MayGetItAgain);

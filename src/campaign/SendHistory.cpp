@@ -1,28 +1,39 @@
 #include "campaign/SendHistory.h"
 #include "shared/Charsets.h"
+#include "shared/DateReader.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/TextStream.h"
 #include <algorithm>
 
 namespace {
 
-struct TSessionOfDay {
+/// A line of a session with its details.
+using TLine = std::vector<THistoryNode>;
+
+struct TSession {
   std::string Day;
-  std::vector<THistoryNode> Nodes;
-  /// The platform adds a line to one that is over.
-  bool Begins(const TSessionOfDay &other) const {
-    return Day == other.Day && Nodes.size() <= other.Nodes.size() &&
-           std::equal(Nodes.begin(), Nodes.end(), other.Nodes.begin());
+  std::vector<TLine> Lines; // the first is its heading
+  size_t End = 0;           // the place behind it among the nodes
+  /// Several programs add lines to one that is over, as the platform tells them.
+  bool operator==(const TSession &other) const {
+    const size_t first = std::min({Lines.size(), other.Lines.size(), size_t{2}}); // the second names the platform's id
+    return Day == other.Day &&
+           std::equal(Lines.begin(), Lines.begin() + static_cast<ptrdiff_t>(first), other.Lines.begin());
   }
 };
 
-std::vector<TSessionOfDay> SessionsOf(const TSendHistory &history) {
-  std::vector<TSessionOfDay> sessions;
+std::vector<TSession> SessionsOf(const TSendHistory &history) {
+  std::vector<TSession> sessions;
   std::string day;
-  for (const THistoryNode &node : history.Nodes) {
-    if (node.Depth == 1) day = node.Text;
-    if (node.Depth == 2) sessions.push_back({day, {}});
-    if (node.Depth >= 2 && !sessions.empty()) sessions.back().Nodes.push_back(node);
+  for (size_t i = 0; i < history.Nodes.size(); ++i) {
+    const THistoryNode &node = history.Nodes[i];
+    if (node.Depth == 1) day = ShownText(node);
+    if (node.Depth == 2) sessions.push_back({day});
+    if (node.Depth < 2 || sessions.empty()) continue;
+    if (node.Depth <= 3) sessions.back().Lines.emplace_back();
+    sessions.back().Lines.back().push_back(node);
+    sessions.back().End = i + 1;
   }
   return sessions;
 }
@@ -55,13 +66,41 @@ std::string TSendHistory::ToText() const {
 }
 
 void TSendHistory::TakeOver(const TSendHistory &stored, const TSendHistory &before) {
-  const std::vector<TSessionOfDay> known = SessionsOf(before);
-  for (const TSessionOfDay &session : SessionsOf(stored)) {
-    if (std::ranges::any_of(known, [&](const TSessionOfDay &other) { return other.Begins(session); })) continue;
-    if (Nodes.empty()) Nodes.push_back(stored.Nodes.front());
-    auto place = std::ranges::find(Nodes, THistoryNode{1, session.Day});
-    if (place == Nodes.end()) place = Nodes.insert(place, {1, session.Day});
-    place = std::find_if(place + 1, Nodes.end(), [](const THistoryNode &node) { return node.Depth <= 1; });
-    Nodes.insert(place, session.Nodes.begin(), session.Nodes.end());
+  if (stored == before) return;
+  const std::vector<TSession> known = SessionsOf(before);
+  for (const TSession &session : SessionsOf(stored)) {
+    const std::vector<TSession> sessions = SessionsOf(*this);
+    const auto own = std::ranges::find(sessions, session), former = std::ranges::find(known, session);
+    if (own == sessions.end() && former != known.end()) continue; // deleted here
+    const auto isIn = [](const auto &found, const auto &end, const TLine &line) {
+      return found != end && std::ranges::find(found->Lines, line) != found->Lines.end();
+    };
+    std::vector<THistoryNode> added;
+    for (const TLine &line : session.Lines)
+      if (!isIn(own, sessions.end(), line) && !isIn(former, known.end(), line))
+        added.insert(added.end(), line.begin(), line.end());
+    const size_t place = own == sessions.end() ? EndOfDay(session.Day) : own->End;
+    Nodes.insert(Nodes.begin() + static_cast<ptrdiff_t>(place), added.begin(), added.end());
   }
+}
+
+void TSendHistory::Erase(size_t node) {
+  const auto first = Nodes.begin() + static_cast<ptrdiff_t>(node);
+  Nodes.erase(first, std::find_if(first + 1, Nodes.end(),
+                                  [depth = first->Depth](const THistoryNode &next) { return next.Depth <= depth; }));
+}
+
+size_t TSendHistory::EndOfDay(const std::string &day) {
+  if (Nodes.empty()) Nodes.push_back({0, Loc("qsHistorycaption")});
+  const auto isDay = [&](const THistoryNode &node) { return node.Depth == 1 && ShownText(node) == day; };
+  auto place = std::find_if(Nodes.rbegin(), Nodes.rend(), isDay).base(); // behind it
+  if (place == Nodes.begin()) place = Nodes.insert(Nodes.end(), {1, day}) + 1;
+  place = std::find_if(place, Nodes.end(), [](const THistoryNode &node) { return node.Depth <= 1; });
+  return static_cast<size_t>(place - Nodes.begin());
+}
+
+std::string ShownText(const THistoryNode &node) {
+  if (node.Depth == 0) return Loc("qsHistorycaption");
+  const TDateTime day = node.Depth == 1 ? TDateReader().Read(node.Text) : TDateTime();
+  return day ? DateInWords(day) : node.Text;
 }

@@ -20,7 +20,14 @@ struct TSendHistory {
   /// None when the bytes are no such tree.
   static std::optional<TSendHistory> FromText(std::string_view bytes);
   std::string ToText() const;
-  /// Adds the sessions of another program, which has `stored` the history since it was as `before`.
+  /// Adds the sessions and lines of another program, which has `stored` the history since it was as `before`.
   void TakeOver(const TSendHistory &stored, const TSendHistory &before);
+  /// With all that lies below it.
+  void Erase(size_t node);
+  /// The place behind the last session of a day ("Tuesday, December 29, 2026"), which is made when it isn't there.
+  size_t EndOfDay(const std::string &day);
   bool operator==(const TSendHistory &) const = default;
 };
+
+/// Root and days in the language of this person, whichever the colleague has who wrote them.
+std::string ShownText(const THistoryNode &node);

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
@@ -314,21 +315,24 @@ bool TIncomingLists::KeepReached(TDataList &list) {
   RunLong("qsCorrectingAddresses", list.GetCount(), [&, before = List()](TProgress *) {
     reached.Remember(before);
     forgotten = reached.CountForgotten(list);
-    if (!forgotten) return;
     restored = list;
     reached.Restore(restored);
   });
   TAct act = "qsKeepReachedYes";
-  if (forgotten)
-    act = AskAct(ask_, {.text = LocFormat("qsKeepReached", forgotten),
+  if (forgotten) {
+    const TDateTime first = FirstSending(campaign_.Preferences);
+    const bool isPlanned = first > TDateTime::Now(); // nobody has received it yet
+    act = AskAct(ask_, {.text = isPlanned ? LocFormat("qsKeepPlanned", DateAndTimeInWords(first), forgotten)
+                                          : LocFormat("qsKeepReached", forgotten),
                         .caption = Loc("qsDialogCaptionAttention"),
                         .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
+  }
   if (!act) return false;
   if (std::exchange(results_, OldResults::Keep) == OldResults::Delete) campaign_.BeginLetter();
   campaign_.Reached = reached;
-  if (!forgotten) return true;
-  if (act == "qsKeepReachedYes") list = restored;
-  if (act == "qsKeepReachedNo") {
+  if (act == "qsKeepReachedYes") {
+    list = restored;
+  } else {
     campaign_.Reached.Clear();
     campaign_.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = 0; });
   }

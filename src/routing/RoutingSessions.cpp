@@ -1,6 +1,7 @@
 #include "routing/RoutingSessions.h"
 #include "base/Errors.h"
 #include "campaign/FirstSending.h"
+#include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "campaign/SaveSending.h"
 #include "online/ProxyAuthenticate.h"
@@ -463,8 +464,19 @@ std::shared_ptr<TRoutingPlatform> TRoutingSessions::Platform(const TAccountAnswe
   return std::make_shared<THttpRoutingPlatform>(std::move(server));
 }
 
-bool TRoutingSessions::HasScheduled() const {
-  return std::ranges::any_of(records_.Delayed(),
+const std::vector<TDelayedRoutingID> &TRoutingSessions::Waiting() {
+  const TCampaign &campaign = session_.Campaign;
+  if (campaign.Place() && StateOfFolder(campaign) == FolderState::There)
+    Try([&] {
+      TRoutingRecords there;
+      there.LoadFinishedRoutingIds(campaign.Folder);
+      records_ = std::move(there);
+    });
+  return records_.Delayed();
+}
+
+bool TRoutingSessions::HasScheduled() {
+  return std::ranges::any_of(Waiting(),
                              [now = TDateTime::Now()](const auto &session) { return session.SendDate > now; });
 }
 

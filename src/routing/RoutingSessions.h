@@ -77,7 +77,7 @@ public:
   std::shared_ptr<TRoutingPlatform> Platform(const TAccountAnswer &account) const;
   /// Tests bring their own.
   std::function<std::shared_ptr<TRoutingPlatform>()> MakePlatform;
-  bool HasScheduled() const;
+  bool HasScheduled();
   /// `message`: what a scheduled one holds.
   void AddSession(const std::string &id, TDateTime scheduled, bool isTest = false, const std::string &message = "");
   /// It never came about.
@@ -87,7 +87,8 @@ public:
   void ResolveUploads(std::function<void()> onEnd);
 
   // While a session waits for its time at the platform
-  const std::vector<TDelayedRoutingID> &Waiting() const { return records_.Delayed(); }
+  /// Also those that others have planned since the campaign was opened here.
+  const std::vector<TDelayedRoutingID> &Waiting();
   /// None when the account service doesn't name it. Who drops the handle doesn't hear of it.
   [[nodiscard]] TJobHandle FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
   /// Nobody gets the session: its people are free again.

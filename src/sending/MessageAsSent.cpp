@@ -1,6 +1,7 @@
 #include "sending/MessageAsSent.h"
 #include "message/HtmlReferences.h"
 #include "message/MsgBuilder.h"
+#include "sending/SendOrder.h"
 #include "sending/UnsubscribeLine.h"
 #include "shared/Strings.h"
 
@@ -31,6 +32,14 @@ void ShowWhereAddressesLead(TMessageSnapshot &message) {
 }
 
 } // namespace
+
+void RenewMessage(TSendOrder &order, const TSession &session) {
+  TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  message.RecipientCount = order.Message.RecipientCount;
+  message.WebCopy = std::move(order.Message.WebCopy); // it names the folder of this send
+  message.WebCopyKey = std::move(order.Message.WebCopyKey);
+  order.Message = std::move(message);
+}
 
 std::string MessageAsSent(TSession &session, const TRow &row) {
   emit session.Campaign.FlushEdits();

@@ -24,6 +24,7 @@
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -38,6 +39,19 @@ SendPlace PlaceOfField(const TMessageSnapshot &message, const std::string &field
   return isIn(message.Text) ? SendPlace::Text : SendPlace::TextsForSome;
 }
 
+/// Whom the first order would write to; the second has the people of now.
+std::vector<std::string> GoneSince(const TSendOrder &planned, const TSendOrder &order, const TReachedPeople &reached) {
+  std::unordered_set<std::string> present;
+  std::vector<std::string> gone;
+  TNextDest next;
+  for (TRecipientWalk walk(order.People, order.Tests, false, order.Lists); walk.GetNextDest(next);)
+    present.insert(LowerText(next.Address));
+  for (TRecipientWalk walk(planned.People, planned.Tests, false, planned.Lists); walk.GetNextDest(next);)
+    if (!present.contains(LowerText(next.Address)) && !reached.Has(KeyOfAddress(next.Address, order.People)))
+      gone.push_back(next.Address);
+  return gone;
+}
+
 } // namespace
 
 void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd) {
@@ -48,6 +62,8 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   order_.Numbers.ScheduledSendDate = scheduled;
   faults_ = {};
   rules_.reset();
+  beforeCleaning_.reset();
+  deletedNode_ = {};
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
   if (!RoutingAdvice()) return End(false);
   // Nobody is written to before it is known whom the platform has reached.
@@ -151,22 +167,24 @@ void TSendChecks::CheckAll() {
   } catch (const std::exception &error) {
     Refuse(error.what(), SendPlace::None);
   }
-  if (!isReady && beforeCleaning_) OfferToPutBack();
-  beforeCleaning_.reset();
   End(isReady);
 }
 
-/// The checks have taken people out of the list for a send that doesn't begin.
 void TSendChecks::OfferToPutBack() {
+  if (!beforeCleaning_) return;
+  const TDataList before = *std::exchange(beforeCleaning_, std::nullopt);
   TCampaign &campaign = session_.Campaign;
   const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered + faults_.Duplicates),
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsSendPutBackNo"},
                                          .leave = "qsSendPutBackYes",
                                          .enterLeaves = true});
-  if (act) return WriteDeleted(campaign.History, std::exchange(deleted_, {}));
+  if (act) return void(WriteDeleted(campaign.History, std::exchange(deleted_, {})));
+  auto &nodes = campaign.History.Nodes;
+  if (const auto node = std::ranges::find(nodes, deletedNode_); node != nodes.end())
+    campaign.History.Erase(static_cast<size_t>(node - nodes.begin()));
   recipients_.History.Follow([&] {
-    campaign.Recipients = *beforeCleaning_;
+    campaign.Recipients = before;
     campaign.Reached.Restore(campaign.Recipients); // whom the checks have found stays known
   });
   campaign.SetDirty(true);
@@ -360,7 +378,7 @@ bool TSendChecks::CheckRows() {
   return JudgeRows(result);
 }
 
-std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
+TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
   TCampaign &campaign = session_.Campaign;
   order_ = order;
   if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
@@ -371,13 +389,13 @@ std::vector<std::string> TSendChecks::TakePeople(TSendOrder &order) {
 
   order_.People = campaign.Recipients;
   const int email = order_.People.GetFieldByContent(ContentKind::Email);
-  std::vector<std::string> leftOut;
+  TLeftOut leftOut{.Gone = GoneSince(order, order_, campaign.Reached)};
   order_.People.SetFlagOfAll(RowFlag::ToDelete, false);
   for (const auto *rows : {&result.HeaderFaults, &result.TooManySeparators, &result.TooLongData})
     for (const TRowId id : *rows)
       if (const TRow row(order_.People, id); row && !IsSent(row) && !row.GetFlag(RowFlag::ToDelete)) {
         row.SetFlag(RowFlag::ToDelete, true);
-        leftOut.emplace_back(row.GetField(email));
+        leftOut.Unusable.emplace_back(row.GetField(email));
       }
   order_.People.Rows().PackToDelete();
 
@@ -459,7 +477,7 @@ bool TSendChecks::MayPublishWebCopy() {
 bool TSendChecks::SaveCampaign() {
   // The example gets a name of its own before the service knows it. Its message is the same in another place.
   const bool isExample = session_.Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
-  WriteDeleted(session_.Campaign.History, std::exchange(deleted_, {})); // saving loses them for good
+  deletedNode_ = WriteDeleted(session_.Campaign.History, std::exchange(deleted_, {})); // saving loses them for good
   if (!rooms_.SaveCampaign()) return false;
   // Another program had saved it, and the person keeps both: everybody would get the copy once more.
   if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)

@@ -26,9 +26,17 @@ public:
   using TOnEnd = std::function<void(std::optional<TSendOrder> order)>;
   /// Answers once, at once or later.
   void Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd);
-  /// The list may have changed since they have ended: whoever came into it is checked too, and nobody is asked. Gives those
-  /// whose values would spoil their message: they are left out.
-  std::vector<std::string> TakePeople(TSendOrder &order);
+  /// The list may have changed since they have ended: whoever came into it is checked too, and nobody is asked. An old list may
+  /// have come back, too: then nothing but the order tells who is gone.
+  struct TLeftOut {
+    std::vector<std::string> Unusable; // their values would spoil their message
+    std::vector<std::string> Gone;     // blocked or deleted since
+  };
+  TLeftOut TakePeople(TSendOrder &order);
+  /// The send doesn't begin: perhaps the people whom they have deleted from the list shall come back.
+  void OfferToPutBack();
+  /// It has begun.
+  void ForgetDeleted() { beforeCleaning_.reset(); }
   /// Whom they have left out, or found reached already.
   const TRowFaults &Faults() const { return faults_; }
 
@@ -41,7 +49,6 @@ private:
   void CheckAll();
   void End(bool isReady);
   bool Check();
-  void OfferToPutBack();
   bool CheckLists();
   bool MayLeaveFields();
   bool MayLeaveReaders();
@@ -80,6 +87,7 @@ private:
   std::optional<TQualificationRules> rules_;
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
   TDeletedPeople deleted_;                  // until the history names them
+  THistoryNode deletedNode_;                // then
   bool isTextVersionCorrect_ = true;
   TJobHandle request_;
 };

@@ -82,6 +82,9 @@ public:
   };
   /// Takes over what others have done to the campaign, and asks about what only a person can decide.
   virtual Others LookAtOthers() { return Others::Settled; }
+  /// Whoever has renamed the campaign's folder asks nobody, and nobody may be there to answer: the campaign is open where it
+  /// lies among the others now.
+  virtual void FollowCampaign() {}
   /// Stores what the send has written into the campaign, and nothing else of it. What people have to know when its folder
   /// wasn't there any more; else empty.
   virtual std::string StoreSending(bool hasReachedPeople) { return (void)hasReachedPeople, ""; }

@@ -9,6 +9,7 @@
 #include "online/ServiceMemory.h"
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
+#include "sending/MessageAsSent.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -115,11 +116,7 @@ void TSendRegistration::SwitchTrackingOff() {
   TCampaign &campaign = session_.Campaign;
   campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
   UnsubscribeByMail(campaign, AddressOfSender(campaign));
-  TMessageSnapshot message = session_.Snapshot(BuildPurpose::Send);
-  message.RecipientCount = order_->Message.RecipientCount;
-  message.WebCopy = std::move(order_->Message.WebCopy); // it names the folder of this send
-  message.WebCopyKey = std::move(order_->Message.WebCopyKey);
-  order_->Message = std::move(message);
+  RenewMessage(*order_, session_);
 }
 
 /// False when the chain has ended.

@@ -43,11 +43,10 @@ void TSendReport::HistoryWrite(std::string_view line, const std::vector<std::str
 void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status) {
   const TMailProgress progress = run ? run->Progress() : TMailProgress();
   const TSendCounts &counts = progress.Counts;
-  if (counts.Delivered > 0) {
+  session_.Program.SentCount += counts.Delivered;
+  if (!order.IsTest()) // people compare it with the number of recipients
     session_.Campaign.ChangePreferences(
         [&](TCampaignPreferences &settings) { settings.SendCount += counts.Delivered; });
-    session_.Program.SentCount += counts.Delivered;
-  }
   if (status != "OK") HistoryWrite(Loc("qsSendError") + " " + Replace(Replace(status, "\r\n", " "), "|", " "));
   if (status != "OK" || (run && run->IsStopped())) HistoryWrite(Loc("qsSessionAborted"));
   if (run) {

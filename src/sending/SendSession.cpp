@@ -10,6 +10,7 @@
 #include "routing/SessionTexts.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/JobDescription.h"
+#include "sending/MessageAsSent.h"
 #include "sending/PlannedSend.h"
 #include "sending/RelayRun.h"
 #include "sending/RoutingRun.h"
@@ -97,6 +98,13 @@ void TSendSession::SetStage(SendStage stage) {
   emit StageChanged(stage);
 }
 
+/// Nothing has left.
+void TSendSession::GiveUp() {
+  checks_.OfferToPutBack();
+  emit HistoryChanged(); // it names whom the checks have deleted
+  Finish("");
+}
+
 void TSendSession::Finish(const std::string &status) {
   order_ = {};
   session_.Flags.SetAppFlag(AppFlag::TestSend, false);
@@ -116,6 +124,7 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
   if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
+  if (!test && !waiting_.MaySend(scheduled)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
 
@@ -128,7 +137,6 @@ bool TSendSession::MayStart(bool test) {
 
 void TSendSession::Checked(std::optional<TSendOrder> order) {
   view_.Faults = checks_.Faults();
-  emit HistoryChanged(); // it names whom they have deleted
   if (!order) return GiveUp();
   order_ = std::move(*order);
   order_.Start = order_.Numbers.ScheduledSendDate ? order_.Numbers.ScheduledSendDate : TDateTime::Now();
@@ -202,6 +210,7 @@ void TSendSession::EndFirstSending() {
 // The session
 
 void TSendSession::Begin() {
+  checks_.ForgetDeleted();
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
@@ -342,6 +351,8 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
 void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
   if (StateOfFolder(campaign) == FolderState::Away) return clock_.start(ClockInterval);
+  rooms_.FollowCampaign();
+  if (campaign.Folder != order_.Message.CampaignFolder) RenewMessage(order_, session_); // its pictures lie there
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
@@ -356,8 +367,11 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   if (!MayLeaveLate(LongAfter + ServerPatience.count())) return EndRun(Loc("qsSendScheduledAborted"));
   if (!order_.IsTest()) {
     TakeLatest(latest);
-    if (const std::vector<std::string> leftOut = checks_.TakePeople(order_); !leftOut.empty())
-      report_.HistoryWrite(LocFormat("qsPlannedLeftOut", static_cast<int>(leftOut.size())), leftOut);
+    const TSendChecks::TLeftOut leftOut = checks_.TakePeople(order_);
+    for (const auto &[text, people] :
+         {std::pair("qsPlannedLeftOut", &leftOut.Unusable), std::pair("qsListedResult", &leftOut.Gone)})
+      if (!people->empty()) report_.HistoryWrite(LocFormat(text, static_cast<int>(people->size())), *people);
+    view_.Faults.Filtered += static_cast<int>(leftOut.Gone.size());
   }
   if (order_.Numbers.TotalDest == 0) return EndRun(Loc("qsSendCanceledNoDest"));
   if (const std::string refusal = PublishWebCopy(); !refusal.empty()) return PublishLater(refusal);

@@ -129,7 +129,7 @@ private:
   void ForgetPlan();
   void History(std::string_view line);
   void SetStage(SendStage stage);
-  void GiveUp() { Finish(""); }
+  void GiveUp();
   void Finish(const std::string &status);
   TDateTime Scheduled() const { return order_.Numbers.ScheduledSendDate; }
   bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }

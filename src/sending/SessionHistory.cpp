@@ -11,55 +11,40 @@ namespace {
 enum Depth { Root = 0, Day = 1, Session = 2, Line = 3, Detail = 4 };
 constexpr size_t MostDetails = 10'000;
 
-/// The place behind the node and all that lies below it.
-size_t EndOf(const std::vector<THistoryNode> &nodes, size_t node) {
-  size_t end = node + 1;
-  while (end < nodes.size() && nodes[end].Depth > nodes[node].Depth) ++end;
-  return end;
-}
-
 std::string TimeText(TDateTime time) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn:ss" : "h:nn:ss AM/PM", time);
 }
 
 } // namespace
 
-size_t TSessionHistory::DayNode(TDateTime now) {
-  auto &nodes = history_.Nodes;
-  if (nodes.empty()) nodes.push_back({Root, Loc("qsHistorycaption")});
-  const std::string today = DateInWords(now);
-  for (size_t i = nodes.size(); i-- > 1;)
-    if (nodes[i].Depth == Day && nodes[i].Text == today) return i;
-  nodes.push_back({Day, today});
-  return nodes.size() - 1;
-}
-
 void TSessionHistory::Begin(const std::string &text, TDateTime now) {
-  auto &nodes = history_.Nodes;
-  session_ = EndOf(nodes, DayNode(now));
-  nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(session_), {Session, text});
+  heading_ = {Session, text};
+  const size_t place = history_.EndOfDay(DateInWords(now));
+  history_.Nodes.insert(history_.Nodes.begin() + static_cast<ptrdiff_t>(place), heading_);
 }
 
 void TSessionHistory::HistoryWrite(std::string_view line, const std::vector<std::string> &details, TDateTime now) {
   auto &nodes = history_.Nodes;
-  // The person may have gone on in a copy meanwhile, whose history is another one.
-  const bool isThere = session_ > 0 && session_ < nodes.size() && nodes[session_].Depth == Session;
-  if (!isThere) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
+  // Others add to the history too, and the person may have gone on in a copy meanwhile, which has another one.
+  const auto find = [&] { return std::find(nodes.rbegin(), nodes.rend(), heading_).base(); };
+  if (find() == nodes.begin()) Begin(LocFormat(isTest_ ? "qsBeginTestSession" : "qsBeginSession", TimeText(now)), now);
   if (line.empty()) return;
   std::vector<THistoryNode> added = {{Line, std::string(line)}};
   for (size_t i = 0; i < std::min(details.size(), MostDetails); ++i) added.push_back({Detail, details[i]});
   if (details.size() > MostDetails) added.push_back({Detail, "..."});
-  nodes.insert(nodes.begin() + static_cast<ptrdiff_t>(EndOf(nodes, session_)), added.begin(), added.end());
+  const auto end = std::find_if(find(), nodes.end(), [](const THistoryNode &node) { return node.Depth <= Session; });
+  nodes.insert(end, added.begin(), added.end());
 }
 
-void WriteDeleted(TSendHistory &history, const TDeletedPeople &people) {
-  if (people.Blocked.empty() && people.Duplicates.empty()) return;
+THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people) {
+  if (people.Blocked.empty() && people.Duplicates.empty()) return {};
   const TDateTime now = TDateTime::Now();
   TSessionHistory session(history, false);
   session.Begin(LocFormat("qsDeletedBySend", TimeText(now)), now);
   for (const auto &[key, deleted] :
        {std::pair("qsDeletedBlocked", &people.Blocked), std::pair("qsDeletedDuplicates", &people.Duplicates)})
     if (!deleted->empty()) session.HistoryWrite(LocFormat(key, static_cast<int>(deleted->size())), *deleted, now);
+  return session.heading_;
 }
 
 bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful) {
@@ -94,7 +79,7 @@ std::string HistoryReport(const TSendHistory &history, std::string_view campaign
     const THistoryNode &node = history.Nodes[i];
     const bool hasDetails = node.Depth == Line && i + 1 < history.Nodes.size() && history.Nodes[i + 1].Depth > Line;
     closeTo(node.Depth);
-    const std::string text = HtmlToText(node.Text);
+    const std::string text = HtmlToText(ShownText(node));
     if (node.Depth == Day) page += "<li><span class=\"bleu\">" + text + "</span>";
     else if (node.Depth != Root) page += "<li>" + text;
     if (node.Depth < Line || hasDetails) page += lists[open = node.Depth];

@@ -19,17 +19,17 @@ public:
                     TDateTime now = TDateTime::Now());
 
 private:
-  friend void WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
+  friend THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
   friend bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
-  size_t DayNode(TDateTime now);
   void Begin(const std::string &text, TDateTime now);
   TSendHistory &history_;
   const bool isTest_;
-  size_t session_ = 0; // 0: none yet, since the root is the first node
+  THistoryNode heading_; // of the session, once it is there
 };
 
-/// Whom the checks have taken out of the list: nobody is lost without a trace, whatever becomes of the send.
-void WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
+/// Whom the checks have taken out of the list: nobody is lost without a trace, whatever becomes of the send. The heading, for
+/// when they come back.
+THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
 
 /// Who was killed amid a send wrote none of it into the history: now the record tells how many were reached, and until
 /// when. False when there was no such session.

@@ -1,10 +1,13 @@
 #include "sending/WaitingSessions.h"
 #include "campaign/ReachedPeople.h"
 #include "routing/OpenSessions.h"
+#include "routing/SessionPeople.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
+#include "sending/RecipientWalk.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <unordered_set>
 
@@ -91,8 +94,39 @@ void TWaitingSessions::LookAtMessage() {
   for (const TDelayedRoutingID &waiting : sessions) {
     if (waiting.Message.empty() || waiting.Message == message || waiting.SendDate <= TDateTime::Now()) continue;
     if (!answered_.insert(waiting.Id + message).second || !StillWaits(waiting)) continue;
-    if (MayWithdraw(waiting)) Withdraw(waiting);
+    if (MayWithdraw(waiting)) Withdraw(waiting, waiting.SendDate);
   }
+}
+
+/// How many of its people a send would write to: another list came, say, or everybody was included again.
+int TWaitingSessions::CountTwice(const std::string &id) const {
+  const TCampaign &campaign = session_.Campaign;
+  std::unordered_set<std::string> people;
+  for (const std::string &address : TSessionPeople(campaign.Folder, id).Read()) people.insert(LowerText(address));
+  if (people.empty()) return 0;
+  const TTestAddresses tests(campaign.Preferences.TestEmails);
+  TRecipientWalk walk(campaign.Recipients, tests, false, nullptr);
+  int count = 0;
+  for (TNextDest next; walk.GetNextDest(next);) count += people.contains(LowerText(next.Address));
+  return count;
+}
+
+bool TWaitingSessions::MaySend(TDateTime scheduled) {
+  const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
+  for (const TDelayedRoutingID &waiting : sessions) {
+    const int count = IsRoutingId(waiting.Id) ? CountTwice(waiting.Id) : 0;
+    if (count == 0 || !StillWaits(waiting)) continue;
+    TActQuestion question{.text = LocFormat("qsWaitingSessionToo", DateAndTimeInWords(waiting.SendDate), count),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .acts = {"qsWaitingSessionTooWithdraw"},
+                          .leave = "qsDontSend"};
+    if (waiting.Message != DigestOfMessage(session_)) question.acts.push_back("qsWaitingSessionTooBoth");
+    const TAct act = AskAct(session_.Ask, question);
+    if (act == "qsWaitingSessionTooBoth") continue;
+    if (act) Withdraw(waiting, scheduled);
+    return false;
+  }
+  return true;
 }
 
 bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting) const {
@@ -104,7 +138,7 @@ bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting) const {
 }
 
 /// The program may end right after this save: then its next start asks for the new plan.
-void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting) {
+void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, TDateTime next) {
   const TCampaign &campaign = session_.Campaign;
   RememberPlannedSend(session_.Settings, {campaign.Folder, waiting.SendDate, campaign.Preferences.CampaignId});
   const auto withdraw = [id = waiting.Id](TRoutingPlatform &platform) {
@@ -114,23 +148,23 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting) {
     RoutingVerdict verdict = RoutingVerdict::NoAnswer;
     session_.Ask.RunWithProgress(Loc("qsWaitingSessionWithdraw"), false,
                                  [&](TProgress &) { verdict = withdraw(*platform); });
-    QTimer::singleShot(0, this, [this, waiting, verdict] { Withdrawn(waiting, verdict); }); // once the save has ended
+    QTimer::singleShot(0, this, [=, this] { Withdrawn(waiting, next, verdict); }); // once the save has ended
     return;
   }
-  finding_ = routing_.FindPlatform([this, waiting, withdraw](const std::shared_ptr<TRoutingPlatform> &platform) {
-    if (!platform) return Withdrawn(waiting, RoutingVerdict::NoAnswer);
+  finding_ = routing_.FindPlatform([=, this](const std::shared_ptr<TRoutingPlatform> &platform) {
+    if (!platform) return Withdrawn(waiting, next, RoutingVerdict::NoAnswer);
     telling_ = session_.Jobs.Start<TVerdict>(
         [platform, withdraw](TJob &, TVerdict &answer) { answer.Verdict = withdraw(*platform); },
-        {.OnEnd = [this, waiting](const TVerdict &answer) { Withdrawn(waiting, answer.Verdict); }});
+        {.OnEnd = [=, this](const TVerdict &answer) { Withdrawn(waiting, next, answer.Verdict); }});
   });
 }
 
-void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, RoutingVerdict verdict) {
+void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, TDateTime next, RoutingVerdict verdict) {
   if (verdict != RoutingVerdict::Refused) {
     const TCampaign &campaign = session_.Campaign;
     ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
     return session_.Ask.Tell(Loc("qsWaitingSessionStays"), Picture::Stopped);
   }
   routing_.Withdrawn(waiting.Id);
-  emit PlanAnew(waiting.SendDate);
+  emit PlanAnew(next);
 }

@@ -2,6 +2,8 @@
 // working. When another one is saved, the person hears that the former will leave, and may withdraw the session and plan it
 // anew. He is also asked when the platform has lost the session. Who was deleted from the list doesn't get it: TBlockedMeanwhile
 // tells the platform.
+//
+// It also holds its people, whatever becomes of the list: when another send would write to them too, it is withdrawn first.
 #pragma once
 #include "routing/RoutingSessions.h"
 #include "session/Session.h"
@@ -14,8 +16,11 @@ class TWaitingSessions : public QObject {
 public:
   TWaitingSessions(TSession &session, TRoutingSessions &routing);
 
+  /// Whether a send of now, or of that time, may begin. When it has to wait for the withdrawal of another, PlanAnew follows.
+  bool MaySend(TDateTime scheduled);
+
 signals:
-  /// The session of this time was withdrawn, and the person wants another one.
+  /// A session was withdrawn, and the person wants another one for this time, or at once without a time.
   void PlanAnew(TDateTime time);
 
 private:
@@ -24,8 +29,9 @@ private:
   bool StillWaits(const TDelayedRoutingID &waiting);
   void Lost(TDateTime planned, const std::vector<std::string> &people);
   bool MayWithdraw(const TDelayedRoutingID &waiting) const;
-  void Withdraw(const TDelayedRoutingID &waiting);
-  void Withdrawn(const TDelayedRoutingID &waiting, RoutingVerdict verdict);
+  int CountTwice(const std::string &id) const;
+  void Withdraw(const TDelayedRoutingID &waiting, TDateTime next);
+  void Withdrawn(const TDelayedRoutingID &waiting, TDateTime next, RoutingVerdict verdict);
 
   TSession &session_;
   TRoutingSessions &routing_;

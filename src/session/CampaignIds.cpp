@@ -5,14 +5,11 @@
 #include "campaign/CampaignPreferences.h"
 #include "session/CampaignFolders.h"
 #include "shared/FileTrees.h"
+#include "shared/ServiceSecret.h"
 #include "shared/StoredPaths.h"
 #include <map>
 
-std::string NextFreeId(TDateTime now, const std::function<bool(const std::string &)> &isTaken) {
-  std::string id = EncodeDateID(now);
-  for (; isTaken(id); id = EncodeDateID(now)) now = IncMinute(now, 1);
-  return id;
-}
+std::string NewItemId() { return EncodeDateID(TDateTime::Now()) + NewSecretName().substr(0, 8); }
 
 std::string ReadCampaignDateFromINI(const std::string &settingsFile) {
   try {
@@ -40,8 +37,9 @@ void TCampaignIds::GenCIDDatabase(const std::string &applicationData, const std:
 }
 
 std::string TCampaignIds::GetCampaignID(TDateTime now) const {
-  return NextFreeId(
-      now, [this](const std::string &id) { return id == TCampaignPreferences::SampleId || ini_.Find("CID", id); });
+  std::string id = EncodeDateID(now);
+  for (; id == TCampaignPreferences::SampleId || ini_.Find("CID", id); id = EncodeDateID(now)) now = IncMinute(now, 1);
+  return id;
 }
 
 void TCampaignIds::AddCIDIfNeeded(std::string_view id, const std::string &campaignFolder) {

@@ -4,12 +4,12 @@
 #pragma once
 #include "shared/Dates.h"
 #include "shared/Ini.h"
-#include <functional>
 #include <string>
 #include <string_view>
 
-/// The id of this minute, or of the next one that isn't taken.
-std::string NextFreeId(TDateTime now, const std::function<bool(const std::string &)> &isTaken);
+/// Of a signature or a web copy: the minute, and letters that no colleague's has. Campaigns travel between computers, and
+/// each of them has signatures of its own.
+std::string NewItemId();
 
 /// [Others] "CampaignID" of a campaign's "Preferences.ini"; empty without one.
 std::string ReadCampaignDateFromINI(const std::string &settingsFile);

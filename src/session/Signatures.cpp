@@ -1,6 +1,5 @@
 #include "session/Signatures.h"
 #include "session/CampaignIds.h"
-#include "shared/Dates.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -23,12 +22,6 @@ std::string FromLine(std::string_view line) {
   return text;
 }
 
-std::string FreeId(const std::vector<TSignature> &taken) {
-  return NextFreeId(TDateTime::Now(), [&](const std::string &id) {
-    return std::ranges::find(taken, id, &TSignature::Id) != taken.end();
-  });
-}
-
 } // namespace
 
 bool TSignatures::Read(const std::string &file, TItems &items) {
@@ -49,7 +42,7 @@ void TSignatures::Write(const std::string &file) {
   ini.SaveTo(file);
 }
 
-void TSignatures::SetFreeKey(TSignature &signature, const TItems &taken) const { signature.Id = FreeId(taken); }
+void TSignatures::SetFreeKey(TSignature &signature, const TItems &) const { signature.Id = NewItemId(); }
 
 void TSignatures::LoadSignatures(const std::string &applicationData) { Open(applicationData + signaturesFile); }
 
@@ -58,9 +51,9 @@ void TSignatures::SaveSignatures(const std::string &applicationData, TAsk *ask) 
 }
 
 std::string TSignatures::AddSignature(std::string_view name, std::string_view html, std::string_view text) {
-  TakeOthers(); // their ids and names are taken
+  TakeOthers(); // their names are taken
   if (!GetSignatureIDByName(name).empty()) return "";
-  const std::string id = FreeId(items_);
+  const std::string id = NewItemId();
   items_.push_back({id, std::string(name), std::string(html), std::string(text)});
   return id;
 }

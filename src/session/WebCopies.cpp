@@ -79,7 +79,7 @@ bool TWebCopies::Read(const std::string &file, TItems &items) {
   TItems own = std::exchange(items_, {});
   const bool isWhole = TXmlClassManager::Load(file, *this, "WebCopies");
   for (TWebCopyInfos &copy : items_)
-    if (copy.ID.empty()) SetFreeKey(copy, items_);
+    if (copy.ID.empty()) copy.ID = NewItemId();
   if (!ExistsID(DefaultId)) {
     TWebCopyInfos &copy = items_.emplace_back();
     copy.ID = DefaultId;
@@ -92,11 +92,7 @@ bool TWebCopies::Read(const std::string &file, TItems &items) {
 
 void TWebCopies::Write(const std::string &file) { TXmlClassManager::Save(file, *this, "WebCopies", "UTF-8"); }
 
-void TWebCopies::SetFreeKey(TWebCopyInfos &copy, const TItems &taken) const {
-  copy.ID = NextFreeId(TDateTime::Now(), [&](const std::string &id) {
-    return std::ranges::any_of(taken, [&](const TWebCopyInfos &other) { return EqualNoCase(other.ID, id); });
-  });
-}
+void TWebCopies::SetFreeKey(TWebCopyInfos &copy, const TItems &) const { copy.ID = NewItemId(); }
 
 bool TWebCopies::Load(const std::string &applicationData) { return Open(applicationData + FileName); }
 
@@ -115,8 +111,7 @@ std::string TWebCopies::GetItemIDByName(std::string_view name) const {
 bool TWebCopies::ExistsID(std::string_view id) const { return id == TCampaignPreferences::NoId || GetItemByID(id); }
 
 std::string TWebCopies::AddItem(TWebCopyInfos copy) {
-  TakeOthers(); // their ids are taken
-  SetFreeKey(copy, items_);
+  copy.ID = NewItemId();
   return items_.emplace_back(std::move(copy)).ID;
 }
 

@@ -84,7 +84,8 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     written_.reset();
     putOff_.reset();
-    isGonePutOff_ = isPenPutOff_ = isSending_ = false;
+    isGonePutOff_ = isPenPutOff_ = false;
+    isSending_ = isSending_ && w_.Flags.GetAppFlag(AppFlag::Sending); // its folder has got another name
     whenBack_ = nullptr;
     recorded_ = 0;
     pen_.LetGo();

@@ -3,6 +3,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/FolderState.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
@@ -24,6 +25,7 @@
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/StoredSending.h"
@@ -62,6 +64,12 @@ struct TWorkspace::TRooms {
       using Found = TCampaignWatch::Found;
       const Found found = w_.Watch.Look();
       return found == Found::Undecided ? Others::Undecided : found == Found::Asked ? Others::Decided : Others::Settled;
+    }
+
+    void FollowCampaign() override {
+      if (StateOfFolder(w_.Campaign) == FolderState::There) return;
+      const std::string place = PlaceNow(w_.Campaign, w_.Folders.Campaigns);
+      if (w_.Folders.IsInCampaignFolder(place)) w_.Campaigns.FollowTo(place);
     }
 
     std::string StoreSending(bool hasReachedPeople) override { return ::StoreSending(w_, hasReachedPeople); }

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/SaveSending.h"
 #include "campaign/WrittenText.h"
 #include "message/MsgBuilder.h"
 #include "shared/FileTrees.h"
@@ -13,10 +14,12 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::SizeIs;
 using testing::UnorderedElementsAre;
 
 class CampaignDocument : public testing::Test {
@@ -121,13 +124,34 @@ TEST_F(CampaignDocument, SessionsOfAnotherProgramStayInTheHistory) {
   for (int time = 0; time < 2; ++time) { // the second time there is nothing new
     document.TakeOverSending();
     EXPECT_THAT(document.History.Nodes,
-                ElementsAre(first[0], first[1], first[2], first[3], THistoryNode{2, "11:00"}, THistoryNode{2, "10:00"},
-                            THistoryNode{3, "20 messages"}, THistoryNode{1, "Tuesday"}, THistoryNode{2, "8:00"}));
+                ElementsAre(first[0], first[1], first[2], first[3], THistoryNode{3, "1 more line of the platform"},
+                            THistoryNode{2, "11:00"}, THistoryNode{2, "10:00"}, THistoryNode{3, "20 messages"},
+                            THistoryNode{1, "Tuesday"}, THistoryNode{2, "8:00"}));
     EXPECT_EQ(document.Preferences.SendCount, 325);
     EXPECT_EQ(document.Preferences.StartSendCmp, "202612260134");
     EXPECT_EQ(document.Preferences.Routing.Ids, "kept;mine;theirs");
     EXPECT_EQ(document.Preferences.Routing.TestIds, "theirs");
     EXPECT_EQ(document.Preferences.Routing.LastIdDate, "26/12/2026");
+  }
+}
+
+TEST_F(CampaignDocument, ASessionToWhichTwoProgramsAddIsOne) {
+  document.History.Nodes = {{0, "Sent"}, {1, "Monday"}, {2, "9:00"}, {3, "session 1-7"}};
+  document.Preferences.SendCount = 35;
+  ASSERT_TRUE(document.Save(folder, ask));
+  TCampaignDocument anna, bert;
+  anna.Load(folder);
+  bert.Load(folder);
+  for (auto [program, line, people] : {std::tuple(&bert, "1 left out", 1), {&anna, "17 left out", 17}}) {
+    program->History.Nodes.push_back({3, line});
+    program->Preferences.SendCount -= people;
+    ASSERT_TRUE(SaveSending(*program, ask));
+  }
+  bert.TakeOverSending();
+  for (const TCampaignDocument *program : {&anna, &bert}) {
+    EXPECT_THAT(program->History.Nodes,
+                AllOf(SizeIs(6), Contains(THistoryNode{3, "1 left out"}), Contains(THistoryNode{3, "17 left out"})));
+    EXPECT_EQ(program->Preferences.SendCount, 17);
   }
 }
 

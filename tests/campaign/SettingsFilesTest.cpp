@@ -6,6 +6,8 @@
 #include "campaign/SendHistory.h"
 #include "campaign/WrittenText.h"
 #include "message/MailDates.h"
+#include "shared/Dates.h"
+#include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
 
@@ -199,4 +201,22 @@ TEST(SendHistory, KeepsTheTree) {
   for (const std::string_view other :
        {std::string_view("\tno root\r\n"), std::string_view("a\r\n\t\tgap"), std::string_view("TPF0\0", 5)})
     EXPECT_FALSE(TSendHistory::FromText(other)) << other;
+}
+
+TEST(SendHistory, IsInThisPersonsLanguageWithOneNodeADay) {
+  const TDateTime day(2026, 3, 3);
+  const auto speak = [](std::string_view language) {
+    SetLanguage(language);
+    LoadLanguage();
+  };
+  for (const std::string_view colleague : Languages) {
+    speak(colleague);
+    TSendHistory history;
+    history.EndOfDay(DateInWords(day));
+    speak("us");
+    EXPECT_EQ(ShownText(history.Nodes[0]), "Sending history") << colleague;
+    EXPECT_EQ(ShownText(history.Nodes[1]), "Tuesday, March 3, 2026") << colleague;
+    EXPECT_EQ(history.EndOfDay(DateInWords(day)), 2u) << colleague;
+  }
+  EXPECT_EQ(ShownText({1, "5 mars"}), "5 mars") << "of earlier versions";
 }

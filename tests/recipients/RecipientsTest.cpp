@@ -153,6 +153,17 @@ TEST_F(Recipients, ANewListRemembersWhoWasReached) {
   EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
 }
 
+TEST_F(Recipients, WhoHasBouncedBeforeASendHasntReceivedTheCampaign) {
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t\r\n");
+  campaign.Reached.Bar(List().Get(1), SentState::Bounced);
+  const std::string bounced = Values("Envoyé")[1];
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Ok);
+  recipients.SrcSelectText(File("new.csv", "Mail\na@x.example\nb@x.example\n"));
+  EXPECT_THAT(ask.Asked.front(), HasSubstr("already received this campaign: 1."));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", bounced));
+}
+
 TEST_F(Recipients, WhoeverIsReachedInOneRowIsReachedInAll) {
   Open("Email\tEnvoyé\r\na@x.example\t\r\nA@x.example\t1\r\nb@x.example\t\r\n");
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "1", ""));

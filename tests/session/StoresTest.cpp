@@ -3,6 +3,7 @@
 #include "session/CampaignIds.h"
 #include "session/Signatures.h"
 #include "session/UploadSites.h"
+#include "session/WebCopies.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
@@ -29,6 +30,13 @@ TEST(Signatures, AreStoredWithTheirLineEnds) {
   EXPECT_EQ(read.GetSignatureIDByName("AUTRE"), second);
   EXPECT_TRUE(read.DeleteSignature(first));
   EXPECT_FALSE(read.DeleteSignature(first));
+}
+
+TEST(SharedItems, ColleaguesNeverMakeTheSameOne) {
+  TSignatures mine, theirs;
+  TWebCopies myCopies, theirCopies;
+  EXPECT_NE(mine.AddSignature("Anna", "", ""), theirs.AddSignature("Bert", "", "")) << "in the same minute";
+  EXPECT_NE(myCopies.AddItem({}), theirCopies.AddItem({}));
 }
 
 /// Each program writes the whole file.

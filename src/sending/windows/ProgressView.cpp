@@ -261,7 +261,7 @@ void TProgressView::ShowHistory() {
     const size_t depth = std::min<size_t>(static_cast<size_t>(std::max(nodes[i].Depth, 0)), parents.size());
     parents.resize(depth);
     last = depth == 0 ? new QTreeWidgetItem(history_) : new QTreeWidgetItem(parents.back());
-    last->setText(0, QString::fromStdString(nodes[i].Text));
+    last->setText(0, QString::fromStdString(ShownText(nodes[i])));
     last->setData(0, NodeRole, static_cast<int>(i));
     parents.push_back(last);
   }
@@ -281,13 +281,9 @@ void TProgressView::ShowWhetherEmpty() {
 
 void TProgressView::DeleteHistoryNode() {
   const QTreeWidgetItem *item = history_->currentItem();
-  std::vector<THistoryNode> &nodes = workspace_.Campaign.History.Nodes;
-  if (!item) return;
-  const size_t first = item->data(0, NodeRole).toUInt();
-  if (first >= nodes.size()) return;
-  size_t end = first + 1;
-  while (end < nodes.size() && nodes[end].Depth > nodes[first].Depth) ++end;
-  nodes.erase(nodes.begin() + static_cast<ptrdiff_t>(first), nodes.begin() + static_cast<ptrdiff_t>(end));
+  TSendHistory &history = workspace_.Campaign.History;
+  if (!item || item->data(0, NodeRole).toUInt() >= history.Nodes.size()) return;
+  history.Erase(item->data(0, NodeRole).toUInt());
   workspace_.Campaign.SetDirty(true);
   ShowHistory();
 }

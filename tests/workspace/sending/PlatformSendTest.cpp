@@ -518,6 +518,26 @@ TEST_F(PlatformSend, AnotherMessageIsOfferedToASessionThatWaits) {
   EXPECT_EQ(campaign().Preferences.SendCount, 2);
 }
 
+TEST_F(PlatformSend, WhoIsInASessionThatWaitsGetsTheMessageOnceWhicheverListComes) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::No); // write to them again
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\tName\r\n" + Address(1) + "\tB\r\n" + Address(2) +
+                                             "\tC\r\nnew@x.example\tD\r\n"),
+            3);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("It will also reach recipients of the new list: 2")));
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(),
+              HasSubstr("still waiting on the sending platform. It will reach these recipients too: 2"));
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "") << "it begins once the other is withdrawn";
+  EXPECT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; })) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2), "new@x.example"));
+  EXPECT_THAT(workspace->RoutingSessions.Waiting(), IsEmpty());
+}
+
 TEST_F(PlatformSend, WhoIsDeletedFromTheListGetsNothing) {
   MakeList(3);
   UseRouting(true);

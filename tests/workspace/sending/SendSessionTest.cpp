@@ -411,6 +411,16 @@ TEST_F(SendSession, WhomTheChecksDeleteComesBackWhenNothingIsSent) {
   EXPECT_EQ(list().GetCount(), 2) << testing::PrintToString(ask.Asked);
 }
 
+TEST_F(SendSession, WhomTheChecksDeleteComesBackWhenTheServiceRefuses) {
+  workspace->Recipients.ImportText("Email\tName\r\na@x.example\tA\r\nb@x.example\tB\r\na@x.example\tC\r\n");
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
+  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::No); // put them back
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(list().GetCount(), 3) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(campaign().History.ToText(), Not(HasSubstr("Deleted from the list")));
+}
+
 TEST_F(SendSession, WhoLeavesTheBouncesBetweenTwoLooksAtTheChecklistGetsTheMessage) {
   const std::string bounces = workspace->Folders.Blacklists + ListName::Bounces;
   workspace->Recipients.ImportText("Email\tName\r\na@x.example\tA\r\nb@x.example\tB\r\na@x.example\tC\r\n");
@@ -484,6 +494,7 @@ TEST_F(SendSession, ATestChangesNoRowAndNoFlag) {
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("me@example.org"))) << "this one has no row";
   EXPECT_THAT(SentFlags(), Each(""));
   EXPECT_EQ(campaign().Preferences.SessionCount, 0);
+  EXPECT_EQ(campaign().Preferences.SendCount, 0) << "of the recipients";
   EXPECT_EQ(campaign().Preferences.StartSendCmp, "");
 }
 

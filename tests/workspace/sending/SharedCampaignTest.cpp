@@ -136,6 +136,49 @@ TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(2), Address(3), "late@x.example", "new@x.example"));
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(SentFlags(), ElementsAre("1", "1", "1", "1"));
+  EXPECT_THAT(campaign().History.ToText(),
+              HasSubstr("2 recipients left out: blocked or deleted since then\r\n\t\t\t\t" + Address(0) +
+                        "\r\n\t\t\t\t" + Address(1)));
+}
+
+TEST_F(SharedCampaign, WhomAnOldListHasLostIsNamedAtThePlannedTime) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const std::string old = disk / "old.txt", present = Folder() + CampaignFile::Recipients;
+  const auto put = [](const std::string &from, const std::string &to) { // with its time, as a backup does
+    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::last_write_time(to, std::filesystem::last_write_time(from));
+  };
+  put(present, old);
+  MakeList(4);
+  WhenWaiting([&] { put(old, present); });
+  ask.Asked.clear();
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK");
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1)));
+  EXPECT_THAT(Stored(CampaignFile::History),
+              HasSubstr("2 recipients left out: blocked or deleted since then\r\n\t\t\t\t" + Address(2) +
+                        "\r\n\t\t\t\t" + Address(3)));
+  EXPECT_EQ(workspace->Sending.View().Faults.All(), 2) << "as people see it beside the progress";
+}
+
+TEST_F(SharedCampaign, APlannedSendFollowsItsFolder) {
+  MakeList(2);
+  const std::string attached = Folder() + CampaignFolder::Attached + "a.pdf";
+  WriteFile(attached, "x");
+  campaign().Content.Change([&](TMessageRecords &message) { message.Attachments = {attached}; });
+  WhenWaiting([this] {
+    AsColleague([](TWorkspace &colleague) {
+      TDataList &people = colleague.Campaign.Recipients;
+      colleague.Recipients.InsertLines(-1, {"late@x.example", {people.GetFieldByContent(ContentKind::Email)}});
+    });
+    std::filesystem::rename(Folder(), Other());
+    ask.Asked.clear();
+  });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 2)), "OK");
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "nobody may be there";
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), "late@x.example"));
+  EXPECT_EQ(campaign().Folder, Other());
 }
 
 TEST_F(SharedCampaign, NoTextLeavesThatIsntTheCampaignsAnyMore) {
