@@ -12,6 +12,8 @@
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Logs.h"
+#include "shared/Machine.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include <span>
 
@@ -69,7 +71,11 @@ std::string TPlatformRun::Work() {
 
 std::string TPlatformRun::Prepare() {
   const std::string recipients = WorkFile("Recipients.txt"), message = WorkFile("PowerMTA.eml");
-  TMsgBuilder builder(plan_.Message, {.Html = plan_.Message.HasHtml, .RecipientsFile = recipients});
+  // The platform gives the message its Message-ID, which proves nothing when the mail comes back.
+  const std::string id = WithProof(GetFullMessageID("", 10), plan_.Message.CompanyKey, "");
+  TMsgBuilder builder(
+      plan_.Message,
+      {.Html = plan_.Message.HasHtml, .ExtraHeaders = {"X-Letter: " + id}, .RecipientsFile = recipients});
   const bool isRouting = plan_.Message.Mode == SendMode::Routing;
   WriteRecipients({builder.Campaign(), builder.Usage(), isRouting ? '\t' : plan_.Recipients.GetSplit()}, recipients);
   if (plan_.DebugRecord && plan_.DebugRecord->IsOpen())

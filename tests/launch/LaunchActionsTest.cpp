@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/PopSites.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "launch/ListBackups.h"
 #include "launch/RestoreBackup.h"
@@ -13,6 +14,8 @@
 #include "peers/RawServer.h"
 #include "peers/ServiceClient.h"
 #include "shared/Loc.h"
+#include "shared/Machine.h"
+#include "shared/MessageProofs.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -47,6 +50,10 @@ protected:
     cheats.Addresses["~qvserviceUpdate"] = address + "/qv/statistics";
     cheats.Addresses["~abuseswebservice"] = address + "/qv/abuses?account=%s&after=%s";
     cheats.ApplyCheatsHosts();
+  }
+  /// Of a message from here.
+  std::string ProvenId() const {
+    return WithProof(GetFullMessageID("", 10), CompanyKey(workspace->Folders.Blacklists), "") + "\r\n";
   }
   void Set(const std::function<void(TOptions &)> &edit) {
     workspace->Options.Change(workspace->Folders.ApplicationData(), edit);
@@ -112,7 +119,8 @@ TEST_F(Launch, AMorningBringsWhatHappenedSince) {
   const TPopPeer mail;
   mail.AddMail("1", "From: MAILER-DAEMON@x.example\r\nTo: me@firm.example\r\n"
                     "Subject: Undelivered Mail Returned to Sender\r\n\r\n"
-                    "<r2@example.com>: host mx.example.com said: 550 5.1.1 User unknown\r\nFrom: me@firm.example\r\n");
+                    "<r2@example.com>: host mx.example.com said: 550 5.1.1 User unknown\r\nMessage-ID: " +
+                        ProvenId());
   TPOPSites sites;
   TPOPSite &site = sites.AddSite();
   site.NickName = "Office & home";
@@ -149,8 +157,8 @@ TEST_F(Launch, WhoCouldntBeReachedIsBlockedAndNotTheAddressThatAllMessagesHave) 
                     "--b\r\nContent-Type: text/plain\r\n\r\nFailed.\r\n"
                     "--b\r\nContent-Type: message/delivery-status\r\n\r\nReporting-MTA: dns; x.example\r\n\r\n"
                     "Final-Recipient: rfc822; r2@example.com\r\nAction: failed\r\n"
-                    "--b\r\nContent-Type: message/rfc822\r\n\r\nFrom: me@firm.example\r\nTo: "
-                    "customers@firm.example\r\n\r\nHi\r\n--b--\r\n");
+                    "--b\r\nContent-Type: message/rfc822\r\n\r\nMessage-ID: " +
+                        ProvenId() + "To: customers@firm.example\r\n\r\nHi\r\n--b--\r\n");
   TPOPSites sites;
   TPOPSite &site = sites.AddSite();
   site.HostName = "127.0.0.1";

@@ -39,6 +39,23 @@ std::string Rounded(double value, int decimals) {
   return {room, static_cast<size_t>(std::clamp<int>(length, 0, sizeof room - 1))};
 }
 
+/// What a "/" of a date stands for.
+const char *DateSeparator(int language) {
+  constexpr int without = 0x3FF; // the country
+  if (language == 0) return InterfaceLanguage() == "de" ? "." : "/";
+  switch (language & without) {
+  case 0x05: // Czech, Danish, German, Finnish, Norwegian, Polish, Russian, Turkish
+  case 0x06:
+  case 0x07:
+  case 0x0B:
+  case 0x14:
+  case 0x15:
+  case 0x19:
+  case 0x1F: return ".";
+  default: return "/";
+  }
+}
+
 char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
 TDateTime DateOf(double serial) {
@@ -101,7 +118,9 @@ TCellFormat::TCellFormat(std::string_view code)
 void TCellFormat::ReadBracket(std::string_view text, TSection &section) {
   if (text.empty()) return;
   if (text[0] == '$') {
-    section.Parts.push_back({Part::Literal, std::string(text.substr(1, text.find('-') - 1))});
+    const size_t language = std::min(text.find('-'), text.size() - 1);
+    section.Parts.push_back({Part::Literal, std::string(text.substr(1, language - (text[language] == '-')))});
+    std::from_chars(text.data() + language + 1, text.data() + text.size(), section.Language, 16);
   } else if (std::string_view("<>=").find(text[0]) != std::string_view::npos) {
     const size_t length = text.size() > 1 && (text[1] == '=' || text[1] == '>') ? 2 : 1;
     std::copy_n(text.data(), length, section.Condition);
@@ -129,6 +148,7 @@ TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
   TSection section;
   auto &parts = section.Parts;
   const auto literal = [&](std::string_view text) { parts.push_back({Part::Literal, std::string(text)}); };
+  std::vector<size_t> separators; // places of "/"
   bool hasPoint = false, isOdd = false;
   int commas = 0;
   for (size_t i = 0; i < code.size(); ++i) {
@@ -191,9 +211,12 @@ TCellFormat::TSection TCellFormat::ReadSection(std::string_view code) {
     } else if (c == '@') {
       parts.push_back({Part::General, ""});
     } else {
+      if (c == '/') separators.push_back(parts.size());
       literal(code.substr(i, 1));
     }
   }
+  if (section.IsDate)
+    for (const size_t part : separators) parts[part].Text = DateSeparator(section.Language);
   section.Scale -= 3 * commas;
   if (isOdd && !section.IsDate) parts = {{Part::General, ""}};
   section.IsPlain = parts.size() == 1 && parts[0].Kind == Part::General;

@@ -36,6 +36,7 @@ private:
     bool IsDate = false, HasHalfDays = false, HasThousands = false, IsPlain = false;
     int Decimals = 0, Digits = 0; // behind the point and before it
     int Scale = 0;                // powers of ten by which the value is multiplied
+    int Language = 0;             // as Windows numbers them; 0: the reader's
   };
   static TSection ReadSection(std::string_view code);
   static void ReadBracket(std::string_view text, TSection &section);

@@ -74,6 +74,7 @@ namespace {
 std::string WithoutIds(std::string message) {
   message = std::regex_replace(message, std::regex("----=_Part_[0-9_.]+"), "BOUNDARY");
   message = std::regex_replace(message, std::regex("Message-ID: <[^>]*>"), "Message-ID: <>");
+  message = std::regex_replace(message, std::regex("X-Letter: [^\r]*\r\n"), ""); // what the platform needs
   return std::regex_replace(message, std::regex("Date: [^\r]*"), "Date:");
 }
 

@@ -125,7 +125,7 @@ TEST_F(SecondMailing, EachNumberIsWhatPeopleHaveDone) {
   ASSERT_NO_FATAL_FAILURE(Download("first"));
   for (int i = 200; i < 300; ++i) list().Get(i).SetFlag(RowFlag::ToDelete, true);
   list().Rows().PackToDelete();
-  ASSERT_EQ(list().GetCount(), 300);
+  ASSERT_EQ(list().GetCount(), 299) << "who gets the tests has unsubscribed";
   ASSERT_NO_FATAL_FAILURE(People("act eml 2026-10-21T12:00 2027-01-09T12:00 700"));
 
   ItIs("2027-01-10 08:00");

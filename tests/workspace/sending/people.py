@@ -76,11 +76,9 @@ def hits(folder, kinds=("test", "eml")):
         if kind in kinds and person != TESTER:  # whoever got a mail counts, also when his row is gone
             done[person].append((time, what))
     for person, own in done.items():
-        opened = []
+        opened = [time for time, what in own if what == "open"]  # also one that comes a moment after the click
         for time, what in own:
-            if what == "open":
-                opened.append(time)
-            elif not any(time - 120 * MINUTE <= before <= time for before in opened):
+            if what != "open" and not any(time - 120 * MINUTE <= before <= time for before in opened):
                 opened.append(time)
                 yield person, time, "open"
             yield person, time, what
