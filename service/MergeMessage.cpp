@@ -189,13 +189,15 @@ void TMergeMessage::ReadHeaderLine(std::string_view line) {
   const bool hasTags = line.find('[') != std::string_view::npos || line.find("=5B") != std::string_view::npos;
   if (kind == static_cast<int>(HeaderKind::From)) sender_ = ExtractEmailAddress(line.substr(colon + 2));
   if (!IsEmail(sender_)) sender_.clear();
-  if (kind < 0 || !hasTags) return Keep(line);
+  const bool isProof = hasTags && line.find(TDataLines::LetterProof) != std::string_view::npos;
+  if ((kind < 0 && !isProof) || !hasTags) return Keep(line);
   TSegment &segment = Add();
   segment.kind = TSegment::HeaderLine;
   segment.fixed = line.substr(0, colon + 2);
   segment.header = kind;
+  const std::string_view value = TrimView(line.substr(colon + 2));
   const std::string text =
-      DecodeHeaderValue(TrimView(line.substr(colon + 2)), static_cast<HeaderKind>(kind), codePage_);
+      kind < 0 ? std::string(value) : DecodeHeaderValue(value, static_cast<HeaderKind>(kind), codePage_);
   TPartList parts(segment.parts);
   for (size_t at = 0; at < text.size(); ++at) {
     const size_t tag = TagLength(std::string_view(text).substr(at));
@@ -339,8 +341,10 @@ void TMergeMessage::Fill(std::string_view line, TBuiltMessage &message) {
     case TSegment::Date: writer.Own("Date: " + MailDateTime(std::time(nullptr)) + "\r\n"); break;
     case TSegment::MessageId: writer.Own("Message-ID: " + GetFullMessageID(hostName_, messageIdLength) + "\r\n"); break;
     case TSegment::HeaderLine: {
-      const std::string value =
-          FoldEmailField(static_cast<HeaderKind>(segment.header), TextOf(segment), THeaderCharset(charset_));
+      const std::string text = TextOf(segment), value = segment.header < 0
+                                                            ? text
+                                                            : FoldEmailField(static_cast<HeaderKind>(segment.header),
+                                                                             text, THeaderCharset(charset_));
       if (!value.empty()) writer.Own(std::string(segment.fixed) + value + "\r\n");
       break;
     }

@@ -163,10 +163,14 @@ bool IsSaveLeftover(std::string_view path) {
 }
 
 std::optional<std::string> ReadFileIfExists(const std::string &path) {
-  const THandle handle(path, O_RDONLY);
+  const THandle handle(path, O_RDONLY | O_NONBLOCK);
   if (handle < 0 && (errno == ENOENT || errno == ENOTDIR)) return std::nullopt;
   struct stat info;
   if (handle < 0 || fstat(handle, &info) != 0) Fail(path);
+  if (!S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) { // a stranger's folder may lead to a device without an end
+    errno = EINVAL;
+    Fail(path);
+  }
   // One byte more than the file has, so that its end shows without growing the text.
   std::string content;
   content.reserve(static_cast<size_t>(info.st_size) + 1);
@@ -205,6 +209,10 @@ void WritePrivateFile(const std::string &path, std::string_view content) {
 }
 
 TSafeFile::TSafeFile(const std::string &path) : path_(FollowLinks(path)) {
+  if (struct stat info; stat(path_.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) {
+    errno = EINVAL; // a file would take the place of the device
+    Fail(path_);
+  }
   besidePath_ = ::NewFileBeside(FolderOf(path_));
   handle_ = OpenBeside(besidePath_, path_);
 }

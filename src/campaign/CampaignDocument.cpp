@@ -523,8 +523,7 @@ int TCampaignDocument::ReachedCount() const {
 int TCampaignDocument::SentCount() const {
   const int column = Recipients.GetFieldByContent(ContentKind::Sent);
   if (column < 0) return 0;
-  return static_cast<int>(
-      RowsWhere(Recipients.Rows(), [column](const TRow &row) { return IsSent(row, column); }).size());
+  return CountWhere(Recipients.Rows(), [column](const TRow &row) { return IsSent(row, column); });
 }
 
 bool TCampaignDocument::AllDestHaveReceived() const {

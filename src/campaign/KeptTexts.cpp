@@ -42,6 +42,12 @@ bool HasSameWords(const TReference &one, const TReference &other) {
   });
 }
 
+std::vector<TReference> OwnTexts(const TReferences &references) {
+  std::vector<TReference> own;
+  std::ranges::copy_if(references.Items, std::back_inserter(own), &TReference::Own);
+  return own;
+}
+
 TReferences KeptTexts(const std::string &campaignFolder) {
   const std::string pictures = campaignFolder + CampaignFolder::TextsForSome + CampaignFolder::Included;
   TReferences kept;

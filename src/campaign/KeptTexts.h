@@ -12,6 +12,9 @@
 /// The pictures that look the same are the same, wherever they lie.
 bool HasSameWords(const TReference &one, const TReference &other);
 
+/// Those of which the campaign has words of its own.
+std::vector<TReference> OwnTexts(const TReferences &references);
+
 /// What the folder keeps. Pictures are looked for beside it alone: a stranger may have named other files.
 TReferences KeptTexts(const std::string &campaignFolder);
 /// Gives the references of the installation the campaign's own words.

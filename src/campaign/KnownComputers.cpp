@@ -47,7 +47,7 @@ void KnowPresentComputers(const std::string &campaignsFolder, const std::string 
 
 bool IsKnownComputer(const TRecordPlaces &places, const std::string &computer) {
   if (computer == ThisComputer()) return true;
-  if (places.Own.empty()) return false;
+  if (places.Own.empty() || computer.find('/') != computer.npos) return false; // folders stand among them
   const std::string folder = Above(places.Own);
   KnowPresent(Above(places.Shared), folder);
   return ReadKnown(folder).contains(computer);

@@ -89,7 +89,7 @@ int TReachedPeople::CountForgotten(const TDataList &list) const {
   const auto isForgotten = [&](const TRow &row) {
     return Missing(row, sent, md5) != SentState::NotSent && !IsBarred(row.GetField(md5));
   };
-  return static_cast<int>(RowsWhere(list.Rows(), isForgotten).size());
+  return CountWhere(list.Rows(), isForgotten);
 }
 
 void TReachedPeople::Restore(TDataList &list) const {

@@ -52,7 +52,9 @@ std::vector<std::string> HeadOf(const std::string &path) {
   Check(file, path);
   if (!file || file.eof() || !line.starts_with(firstWords)) return {};
   std::vector<std::string> fields = StringToList(line.substr(firstWords.size()), ' ');
-  return fields.size() >= 4 ? fields : std::vector<std::string>();
+  // Copies are called like this, and whoever put a record among the campaigns chose it.
+  const bool isId = !fields.empty() && fields[0].find_first_not_of("0123456789abcdef-") == std::string::npos;
+  return fields.size() >= 4 && isId ? fields : std::vector<std::string>();
 }
 
 /// Whatever they are called; locks are hidden, and some network drives let nobody read them.

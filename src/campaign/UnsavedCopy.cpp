@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/WrittenText.h"
+#include "data/RowsWhere.h"
 #include "engine/blocks/Md5.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -31,18 +32,11 @@ class TNobody : public TAsk {
   void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &) override {}
 };
 
-/// Rows that were copied from one another share their text: then a look at a million takes milliseconds.
 bool AreSame(const TDataList &one, const TDataList &other) {
   const auto isSameColumn = [](const TFieldDef &a, const TFieldDef &b) {
     return a.GetCaption() == b.GetCaption() && a.Content == b.Content && a.Type == b.Type;
   };
-  if (one.GetCount() != other.GetCount() || !std::ranges::equal(one.Fields(), other.Fields(), isSameColumn))
-    return false;
-  for (int i = 0; i < one.GetCount(); ++i) {
-    const std::string_view a = one.Get(i).TabLine(), b = other.Get(i).TabLine();
-    if (a.size() != b.size() || (a.data() != b.data() && a != b)) return false;
-  }
-  return true;
+  return std::ranges::equal(one.Fields(), other.Fields(), isSameColumn) && HasSameLines(one, other);
 }
 
 uint64_t HashOf(std::string_view text, uint64_t hash = 14695981039346656037u) { // FNV-1a, the same in each version

@@ -1,6 +1,7 @@
 #include "campaign/WrittenText.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/HeaderFile.h"
+#include "campaign/KeptTexts.h"
 #include "message/ReferenceFiles.h"
 
 std::string WrittenText(const TCampaignDocument &campaign) {
@@ -12,10 +13,7 @@ std::string WrittenText(const TCampaignDocument &campaign) {
   settings.SavePreferencesIni(preferences, content);
   THeaderFile{content.HeaderInfos, content.HeaderUse, content.GetProjectCharset()}.SaveHeaderIni(header);
   std::string text = preferences.Text() + header.Text() + RulesFileContent(campaign.References);
-  TReferences own; // those of the installation change for everybody
-  for (const TReference &reference : campaign.References.Items)
-    if (reference.Own) own.Items.push_back(reference);
-  text += ReferencesFileContent(own);
+  text += ReferencesFileContent(TReferences{OwnTexts(campaign.References)}); // the others change for everybody
   for (const std::string &attachment : content.Attachments) text += attachment + '\n';
   for (TTrackedLink link : content.Links.Items()) {
     if (link.LinkId == TTrackedLinks::OpeningId) continue; // the first results bring it

@@ -217,12 +217,6 @@ bool TConditionalContents::IsDisputed(const std::string &name) const {
   return kept && read && !HasSameWords(*kept, *read);
 }
 
-static std::vector<TReference> OwnTexts(const TReferences &references) {
-  std::vector<TReference> own;
-  std::ranges::copy_if(references.Items, std::back_inserter(own), &TReference::Own);
-  return own;
-}
-
 bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit, Others others) {
   ReadOthers(); // the file is written whole
   const auto edited = [&] {

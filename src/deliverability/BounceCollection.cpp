@@ -122,7 +122,8 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
 std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBouncesRequest &request) {
   std::map<std::string, std::string, std::less<>> hidden; // addresses by key
   for (const auto &[person, key] : complaints)
-    if (!key.empty() && lowercaseStringToMd5(person.Address) != key) hidden[key] = person.Address;
+    if (!key.empty() && lowercaseStringToMd5(person.Address) != key)
+      hidden[key] = ""; // what the mail says of him is no proof
   if (!hidden.empty() && !request.ApplicationData.empty())
     AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
       const auto found = hidden.find(lowercaseStringToMd5(TrimView(address)));

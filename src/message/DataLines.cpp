@@ -2,6 +2,7 @@
 #include "base/Utf8.h"
 #include "message/MergeTags.h"
 #include "shared/Charsets.h"
+#include "shared/MessageProofs.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <charconv>
@@ -71,6 +72,7 @@ std::string TDataLines::GetFirstLine() const {
   std::string line = "Email";
   for (const TColumn &column : columns_) (line += separator_) += column.name;
   if (routing_ && !references_.empty()) (line += separator_) += "Ref_Parts";
+  if (!context_.Campaign.LetterId.empty()) (line += separator_) += LetterProof;
   return routing_ ? line : EncodeText(line, context_.CodePage);
 }
 
@@ -111,6 +113,8 @@ void TDataLines::Getline(const TRecipient &recipient, std::string &line) const {
     else AppendValue(line, column.made.Render(&recipient));
   }
   if (!references_.empty()) (line += separator_) += RefParts(context_, references_, recipient);
+  if (const TMessageSnapshot &letter = context_.Campaign; !letter.LetterId.empty())
+    (line += separator_) += ProofOfMessage(letter.LetterId, letter.CompanyKey, context_.Md5Of(recipient));
 }
 
 std::string ReadDataValue(std::string_view value, int codePage) {

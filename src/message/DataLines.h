@@ -1,7 +1,7 @@
 // The recipients as they travel with a message that somebody else fills in: one header line, then a line for each. A
 // message for the routing platform has tags ("[Nom]") that name these columns; one for the relay has "{Nom}".
 //
-//   Email  columns that the message uses  webcopydatanum  lnk_...  Ref_Parts
+//   Email  columns that the message uses  webcopydatanum  lnk_...  Ref_Parts  letterproof
 //
 // lnk_... are values inside addresses, as they stand there; Ref_Parts names the conditional contents that this recipient
 // gets. Both come from the templates that fill in a message here, so that all ways of sending give the same.
@@ -33,6 +33,8 @@ public:
   /// The names of the columns.
   std::string GetFirstLine() const;
   void Getline(const TRecipient &recipient, std::string &line) const;
+  /// The column that shows, when a mail comes back, that its message went to this recipient.
+  static constexpr std::string_view LetterProof = "letterproof";
 
 private:
   struct TColumn;

@@ -1,6 +1,7 @@
 #include "message/LinkPlaces.h"
 #include "base/Paths.h"
 #include "message/HtmlReferences.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 
@@ -69,6 +70,10 @@ std::string AddressToUnsubscribe(std::string_view address) {
   const char first = isMail ? '?' : '#';
   return std::string(address) + (address.find(first) == address.npos ? first : '&') +
          std::string(isMail ? OfMail : OfPage);
+}
+
+std::string MailToUnsubscribe(const std::string &address) {
+  return std::string(Mail) + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20");
 }
 
 bool IsAddressToUnsubscribe(std::string_view address) { return AddressBeforeUnsubscribing(address) != address; }

@@ -19,6 +19,8 @@ std::string WithAddressAt(std::string_view html, size_t place, std::string_view 
 
 /// What a build replaces by the recipient's own unsubscribe link.
 constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink";
+/// The address of a mail by which people unsubscribe.
+std::string MailToUnsubscribe(const std::string &address);
 
 /// An address for the one place that unsubscribes. The placeholder and one that is made already stay.
 std::string AddressToUnsubscribe(std::string_view address);

@@ -89,5 +89,6 @@ struct TMessageSnapshot {
   bool EncodeMoreThan127 = false;   // characters above 127 as references in HTML
   BuildPurpose Purpose = BuildPurpose::Measure;
   std::string CompanyKey; // proves whose a message is, see shared/MessageProofs.h
+  std::string LetterId;   // where others fill the message in: what each recipient has a proof for
   int MessageIdLength = 10, BoundaryFirstLength = 5, BoundarySecondLength = 6;
 };

@@ -7,6 +7,7 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
+#include "data/RowsWhere.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
 #include "recipients/ListRefresh.h"
@@ -218,13 +219,6 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
     settings.AutoUpdate = tables;
   });
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
-}
-
-static bool HasSameLines(const TDataList &one, const TDataList &other) {
-  if (one.GetCount() != other.GetCount()) return false;
-  for (int row = 0; row < one.GetCount(); ++row)
-    if (one.Get(row).TabLine() != other.Get(row).TabLine()) return false;
-  return true;
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {

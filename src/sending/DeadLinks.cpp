@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr const char *Placeholder = "http://YourUnsubscribeLink", *Secure = "https://";
+constexpr const char *Secure = "https://";
 
 TAct AskToMend(TAsk &ask, const std::string &text, const char *mends, const char *shows) {
   return AskAct(ask, {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {mends, shows}});
@@ -61,13 +61,13 @@ std::string OwnAddress(const TCampaign &campaign) {
 }
 
 void UnsubscribeByMail(TCampaign &campaign, const std::string &address) {
-  const std::string mail = "mailto:" + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20");
+  const std::string mail = MailToUnsubscribe(address);
   const TTrackedLink *link = campaign.Content.Links.IsLinkForUSB();
   const bool isByService = campaign.Preferences.Tracking.UnsubscribeKind != static_cast<int>(UnsubscribeKind::Own);
   const bool isOfSample = link && std::ranges::count(SampleLinks(campaign.Content), link->Url) > 0;
   if (isOfSample || (link && isByService && IsAddressToUnsubscribe(link->Url)))
     campaign.ReplaceEverywhere(std::string(link->Url), mail);
-  campaign.ReplaceEverywhere(Placeholder, mail);
+  campaign.ReplaceEverywhere(UnsubscribePlaceholder, mail);
 }
 
 std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content) {

@@ -254,8 +254,8 @@ void TMailRun::Build(const TBatch &batch) {
   if (isPersonal_) {
     ShowAction(LocFormat("qsPerso", batch.front().Address));
     builder_->Substitute(&batch.front().Recipient, message_);
-  } else if (message_.Pieces().empty()) {
-    builder_->Substitute(nullptr, message_);
+  } else if (message_.Pieces().empty() || (plan_.NewMessageIds && batch.size() == 1)) { // its id may name him
+    builder_->Substitute(batch.size() == 1 ? &batch.front().Recipient : nullptr, message_);
   } else if (plan_.NewMessageIds) {
     builder_->ChangeMessageID(message_);
   }

@@ -71,12 +71,15 @@ std::string TPlatformRun::Work() {
 
 std::string TPlatformRun::Prepare() {
   const std::string recipients = WorkFile("Recipients.txt"), message = WorkFile("PowerMTA.eml");
-  // The platform gives the message its Message-ID, which proves nothing when the mail comes back.
-  const std::string id = WithProof(GetFullMessageID("", 10), plan_.Message.CompanyKey, "");
-  TMsgBuilder builder(
-      plan_.Message,
-      {.Html = plan_.Message.HasHtml, .ExtraHeaders = {"X-Letter: " + id}, .RecipientsFile = recipients});
-  const bool isRouting = plan_.Message.Mode == SendMode::Routing;
+  const bool isRouting = plan_.Message.Mode == SendMode::Routing, hasHtml = plan_.Message.HasHtml;
+  TMessageSnapshot letter = plan_.Message;
+  std::vector<std::string> headers;
+  if (!letter.CompanyKey.empty()) { // the platform makes the Message-IDs, which prove nothing when mails come back
+    const std::string id = GetFullMessageID("letter", 10), tag(TDataLines::LetterProof);
+    letter.LetterId = id.substr(1, id.find('@') - 1);
+    headers.push_back("X-Letter: <" + letter.LetterId + (isRouting ? "[" + tag + "]" : "{" + tag + "}") + "@letter>");
+  }
+  TMsgBuilder builder(std::move(letter), {.Html = hasHtml, .ExtraHeaders = headers, .RecipientsFile = recipients});
   WriteRecipients({builder.Campaign(), builder.Usage(), isRouting ? '\t' : plan_.Recipients.GetSplit()}, recipients);
   if (plan_.DebugRecord && plan_.DebugRecord->IsOpen())
     plan_.DebugRecord->AddStream("streamrecipients.txt", ReadFile(recipients));

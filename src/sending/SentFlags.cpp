@@ -14,7 +14,7 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
   const auto isWrittenToAgain = [&](const TRow &row) { // who has bounced or complained gets nothing more anyway
     return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists);
   };
-  const auto people = static_cast<int>(RowsWhere(campaign.Recipients.Rows(), isWrittenToAgain).size());
+  const int people = CountWhere(campaign.Recipients.Rows(), isWrittenToAgain);
   const bool isSame = campaign.Record && !campaign.Record->WhoGot(DigestOfMessage(session)).empty();
   return LocFormat(isSame ? "qsConfirmRAZSecurity" : "qsConfirmAnotherMessage", people);
 }

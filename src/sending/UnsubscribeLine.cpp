@@ -1,13 +1,11 @@
 #include "sending/UnsubscribeLine.h"
+#include "message/LinkPlaces.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 
 namespace {
-
-/// A build puts the recipient's own link in its place.
-constexpr const char *Placeholder = "http://YourUnsubscribeLink";
 
 bool IsByService(UnsubscribeKind kind) {
   return kind == UnsubscribeKind::Service || kind == UnsubscribeKind::ServiceConfirmed;
@@ -19,20 +17,21 @@ bool LacksLink(const TMessageSnapshot &message) {
 }
 
 /// Templates bring it. Then it only lacks the page that it leads to.
-bool HasLine(std::string_view text) { return PosFromNoCase(Placeholder, text) != std::string_view::npos; }
+bool HasLine(std::string_view text) { return PosFromNoCase(UnsubscribePlaceholder, text) != std::string_view::npos; }
 
 std::string HtmlWithLine(const std::string &html) {
   if (HasLine(html)) return html;
   const std::string line =
       "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
-      std::string(Placeholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
+      std::string(UnsubscribePlaceholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
   const size_t end = LowerText(html).rfind("</body");
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }
 
 std::string TextWithLine(const std::string &text) {
   if (TrimView(text).empty() || HasLine(text)) return text;
-  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + Placeholder + "\r\n";
+  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " +
+         std::string(UnsubscribePlaceholder) + "\r\n";
 }
 
 } // namespace
@@ -43,7 +42,7 @@ TMessageSnapshot MessageToSend(const TSession &session) {
   if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
   if (message.HasHtml) message.Html = HtmlWithLine(message.Html);
   message.Text = TextWithLine(message.Text);
-  message.Links.AddTrackedLink(Placeholder, true);
+  message.Links.AddTrackedLink(UnsubscribePlaceholder, true);
   return message;
 }
 
@@ -55,7 +54,7 @@ void AddUnsubscribeLine(TCampaign &campaign) {
   });
   content.SetBoth(content.HasHtml() ? HtmlWithLine(content.GetSource()) : content.GetSource(),
                   TextWithLine(content.GetText()));
-  content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(Placeholder, true); });
+  content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(UnsubscribePlaceholder, true); });
 }
 
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {

@@ -6,16 +6,16 @@ namespace {
 
 constexpr size_t proofLength = 12, stampLength = 14; // date and time
 
-std::string ProofOf(std::string_view id, std::string_view companyKey, std::string_view recipient) {
+} // namespace
+
+std::string ProofOfMessage(std::string_view id, std::string_view companyKey, std::string_view recipient) {
   return KeyedDigest(companyKey, std::string(id) + " " + std::string(recipient)).substr(0, proofLength);
 }
 
-} // namespace
-
 std::string WithProof(std::string id, std::string_view companyKey, std::string_view recipient) {
   const size_t at = id.find('@');
-  if (companyKey.empty() || at == id.npos) return id;
-  return id.insert(at, ProofOf(std::string_view(id).substr(1, at - 1), companyKey, recipient)); // behind the "<"
+  if (companyKey.empty() || recipient.empty() || at == id.npos) return id;
+  return id.insert(at, ProofOfMessage(std::string_view(id).substr(1, at - 1), companyKey, recipient)); // behind the "<"
 }
 
 std::vector<std::string> QuotedMessageIds(std::string_view text) {
@@ -33,7 +33,7 @@ std::vector<std::string> QuotedMessageIds(std::string_view text) {
 }
 
 bool IsProven(std::string_view quotedId, std::string_view companyKey, std::string_view recipient) {
-  if (companyKey.empty() || quotedId.size() <= proofLength) return false;
-  const std::string_view id = quotedId.substr(0, quotedId.size() - proofLength), proof = quotedId.substr(id.size());
-  return proof == ProofOf(id, companyKey, recipient) || proof == ProofOf(id, companyKey, "");
+  if (companyKey.empty() || recipient.empty() || quotedId.size() <= proofLength) return false;
+  const std::string_view id = quotedId.substr(0, quotedId.size() - proofLength);
+  return quotedId.substr(id.size()) == ProofOfMessage(id, companyKey, recipient);
 }

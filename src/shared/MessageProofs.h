@@ -6,11 +6,13 @@
 #include <string_view>
 #include <vector>
 
-/// `id` as GetFullMessageID gives it. `recipient` is his key; empty for a message that several people share. Without a company's
-/// key it stays as it is.
+/// `id` as GetFullMessageID gives it. `recipient` is his key. A message that several people share proves nothing about one of them:
+/// without a recipient, or without the company's key, it stays as it is.
 std::string WithProof(std::string id, std::string_view companyKey, std::string_view recipient);
+/// What it puts between `id`, as it stands before the "@", and that.
+std::string ProofOfMessage(std::string_view id, std::string_view companyKey, std::string_view recipient);
 
 /// The texts before the "@" of ids that may have a proof.
 std::vector<std::string> QuotedMessageIds(std::string_view text);
-/// It went to that person, or to several at once.
+/// It went to that person.
 bool IsProven(std::string_view quotedId, std::string_view companyKey, std::string_view recipient);

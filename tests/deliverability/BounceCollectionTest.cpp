@@ -327,29 +327,37 @@ TEST_F(BounceCollection, WhatProvesNothingBlocksNobodyWithoutAQuestion) {
                         MessageIdFor("evil@c.example") + "> List-Unsubscribe: <http://news.example/h?3&K7&5&" +
                         HTTPEncode(lowercaseStringToMd5("best.customer@c.example")) + ">\r\n");
   peer.AddMail("3",
-               UnprovenBounce("other@c.example") + "\r\n> Message-ID: " + MessageIdFor("")); // sent to several at once
+               UnprovenBounce("other@c.example") + "\r\n> Message-ID: " + MessageIdFor("")); // several people share it
   const std::string complaint = "From: x@evil.example\r\nTo: news@shop.example\r\nContent-Type: multipart/report; "
                                 "boundary=b\r\n\r\n--b\r\nContent-Type: message/feedback-report\r\n\r\n"
                                 "Feedback-Type: abuse\r\nOriginal-Rcpt-To: anne@c.example\r\n--b--\r\n";
   const auto run = [&](bool asks) {
     return Run({.Accounts = {{Setup(peer), true}}, .Silent = asks ? nullptr : std::make_shared<TSilentServers>()});
   };
-  EXPECT_EQ(run(false).Unproven, 1) << "at the start of the program nobody is asked";
+  EXPECT_EQ(run(false).Unproven, 2) << "at the start of the program nobody is asked";
   ask.Answer(Modal::No);
-  EXPECT_EQ(run(true).Unproven, 1);
-  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("best.customer@c.example")));
-  EXPECT_THAT(Rows(), UnorderedElementsAre("lost@c.example|¤POP¤|", "other@c.example|¤POP¤|"));
-  EXPECT_EQ(peer.Count(), 1) << "it waits for another answer";
+  EXPECT_EQ(run(true).Unproven, 2);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("best.customer@c.example, other@c.example")));
+  EXPECT_THAT(Rows(), ElementsAre("lost@c.example|¤POP¤|"));
+  EXPECT_EQ(peer.Count(), 2) << "they wait for another answer";
   ask.Answer(Modal::Yes);
-  EXPECT_EQ(run(true).Found, 1);
+  EXPECT_EQ(run(true).Found, 2);
   EXPECT_THAT(Rows(), UnorderedElementsAre("best.customer@c.example|¤POP¤K7|", "lost@c.example|¤POP¤|",
                                            "other@c.example|¤POP¤|"));
-  EXPECT_EQ(run(true).Found, 1) << "known now: no further question";
+  EXPECT_EQ(run(true).Found, 2) << "known now: no further question";
   EXPECT_EQ(peer.Count(), 0);
   peer.AddMail("4", complaint);
   EXPECT_EQ(run(false).Complaints, 0);
   ask.Answer(Modal::Yes);
   EXPECT_EQ(run(true).Complaints, 1);
+
+  const std::string link = "<http://news.example/h?3&K7&5&" + HTTPEncode(lowercaseStringToMd5("evil@c.example")) + ">";
+  peer.AddMail("5", Replace(Replace(complaint, "anne@", "fifth@"), "--b--",
+                            "--b\r\nContent-Type: message/rfc822\r\n\r\nMessage-ID: " + MessageIdFor("evil@c.example") +
+                                "List-Unsubscribe: " + link + "\r\n\r\nHello\r\n--b--"));
+  run(false);
+  EXPECT_THAT(ReadFile(disk / "lists/" + ListName::Abuses), Not(HasSubstr("fifth@"))) << "it is about evil alone";
+  EXPECT_EQ(LoadUnsettled(disk / "lists/").front().Who, lowercaseStringToMd5("evil@c.example"));
 }
 
 TEST_F(BounceCollection, AStartReadsOnlyWhatIsNewTheNewestFirst) {

@@ -13,6 +13,7 @@
 #include "online/TrackingActions.h"
 #include "peers/RawServer.h"
 #include "peers/ServiceClient.h"
+#include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
 #include "shared/MessageProofs.h"
@@ -51,9 +52,11 @@ protected:
     cheats.Addresses["~abuseswebservice"] = address + "/qv/abuses?account=%s&after=%s";
     cheats.ApplyCheatsHosts();
   }
-  /// Of a message from here.
+  /// Of a message that went to "r2".
   std::string ProvenId() const {
-    return WithProof(GetFullMessageID("", 10), CompanyKey(workspace->Folders.Blacklists), "") + "\r\n";
+    return WithProof(GetFullMessageID("", 10), CompanyKey(workspace->Folders.Blacklists),
+                     lowercaseStringToMd5("r2@example.com")) +
+           "\r\n";
   }
   void Set(const std::function<void(TOptions &)> &edit) {
     workspace->Options.Change(workspace->Folders.ApplicationData(), edit);

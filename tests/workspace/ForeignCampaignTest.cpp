@@ -339,6 +339,8 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
     MakeRecordFolder(places);
     WriteFile(places.Shared + "1-2.sent", "sent 1 1-2 " + computer + " start news\ne 1-2\n");
   };
+  addRecord(gift, workspace->Folders.Campaigns + RecordsFolder + "/"); // it is no computer
+  EXPECT_TRUE(IsFromElsewhere(gift, data));
   addRecord(gift, "stranger"); // hidden beside it in the archive that was unpacked
   ask.Answer(Modal::Cancel);
   EXPECT_FALSE(Campaigns().LoadCampaign(gift));

@@ -86,7 +86,7 @@ private:
     if (depth_ == 1 && name == "p") {
       if (paragraphs_++) text_ += '\n';
     } else if (depth_ > 1 && name == "s") {
-      text_.append(std::min<size_t>(CountOf(attributes["c"]), LongestCell), ' ');
+      text_.append(std::min<size_t>(CountOf(attributes["c"]), LongestCell - std::min(LongestCell, text_.size())), ' ');
     } else if (depth_ > 1 && (name == "tab" || name == "line-break")) {
       text_ += name == "tab" ? '\t' : '\n';
     } else if (depth_ == 1 || (name != "span" && name != "a")) { // a note or a drawing, with texts of their own
@@ -99,7 +99,7 @@ private:
     if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts")); // 1035 may be the postcode 01035
     if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.LacksResult(column_);   // a calculated text may be empty
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
-    if (!text_.empty() && !isError_) cells_.push_back({column_, end, text_}); // "#N/A" is no value
+    if (!text_.empty() && !isError_ && column_ < end) cells_.push_back({column_, end, text_}); // "#N/A" is no value
     column_ = end;
   }
   void EndRow() {

@@ -46,6 +46,7 @@ TEST_F(CollectionForms, FromANewAccountToPeopleWhoAreNotWrittenToAnyMore) {
   page.show();
   page.Entered();
   page.ShowTab("tsBounces");
+  ask.Answer(Modal::Yes); // nothing proves it, and the person knows the address
   TPerson person;
   person.Then([&](QWidget &form) {
     Click(form, "acNewSite");
@@ -93,6 +94,7 @@ TEST_F(CollectionForms, FromTheChosenFoldersOfOutlook) {
   EXPECT_EQ(ask.Asked.back(), Loc("qsOutlookError")) << "there is none on this system";
 
   workspace.Collections.OpenOutlook = MemoryOutlook;
+  ask.Answer(Modal::Yes); // the same
   TPerson person;
   person.Then([&](QWidget &form) {
     const auto tree = form.findChild<QTreeWidget *>("tvFolders");

@@ -212,23 +212,22 @@ std::optional<std::vector<std::string>> TSqlConnectionPage::ConnectAndListTables
   Keep();
   const TSqlSettings settings = Settings();
   const auto tables = std::make_shared<std::vector<std::string>>();
-  std::string error;
   if (!settings.IsComplete()) {
-    error = Loc("qsSQLIncomplete");
-  } else {
-    try {
-      ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
-        TalkToServer([=](TSqlTalk &talk) { *tables = ListTables(talk.Connect(settings)); }, &progress);
-      });
-      return std::move(*tables);
-    } catch (const EAbort &) {
-      return std::nullopt;
-    } catch (const ETovarelle &failure) {
-      error = failure.what(); // nothing of the password stands in it
-    }
+    ModalMessage(Loc("qsSQLIncomplete"), Loc("qsDialogCaptionAttention"), Picture::Information);
+    (settings.Server.empty() ? server_ : database_)->setFocus();
+    return std::nullopt;
   }
-  QApplication::clipboard()->setText(QString::fromStdString(error));
-  QApplication::beep();
-  ModalMessage(Loc("qsSQLConnectError") + "\r\n\r\n" + error, Loc("qsDialogCaptionAttention"), Picture::Error);
+  try {
+    ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
+      TalkToServer([=](TSqlTalk &talk) { *tables = ListTables(talk.Connect(settings)); }, &progress);
+    });
+    return std::move(*tables);
+  } catch (const EAbort &) {
+  } catch (const ETovarelle &failure) {
+    const std::string error = failure.what(); // nothing of the password stands in it
+    QApplication::clipboard()->setText(QString::fromStdString(error));
+    QApplication::beep();
+    ModalMessage(Loc("qsSQLConnectError") + "\r\n\r\n" + error, Loc("qsDialogCaptionAttention"), Picture::Error);
+  }
   return std::nullopt;
 }
