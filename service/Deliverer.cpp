@@ -271,12 +271,14 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return;
   }
   problem_ = delivery.Reply;
-  if (TServerAnswer(delivery.Reply, AnswerTo::Recipient).IsAboutAll()) { // enough messages for today, say
+  const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
+  const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
+  const bool isLimit = answer.Meaning() == AnswerMeaning::Quota || answer.Meaning() == AnswerMeaning::Busy;
+  if (isLimit || (answer.IsAboutAll() && !isLate)) { // enough messages for today, say: that may go on for days
     if (++pass.failures == mostFailures) throw ESpamError(delivery.Reply);
     return;
   }
   pass.failures = 0;
-  const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
   if (delivery.State == DeliveryState::Refused || isLate)
     pass.refusals.push_back({number, delivery.Address, delivery.Reply});
 }

@@ -96,6 +96,7 @@ private:
 
   void EndCell() {
     isCell_ = false;
+    TSheetRows::CheckSize(rowBytes_ += text_.size());
     if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts")); // 1035 may be the postcode 01035
     if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.LacksResult(column_);   // a calculated text may be empty
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
@@ -103,6 +104,7 @@ private:
     column_ = end;
   }
   void EndRow() {
+    rowBytes_ = 0;
     const int times = cells_.empty() ? 1 : times_; // a sheet ends with a million empty rows
     for (int i = 0; i < times && !IsDone; ++i) {
       for (const auto &[column, end, text] : cells_)
@@ -119,6 +121,7 @@ private:
     std::string Text;
   };
   std::vector<TCell> cells_; // of the present row
+  size_t rowBytes_ = 0;
   std::string text_;
   int column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0;
   int depth_ = 0, other_ = 0; // in the cell, and where something begins that isn't its text
