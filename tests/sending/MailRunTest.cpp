@@ -130,7 +130,7 @@ TEST_F(MailRun, GoesOnWhenTheShareOfItsCampaignIsBack) {
     server.OnMessage = nullptr;
     const std::string other = "a149@x.example"; // to whom a colleague has written meanwhile
     WriteFile(share.Server() + RecordsFolder + "/1/colleague.sent",
-              "sent 1 colleague there 1 -\n? " + KeyOfAddress(other, Plan(1).Recipients) + "\n+\ne colleague\n");
+              "sent 1 1-2 there 1 -\n? " + KeyOfAddress(other, Plan(1).Recipients) + "\n+\ne 1-2\n");
     share.Return();
     EXPECT_EQ(end.get(), "OK");
     std::set<std::string> reached;
