@@ -4,6 +4,7 @@
 #include "shared/Html.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include <QByteArray>
 #include <algorithm>
 #include <utility>
 
@@ -61,6 +62,19 @@ std::string Chosen(std::string_view html) {
   return (end < from ? std::string(html.substr(table, end + 1 - table)) : "<table>") + chosen + "</table>";
 }
 
+/// Other programs write "%7BFirst%20name%7D" for a field in an address.
+std::string WithFields(std::string address) {
+  for (size_t open = 0; (open = PosFromNoCase("%7B", address, open)) != address.npos; ++open) {
+    const size_t close = PosFromNoCase("%7D", address, open);
+    if (close == address.npos) break;
+    const auto written = QByteArray::fromStdString(address.substr(open, close + 3 - open));
+    const std::string field = QByteArray::fromPercentEncoding(written).toStdString();
+    if (field.find_first_of("\"':,<>&=") == field.npos)
+      address.replace(open, close + 3 - open, field); // else it is data
+  }
+  return address;
+}
+
 std::string InQuotes(std::string_view value) {
   return Replace(Replace(Replace(value, "&", "&amp;"), "\"", "&quot;"), "<", "&lt;");
 }
@@ -101,6 +115,7 @@ private:
     for (const THtmlAttribute &a : HtmlAttributes(tag)) {
       if (!KeepsAttribute(a.Name)) continue;
       std::string value = DecodeEntities(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+      if (a.Name == "href") value = WithFields(value);
       if (a.Name == "href" && !IsLink(Trim(value))) continue;
       if (a.Name == "style") value = Style(value);
       if (a.Name == "src" || a.Name == "background") {
