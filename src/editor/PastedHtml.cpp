@@ -1,6 +1,7 @@
 #include "editor/PastedHtml.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlTokens.h"
+#include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -21,6 +22,17 @@ bool IsDropped(std::string_view name) {
   return IsOneOf(name, {"html", "head", "body", "meta", "link", "base", "embed", "form", "input", "source", "video",
                         "audio", "param", "bgsound"}) ||
          name.find(':') != std::string_view::npos;
+}
+
+/// Nobody saw it where it was copied, but the text version would tell it.
+bool IsHidden(std::string_view tag) {
+  for (const THtmlAttribute &a : HtmlAttributes(tag)) {
+    if (a.Name != "style") continue;
+    const std::string style = Replace(LowerText(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)), " ", "");
+    for (const char *rule : {"display:none", "visibility:hidden", "mso-hide:all"})
+      if (style.find(rule) != style.npos) return true;
+  }
+  return false;
 }
 
 bool BeginsParagraph(std::string_view name) {
@@ -94,8 +106,9 @@ public:
       if (!forbidden.empty()) {
         if (token.Name == forbidden) depth += opens ? 1 : -1;
         if (depth == 0) forbidden.clear();
-      } else if (opens && IsForbidden(token.Name)) {
-        if (text.ends_with("/>") && token.Name != "script") continue;
+      } else if (opens && (IsForbidden(token.Name) || IsHidden(text))) {
+        if ((text.ends_with("/>") && token.Name != "script") || IsOneOf(token.Name, {"img", "br", "hr", "col"}))
+          continue;
         forbidden = token.Name;
         depth = 1;
       } else if (token.Kind == HtmlTokenKind::Text) {
