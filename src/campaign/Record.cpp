@@ -17,6 +17,7 @@
 #include <fstream>
 #include <random>
 #include <unistd.h>
+#include <unordered_set>
 
 namespace {
 
@@ -212,7 +213,8 @@ struct TRecord::TFile {
   bool IsOfThisComputer() const { return Head.size() > 1 && Head[1] == ThisComputer(); }
   /// A letter is known by its id, or by the digest of its message.
   bool IsOf(const std::vector<std::string> &letter) const {
-    return std::ranges::find_first_of(Head.begin() + 3, Head.end(), letter.begin(), letter.end()) != Head.end();
+    return std::ranges::find_first_of(Head.begin() + 3, Head.end(), letter.begin(), letter.end()) != Head.end() ||
+           (Head.size() > 1 && std::ranges::find(letter, Head[1]) != letter.end());
   }
   bool IsOfSend() const { return Head.size() > 4; }
   int32_t Begun() const { return static_cast<int32_t>(std::strtoll(Head.at(0).c_str(), nullptr, 16) / 60); }
@@ -405,16 +407,28 @@ void TRecord::CountLetter(std::string_view key, int32_t minute) {
   if (entry.Letters < UINT16_MAX) ++entry.Letters;
 }
 
-std::vector<std::string> TRecord::WhoGot(const std::string &message) const {
+std::vector<std::string> TRecord::WhoGot(const std::vector<std::string> &any) const {
   std::vector<std::string> keys;
-  const auto hasReached = [&](const auto &file) { return file.second.Reached > 0 && file.second.IsOf({message}); };
+  const auto hasReached = [&](const auto &file) { return file.second.Reached > 0 && file.second.IsOf(any); };
   if (std::ranges::none_of(*files_, hasReached)) return keys;
-  TRecord ofMessage(places_);
-  ofMessage.letter_ = {message};
-  ofMessage.Read();
-  ofMessage.EachOfLetter([&](std::string_view key) {
+  TRecord ofThese(places_);
+  ofThese.letter_ = any;
+  ofThese.Read();
+  ofThese.EachOfLetter([&](std::string_view key) {
     if (StateOf(key) == State::Reached) keys.emplace_back(key);
   });
+  return keys;
+}
+
+std::vector<std::string> TRecord::WhoGotItFromUnknown() const {
+  std::vector<std::string> known, unknown;
+  for (const auto &[id, file] : *files_)
+    if (file.Reached > 0) (IsKnownComputer(places_, file.Head[1]) ? known : unknown).push_back(file.Head[1]);
+  if (unknown.empty() || places_.Own.empty()) return {};
+  const std::vector<std::string> fromKnown = WhoGot(known);
+  std::vector<std::string> keys = WhoGot(unknown);
+  std::erase_if(keys, [&, others = std::unordered_set<std::string>(fromKnown.begin(), fromKnown.end())](
+                          const std::string &key) { return others.contains(key); });
   return keys;
 }
 

@@ -129,8 +129,11 @@ public:
       if (entry.Letters > 0) take(entry.Text());
     });
   }
-  /// Those who count as reached and have got the message of that digest: keys. Throws EFileError.
-  std::vector<std::string> WhoGot(const std::string &message) const;
+  /// Those who count as reached and have got a letter or message of these, or anything from these computers: keys. Throws
+  /// EFileError.
+  std::vector<std::string> WhoGot(const std::vector<std::string> &any) const;
+  /// Whom only computers have reached that are unknown here (KnownComputers.h).
+  std::vector<std::string> WhoGotItFromUnknown() const;
   /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.
   bool HasSendEnded() const;
   /// For who asks on another thread.

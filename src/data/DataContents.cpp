@@ -19,8 +19,9 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse|strase|straße"},
     {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
      "complement adresse|complement d'adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},
-    {ContentKind::Zip, "qsDTL_fcZip", "code postal|cp|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},
-    {ContentKind::City, "qsDTL_fcCity", "ville|city|town|stadt|ort|ciudad"},
+    {ContentKind::Zip, "qsDTL_fcZip",
+     "code postal|cp|c p|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},
+    {ContentKind::City, "qsDTL_fcCity", "ville|city|town|stadt|ort|ciudad|poblacion|localidad"},
     {ContentKind::Country, "qsDTL_fcCountry", "pays|country|land|pais"},
     {ContentKind::Phone, "qsDTL_fcPhone", "telephone|tel|phone|telefon|telefono"},
     {ContentKind::Mobile, "qsDTL_fcMobile", "mobile|portable|gsm|handy|mobiltelefon|movil"},
@@ -30,7 +31,8 @@ constexpr TKnownContent KnownContents[] = {
      "mail|adresse courriel|"
      "adresse electronique|adresse de messagerie|courrier electronique|mail address|e mail address|email adresse|e "
      "mail adresse|emailadresse|"
-     "mailadresse|mail adresse|correo electronico|direccion de correo|direccion de correo electronico|direccion de "
+     "mailadresse|mail adresse|correo electronico|correo e|e correo|direccion electronica|direccion de "
+     "correo|direccion de correo electronico|direccion de "
      "email|"
      "e mail 1|email 1|e mail 1 value|primary email|main email|email principal|customer email|billing email|contact "
      "email|user email"},
@@ -39,7 +41,9 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::Job, "qsDTL_fcJob", "profession|job|job title|beruf|profesion"},
     {ContentKind::Domain, "qsDTL_fcDomain", "domaine|domain|dominio"},
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
-     "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento"},
+     "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento|fecha "
+     "nacimiento|"
+     "cumpleanos"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
      "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
      "direccion 2"},

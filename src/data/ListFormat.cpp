@@ -116,7 +116,7 @@ char RecogniseSeparator(const TFirstLines &lines) {
 }
 
 /// In lists of other programs any field may be quoted. A tab-separated one is taken for such when its header is, or
-/// its first row.
+/// its first row, or each field with a blank.
 Quotes RecogniseQuotes(const TFirstLines &lines, char separator) {
   if (separator != '\t') return Quotes::Any;
   const TRows rows = RowsOf(lines, separator, Quotes::None);
@@ -125,7 +125,11 @@ Quotes RecogniseQuotes(const TFirstLines &lines, char separator) {
   const bool hasQuotedHeader = !rows.empty() && std::all_of(rows[0].begin(), rows[0].end(), isQuoted);
   const bool hasQuotedRow = rows.size() > 1 && std::none_of(rows[1].begin(), rows[1].end(), isPlain) &&
                             std::any_of(rows[1].begin(), rows[1].end(), isQuoted);
-  return hasQuotedHeader || hasQuotedRow ? Quotes::Any : Quotes::WhereNeeded;
+  int quoted = 0, plain = 0; // of those with a blank
+  for (size_t i = 1; i < rows.size(); ++i)
+    for (const std::string &field : rows[i])
+      if (field.find(' ') != field.npos) ++(isQuoted(field) ? quoted : plain);
+  return hasQuotedHeader || hasQuotedRow || (quoted && !plain) ? Quotes::Any : Quotes::WhereNeeded;
 }
 
 bool IsLinkId(const std::string &text) {

@@ -1,9 +1,11 @@
 #include "editor/PastedHtml.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlTokens.h"
+#include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include <QByteArray>
 #include <algorithm>
 #include <utility>
 
@@ -20,6 +22,17 @@ bool IsDropped(std::string_view name) {
   return IsOneOf(name, {"html", "head", "body", "meta", "link", "base", "embed", "form", "input", "source", "video",
                         "audio", "param", "bgsound"}) ||
          name.find(':') != std::string_view::npos;
+}
+
+/// Nobody saw it where it was copied, but the text version would tell it.
+bool IsHidden(std::string_view tag) {
+  for (const THtmlAttribute &a : HtmlAttributes(tag)) {
+    if (a.Name != "style") continue;
+    const std::string style = Replace(LowerText(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)), " ", "");
+    for (const char *rule : {"display:none", "visibility:hidden", "mso-hide:all"})
+      if (style.find(rule) != style.npos) return true;
+  }
+  return false;
 }
 
 bool BeginsParagraph(std::string_view name) {
@@ -61,6 +74,19 @@ std::string Chosen(std::string_view html) {
   return (end < from ? std::string(html.substr(table, end + 1 - table)) : "<table>") + chosen + "</table>";
 }
 
+/// Other programs write "%7BFirst%20name%7D" for a field in an address.
+std::string WithFields(std::string address) {
+  for (size_t open = 0; (open = PosFromNoCase("%7B", address, open)) != address.npos; ++open) {
+    const size_t close = PosFromNoCase("%7D", address, open);
+    if (close == address.npos) break;
+    const auto written = QByteArray::fromStdString(address.substr(open, close + 3 - open));
+    const std::string field = QByteArray::fromPercentEncoding(written).toStdString();
+    if (field.find_first_of("\"':,<>&=") == field.npos)
+      address.replace(open, close + 3 - open, field); // else it is data
+  }
+  return address;
+}
+
 std::string InQuotes(std::string_view value) {
   return Replace(Replace(Replace(value, "&", "&amp;"), "\"", "&quot;"), "<", "&lt;");
 }
@@ -80,8 +106,9 @@ public:
       if (!forbidden.empty()) {
         if (token.Name == forbidden) depth += opens ? 1 : -1;
         if (depth == 0) forbidden.clear();
-      } else if (opens && IsForbidden(token.Name)) {
-        if (text.ends_with("/>") && token.Name != "script") continue;
+      } else if (opens && (IsForbidden(token.Name) || IsHidden(text))) {
+        if ((text.ends_with("/>") && token.Name != "script") || IsOneOf(token.Name, {"img", "br", "hr", "col"}))
+          continue;
         forbidden = token.Name;
         depth = 1;
       } else if (token.Kind == HtmlTokenKind::Text) {
@@ -101,6 +128,7 @@ private:
     for (const THtmlAttribute &a : HtmlAttributes(tag)) {
       if (!KeepsAttribute(a.Name)) continue;
       std::string value = DecodeEntities(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+      if (a.Name == "href") value = WithFields(value);
       if (a.Name == "href" && !IsLink(Trim(value))) continue;
       if (a.Name == "style") value = Style(value);
       if (a.Name == "src" || a.Name == "background") {

@@ -22,12 +22,19 @@ TRememberedCriteria::TLink TRememberedCriteria::Of(int32_t link) const {
   return {{.Link = link}};
 }
 
-TCriteriaCheck::TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TDateTime sent)
-    : keys_(list), hits_(hits), criteria_(std::move(criteria)), sent_(sent), counts_(criteria_.Items.size()) {}
+TDateTime TSentTimes::Of(std::string_view key) const {
+  const std::optional<int32_t> since = People ? TRecord::LetterSince(*People, key) : std::nullopt;
+  return since ? std::max(First, HitTime(*since)) : First; // a planned letter is written down before its time
+}
+
+TCriteriaCheck::TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TSentTimes sent)
+    : keys_(list), hits_(hits), criteria_(std::move(criteria)), sent_(std::move(sent)),
+      md5_(list.GetFieldByContent(ContentKind::Md5)), counts_(criteria_.Items.size()) {}
 
 bool TCriteriaCheck::CheckThisRow(const TRow &row) {
   std::ranges::fill(counts_, 0);
   opened_.reset();
+  sentTo_ = sent_.Of(md5_ < 0 ? std::string_view() : row.GetField(md5_));
   const std::optional<TRecipientKey> person = keys_.KeyOf(row);
   const bool hasHits = person && hits_.ForEach(*person, [this](const THit &hit) {
     if (hit.Link == TTrackedLinks::OpeningId && !opened_) opened_ = hit.Minute;
@@ -59,6 +66,6 @@ bool TCriteriaCheck::Holds(size_t criterion) const {
   case CriterionKind::LessThan: return hits < wanted.Value;
   case CriterionKind::Different: return hits != wanted.Value;
   case CriterionKind::Never: return false;
-  default: return sent_ && (!opened_ || HitTime(*opened_) <= IncMinute(sent_, HoursOf(wanted.Kind) * 60));
+  default: return sentTo_ && (!opened_ || HitTime(*opened_) <= IncMinute(sentTo_, HoursOf(wanted.Kind) * 60));
   }
 }

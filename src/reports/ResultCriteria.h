@@ -4,6 +4,7 @@
 // never meets "never". Somebody with clicks but without an opening has opened the message in time: its pictures were
 // hidden.
 #pragma once
+#include "campaign/Record.h"
 #include "data/DataList.h"
 #include "reports/HitIndex.h"
 #include "reports/RecipientMarks.h"
@@ -54,11 +55,17 @@ struct TRememberedCriteria {
   TLink Of(int32_t link) const;
 };
 
+/// When people got the message, in UTC.
+struct TSentTimes {
+  TDateTime First;                                    // none for a campaign that was never sent
+  std::shared_ptr<const TKeyCounts> People = nullptr; // later sends reached some of them
+  TDateTime Of(std::string_view key) const;
+};
+
 /// Asks row by row about a recipient list.
 class TCriteriaCheck {
 public:
-  /// `sent` in UTC; none for a campaign that never was.
-  TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TDateTime sent);
+  TCriteriaCheck(const TDataList &list, const THitIndex &hits, TCriteria criteria, TSentTimes sent);
   bool CheckThisRow(const TRow &row);
 
 private:
@@ -69,7 +76,9 @@ private:
   const TRowKeys keys_;
   const THitIndex &hits_;
   const TCriteria criteria_;
-  const TDateTime sent_;
+  const TSentTimes sent_;
+  const int md5_;
+  TDateTime sentTo_;              // the present person
   std::vector<int> counts_;       // of the present person's hits, by criterion
   std::optional<int32_t> opened_; // for the first time, in minutes
 };

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/KnownComputers.h"
 #include "sending/SessionHistory.h"
 #include "shared/Acts.h"
 #include "shared/Ask.h"
@@ -29,6 +30,21 @@ void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
   campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
 }
 
+/// Whoever puts a record beside the campaigns could leave out a company's customers (campaign/KnownComputers.h).
+void AskAboutUnknownComputers(TAsk &ask, TCampaignDocument &campaign) {
+  const std::vector<std::string> keys = campaign.Record->WhoGotItFromUnknown(),
+                                 people = AddressesOf(campaign.Recipients, keys);
+  if (people.empty()) return;
+  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasReached", static_cast<int>(people.size()), NamesOf(people)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
+                                .enterLeaves = true});
+  if (act == "qsWhoHasSentWe") KnowComputersOf(campaign.RecordPlaces());
+  if (act != "qsWhoHasSentOthers") return; // they count as reached
+  campaign.Record->TakeBack(keys);
+  campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
+}
+
 } // namespace
 
 std::string NamesOf(std::span<const std::string> people) {
@@ -44,6 +60,7 @@ bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
 
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
   if (!campaign.Record) return {};
+  AskAboutUnknownComputers(ask, campaign);
   AskAboutAnnounced(ask, campaign);
   std::vector<std::string> people =
       AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));

@@ -15,14 +15,14 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
     return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists);
   };
   const int people = CountWhere(campaign.Recipients.Rows(), isWrittenToAgain);
-  const bool isSame = campaign.Record && !campaign.Record->WhoGot(DigestOfMessage(session)).empty();
+  const bool isSame = campaign.Record && !campaign.Record->WhoGot({DigestOfMessage(session)}).empty();
   return LocFormat(isSame ? "qsConfirmRAZSecurity" : "qsConfirmAnotherMessage", people);
 }
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
-  std::vector<std::string> people = campaign.Record->WhoGot(DigestOfMessage(session));
+  std::vector<std::string> people = campaign.Record->WhoGot({DigestOfMessage(session)});
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 

@@ -176,6 +176,8 @@ std::string CorrectEmail(std::string_view text) {
   if (surplus == Surplus::Harmless) return std::string(first);
 
   std::string address = IsEmail(unwrapped) ? unwrapped : Replace(unwrapped, "\"", "");
+  while (!address.empty() && address.find_first_of("<([") == 0) address.erase(0, 1);
+  while (!address.empty() && address.find_last_of(">)]") == address.size() - 1) address.pop_back();
   const std::string_view domain = std::string_view(address).substr(std::min(address.rfind('@'), address.size()));
   if (std::any_of(domain.begin(), domain.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }))
     return std::string(text); // without its accents it is another owner's

@@ -179,7 +179,7 @@ void CountDefaultLists(TIni &settings) {
 /// What the archive says of messages, people and this person's network stays only as far as it is its own to say (see
 /// ForeignFiles.h). Returns who has received another message, and won't get this one.
 std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string &target, const std::string &archive,
-                                    const TFolders &folders) {
+                                    const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
   const bool liesHere = FolderOf(archive) == folders.Archives,
@@ -188,7 +188,11 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
   const TIni before = TIni::FromFile(file);
   const std::string message = before.ReadString("Tracking", "IDCMP");
-  if (!ofOthers.contains(message) && (isOwn || WasSentFromHere(folder, target, data))) {
+  // Whoever once got the archive of a newsletter has its ids, and may write another one under them.
+  const auto isItsLetter = [&] {
+    return liesHere || IsLetterFromHere(folder, folders.Campaigns) || AskWhoHasSent(ask, LastFolder(target)) == true;
+  };
+  if (!ofOthers.contains(message) && (isOwn || (WasSentFromHere(folder, target, data) && isItsLetter()))) {
     ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, data));
     ForgetFormerMessages(folder, ofOthers);
     if (!liesHere) KeepOwnLinks(folder, message, folders.Blacklists);
@@ -424,7 +428,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
-      leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders);
+      leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
         KeepReached(other, campaign.Folder(), isFromHere); // it was renamed since, and may have been sent

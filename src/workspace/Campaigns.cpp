@@ -239,13 +239,8 @@ std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
   const std::string &data = w_.Folders.ApplicationData();
   if (!IsFromElsewhere(folder, data)) return true;
   if (messages.Id.empty() && messages.FormerIds.empty()) return false;
-  const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsWhoHasSent", LastFolder(folder)),
-                                   .caption = Loc("qsDialogCaptionAttention"),
-                                   .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
-                                   .enterLeaves = true});
-  if (!act) return {};
-  const bool isOurs = act == "qsWhoHasSentWe";
-  NoteBeside(w_, [&] { isOurs ? EnterMessages(folder, folder, data) : KeepOwnMessages(folder, data); });
+  const std::optional<bool> isOurs = AskWhoHasSent(w_.Ask, LastFolder(folder));
+  if (isOurs) NoteBeside(w_, [&] { *isOurs ? EnterMessages(folder, folder, data) : KeepOwnMessages(folder, data); });
   return isOurs;
 }
 

@@ -9,7 +9,9 @@
 #include "campaign/RecordFile.h"
 #include "reports/ResultsMerge.h"
 #include "session/CampaignFolders.h"
+#include "shared/Acts.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
 #include <vector>
 
 namespace {
@@ -58,6 +60,14 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
   if (settings.ReadString("Tracking", "IDCMP").empty())
     return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
   return !WasSentFromHere(campaignFolder, campaignFolder, ownData);
+}
+
+std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
+  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasSent", campaign),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
+                                .enterLeaves = true});
+  return act ? std::optional(act == "qsWhoHasSentWe") : std::nullopt;
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {

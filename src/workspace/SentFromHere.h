@@ -4,6 +4,8 @@
 // The record of what was sent knows every message (campaign/Record.h). It begins at the first start that finds some: these are
 // entered, once; what comes later without an entry is somebody else's.
 #pragma once
+#include "shared/Ask.h"
+#include <optional>
 #include <string>
 
 /// They were sent from here. `place`: the folder that the campaign gets.
@@ -15,5 +17,7 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
 /// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or its
 /// record comes later or was left behind, since it is hidden. The program does nothing for it by itself until a person says.
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData);
+/// True: by this person or a colleague. None when he doesn't say.
+std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign);
 /// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);

@@ -333,7 +333,7 @@ TEST_F(Record, ASendThatIsCutOffDiffersFromOneThatHasEnded) {
   const auto whoGot = [&](const char *message) {
     TRecord record(places);
     record.Read();
-    std::string people = People(record.WhoGot(message));
+    std::string people = People(record.WhoGot({message}));
     std::ranges::sort(people);
     return people;
   };

@@ -29,6 +29,7 @@ struct TFileForm {
 // Each holds the columns Email and Nom, and the rows of Zoé and Bob.
 const TFileForm FileForms[] = {
     {"tab", "Email\tNom\nzoe@example.com\tZoé; Léa\nbob@example.com\tBob\n"},
+    {"tab, quoted where a blank is", "Email\tNom\nzoe@example.com\t\"Zoé; Léa\"\nbob@example.com\tBob\n"},
     {"tab, CR LF, no last line end", "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob"},
     {"UTF-8 mark", "\xEF\xBB\xBF"
                    "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n\r\n"},

@@ -24,6 +24,10 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
        "<td style=\"width:1px\">"},
       {"<table border=0><!--StartFragment--><col width=64><tr><td>1</td></tr><!--EndFragment--></table>",
        "<table border=\"0\"><col width=\"64\"><tr><td>1</td></tr></table>"},
+      {"<a href=\"https://e.org/%7BCity%7D?p=%7bFirst%20name%7d&amp;q=%7B%22a%22:1%7D\">a</a>",
+       "<a href=\"https://e.org/{City}?p={First name}&amp;q=%7B%22a%22:1%7D\">a</a>"},
+      {"a<span style=\"Display: None\">b<span>c</span></span><img style=\"display:none\" src=\"https://e.org/b\">d",
+       "ad"},
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
   };
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;

@@ -39,7 +39,7 @@ int main(int argc, char **argv) {
   };
   time("marks", [&] {
     const THitIndex hits(campaign);
-    TCriteriaCheck check(list, hits, {{{1, CriterionKind::AtLeast, 2}, {-1, CriterionKind::Never}}, false}, {});
+    TCriteriaCheck check(list, hits, {{{1, CriterionKind::AtLeast, 2}, {-1, CriterionKind::Never}}, false}, {{}});
     int64_t found = 0;
     list.SetFlags(RowFlag::Marked, [&](const TRow &row) {
       const bool meets = check.CheckThisRow(row);

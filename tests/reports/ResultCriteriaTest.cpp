@@ -20,6 +20,8 @@ protected:
                                         {ContentKind::TrackedLink, "1"}})
       list.InsertColumn(-1, FieldType::Str, kind, caption);
     for (const char *person : {"n", "o", "c", "h"}) list.AddLine(std::string(person) + "@x.example\t1");
+    list.InsertColumn(-1, FieldType::Str, ContentKind::Md5, "MD5");
+    for (const TRow row : list.Rows()) row.SetField(4, KeyOfAddress(row.GetField(0), list));
     ForcePath(folder / "Tracking/");
     std::string hits = "DT\tMD5\tUID\tVirtual\tCC\tRC\tCity\tLat\tLon\r\n";
     for (const auto &[stamp, person, link] : {std::tuple("202412021800", "o", "-1"),
@@ -32,7 +34,7 @@ protected:
               "\t\t\t\t\t\t\r\n";
     WriteFile(folder / "Tracking/Results.txt", hits);
   }
-  std::string Found(TCriteria criteria, TDateTime sent = TDateTime(2024, 12, 1, 12)) const {
+  std::string Found(TCriteria criteria, TSentTimes sent = {TDateTime(2024, 12, 1, 12)}) const {
     const THitIndex hits(folder.Path());
     TCriteriaCheck check(list, hits, std::move(criteria), sent);
     std::string found;
@@ -66,6 +68,12 @@ TEST_F(ResultCriteria, FindsPeopleByWhatTheyDid) {
                {{}, false, ""}};
   for (const auto &[items, all, found] : cases) EXPECT_EQ(Found({items, all}), found) << items.size() << all;
   EXPECT_EQ(Found({{{-1, Kind::In2Weeks}}, true}, {}), ""); // never sent
+  const auto people = std::make_shared<TKeyCounts>();
+  TKeyCounts::TEntry &later = people->Add(KeyOfAddress("o@x.example", list)); // got it with the second send
+  later.Letters = 1;
+  later.Since = static_cast<int32_t>(
+      (TDateTime(2024, 12, 2, 12).Milliseconds() - TDateTime::FromUnixTime(0).Milliseconds()) / 60'000);
+  EXPECT_EQ(Found({{{-1, Kind::In24Hours}}, true}, {TDateTime(2024, 12, 1, 12), people}), "och");
 }
 
 TEST_F(ResultCriteria, ALinkThatWasNotThereIsNotTicked) {

@@ -55,6 +55,8 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
                                                          {"ann@x.example, Anne", "ann@x.example"},
                                                          {"Anne (ann@x.example)", "ann@x.example"},
                                                          {"ann@x.example <Ann@x.example>", "ann@x.example"},
+                                                         {"<ann@site.com>", "ann@site.com"},
+                                                         {"[mailto:ann@site.com]", "ann@site.com"},
                                                          {"", ""}};
   for (const auto &[typed, corrected] : cases) EXPECT_EQ(CorrectEmail(typed), corrected) << typed;
 }

@@ -241,6 +241,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     for (const char *sent : {"before", "spring"})
       if (isRecorded) TSendRecord(RecordPlacesOf(Folder("Spring"), recordId), sent);
     ask.Answer(Modal::Yes);
+    if (isRecorded) ask.Answer(Modal::Yes); // whether this person has sent it
     const std::string restored = TCampaignArchives(*workspace).Restore(archive);
     ASSERT_EQ(restored, Folder("Spring"));
     const TIni settings = TIni::FromFile(restored + CampaignFile::Preferences);
@@ -286,6 +287,7 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
   DelTree(data + "Sent/");
   MovePath(disk / "agency/", Folder(RecordsFolder));
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes); // it was sent from here: the words are others
   ASSERT_TRUE(Campaigns().LoadCampaign(back));
   EXPECT_EQ(Campaign().Content.GetText(), "Other words");
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "news");

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/CollectedRows.h"
@@ -308,6 +309,57 @@ TEST_F(AForeignCampaignSays, ThatItIsALetterFromHereOnlyWithItsMessage) {
   comeBack("Says so", "<p>Buy this</p>", KeyOfAddress("anna@customer.example", Campaign().Recipients) + "\t1\r\n");
   ASSERT_THAT(ask.Asked, testing::SizeIs(2)) << "who is left out is named";
   EXPECT_THAT(ask.Asked[1], testing::HasSubstr("anna@customer.example"));
+}
+
+/// The ids of a newsletter stand in its archive, and go with it to whoever gets that.
+TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string gift = Folder("Gift"), record = RecordIdOf(gift);
+  NoteLetter(Campaign().RecordPlaces(), "news");
+  WriteFile(gift + CampaignFile::Html, "<p>Buy my watches</p>");
+  const std::string archive = disk / "Downloads/Partner.tvz";
+  ForcePath(FolderOf(archive));
+  CompressStreams(archive, ArchiveEntriesOf(gift));
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  for (const bool isOurs : {false, true}) {
+    ask.Answer(Modal::Yes);
+    ask.Answer(isOurs ? Modal::Yes : Modal::No);
+    const std::string partner = TCampaignArchives(*workspace).Restore(archive);
+    ASSERT_EQ(partner, Folder("Partner"));
+    EXPECT_EQ(RecordIdOf(partner) == record, isOurs);
+    EXPECT_EQ(TIni::FromFile(partner + CampaignFile::Preferences).ReadString("Tracking", "IDCMP"),
+              isOurs ? "news" : "");
+    DelTree(partner);
+  }
+}
+
+TEST_F(AForeignCampaignSays, NothingAboutWhomACampaignHasReachedUntilAPersonKnowsItsComputer) {
+  MakeCampaign();
+  const std::string gift = Folder("Gift"), key = KeyOfAddress("anna@customer.example", Campaign().Recipients);
+  const TRecordPlaces places = Campaign().RecordPlaces();
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  MakeRecordFolder(places);
+  KnowPresentComputers(workspace->Folders.Campaigns, workspace->Folders.ApplicationData()); // as at each start
+  const auto openWith = [&](const std::string &id, std::optional<int> answer) {
+    WriteFile(places.Shared + id + ".sent", "sent 1 " + id + " stranger start -\n? " + key + "\n+\ne " + id + "\n");
+    ask.Asked.clear();
+    if (answer) ask.Answer(*answer);
+    EXPECT_TRUE(Campaigns().LoadCampaign(gift));
+    const int sent = Campaign().SentCount();
+    EXPECT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+    return sent;
+  };
+  EXPECT_EQ(openWith("1-1", Modal::Cancel), 1) << "he may be a colleague";
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr("anna@customer.example")));
+  EXPECT_EQ(openWith("1-1", Modal::No), 0);
+  EXPECT_EQ(openWith("1-1", {}), 0) << "asked once";
+  EXPECT_EQ(openWith("1-2", Modal::Yes), 1);
+  EXPECT_EQ(openWith("1-3", {}), 1);
+  EXPECT_THAT(ask.Asked, testing::IsEmpty());
 }
 
 TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns) {

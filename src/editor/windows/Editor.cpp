@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "editor/windows/EditorPage.h"
 #include "editor/windows/EditorPaste.h"
+#include "shared/Strings.h"
 #include "ui/web/PageServer.h"
 #include <QApplication>
 #include <QClipboard>
@@ -22,17 +23,20 @@
 #include <QWebEngineScript>
 #include <atomic>
 #include <csignal>
+#include <unistd.h>
 
 namespace {
 
-constexpr int LongestWait = 3000;   // milliseconds without a word to the person, for the page to answer
-constexpr int LongestKeys = 1000;   // for keys to arrive at a page that isn't at work
-constexpr int EditPause = 700;      // after the last key, before the source is taken
-constexpr int LongestTyping = 5000; // without such a pause: what a page that breaks down takes along
-constexpr int QuietTime = 180'000;  // after which a breakdown has nothing to do with the last one
-constexpr int ScriptPause = 1000;   // in which the scripts of a page that is there have begun
-constexpr int MovePause = 15;       // a key moves the caret several times
-constexpr int HearingPause = 30;    // between two questions to a page that doesn't hear keys yet
+constexpr int LongestWait = 3000;                // milliseconds without a word to the person, for the page to answer
+constexpr int LongestKeys = 1000;                // for keys to arrive at a page that isn't at work
+constexpr int EditPause = 700;                   // after the last key, before the source is taken
+constexpr int LongestTyping = 5000;              // without such a pause: what a page that breaks down takes along
+constexpr int QuietTime = 180'000;               // after which a breakdown has nothing to do with the last one
+constexpr int ScriptPause = 1000;                // in which the scripts of a page that is there have begun
+constexpr int64_t MostMemory = int64_t{2} << 30; // bytes; a few lines of a drawing may unfold to more
+constexpr int MemoryPause = 2000;                // between two looks at how much the page takes
+constexpr int MovePause = 15;                    // a key moves the caret several times
+constexpr int HearingPause = 30;                 // between two questions to a page that doesn't hear keys yet
 
 QString AsScript(const QJsonArray &values) {
   return QString::fromUtf8(QJsonDocument(values).toJson(QJsonDocument::Compact));
@@ -55,6 +59,12 @@ std::shared_ptr<QMimeData> Copy(const QMimeData &data) {
   for (const QString &format : data.formats()) copy->setData(format, data.data(format));
   if (data.hasImage()) copy->setImageData(data.imageData());
   return copy;
+}
+
+int64_t MemoryOf(int64_t process) {
+  const std::vector<std::string> pages =
+      StringToList(ReadFileIfExists("/proc/" + std::to_string(process) + "/statm").value_or(""), ' ');
+  return pages.size() > 1 ? std::stoll(pages[1]) * sysconf(_SC_PAGESIZE) : 0;
 }
 
 /// As a page names it. What it writes is told beside it.
@@ -140,6 +150,11 @@ Editor::Editor(QWidget *parent)
     });
   });
   connect(page_, &QWebEnginePage::renderProcessTerminated, this, &Editor::BringBack, Qt::QueuedConnection);
+  const auto memory = new QTimer(this);
+  connect(memory, &QTimer::timeout, this, [this] {
+    if (MemoryOf(page_->renderProcessPid()) > MostMemory) Restart();
+  });
+  memory->start(MemoryPause);
   connect(QApplication::clipboard(), &QClipboard::dataChanged, this, &Editor::CleanClipboard, Qt::QueuedConnection);
 }
 

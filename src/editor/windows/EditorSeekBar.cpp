@@ -61,8 +61,10 @@ void TEditorSeekBar::Update() {
 
 void TEditorSeekBar::Search(bool fromStart, bool backward) {
   if (!CanSearch()) return;
+  sought_ = text_->text();
   view_.Find(text_->text().trimmed().toStdString(), fromStart, backward, [bar = QPointer(this)](bool found) {
     if (!bar) return;
+    if (!found) bar->sought_.clear();
     QPalette palette;
     if (!found) {
       palette.setColor(QPalette::Text, Colors().danger);
@@ -72,10 +74,10 @@ void TEditorSeekBar::Search(bool fromStart, bool backward) {
   });
 }
 
+/// The keyboard stays here: in the page the next Enter would write over what was found.
 void TEditorSeekBar::keyPressEvent(QKeyEvent *event) {
   if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) {
-    Launch();
-    view_.FocusView();
+    event->modifiers() & Qt::ShiftModifier ? Previous() : Search(sought_ != text_->text(), false);
   } else if (event->key() == Qt::Key_Escape) Close();
   else QFrame::keyPressEvent(event);
 }

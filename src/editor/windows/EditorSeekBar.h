@@ -28,5 +28,6 @@ private:
   void Update();
   TEditView &view_;
   QLineEdit *text_;
+  QString sought_; // empty when there was no further place: the next search begins at the top
   QToolButton *next_, *previous_;
 };

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <cstdio>
 
 namespace {
 
@@ -33,10 +32,11 @@ std::vector<std::string_view> SectionsOf(std::string_view code) {
 
 /// With halves going up, as people count: the nearest double of 1.005 lies below it. Numbers of 16 digits have none.
 std::string Rounded(double value, int decimals) {
+  constexpr int mostDecimals = 80;
   char room[400];
   if (std::abs(value) < 1e15) value *= 1 + 4e-16;
-  const int length = std::snprintf(room, sizeof room, "%.*f", decimals, value);
-  return {room, static_cast<size_t>(std::clamp<int>(length, 0, sizeof room - 1))};
+  return {room,
+          std::to_chars(room, std::end(room), value, std::chars_format::fixed, std::min(decimals, mostDecimals)).ptr};
 }
 
 /// What a "/" of a date stands for.

@@ -420,8 +420,9 @@ TEST_F(MessagePage, TheMessageIsSearchedBothWaysAndEscapeLeadsBack) {
   ASSERT_TRUE(WaitUntil([&] { return field->isVisible(); }, 2000));
   QTest::keyClicks(field, "word");
   // What is selected is told by what is typed over it.
-  QTest::keyClick(field, Qt::Key_F3);
-  QTest::keyClick(field, Qt::Key_F3);
+  QTest::keyClick(field, Qt::Key_Return);
+  QTest::keyClick(field, Qt::Key_Return);
+  EXPECT_TRUE(field->hasFocus()) << "in the page Enter writes over the word";
   QTest::keyClick(field, Qt::Key_F3, Qt::ShiftModifier);
   WaitUntil([] { return false; }, 300);
   QTest::keyClick(field, Qt::Key_Escape);

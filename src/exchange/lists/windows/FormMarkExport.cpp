@@ -28,7 +28,9 @@ namespace {
 constexpr int ShowsEnd = 1000; // milliseconds
 
 /// In UTC, as hits are.
-TDateTime SentTime(const TCampaign &campaign) { return LocalToUTC(FirstSending(campaign.Preferences)); }
+TSentTimes SentTimesOf(const TCampaign &campaign) {
+  return {LocalToUTC(FirstSending(campaign.Preferences)), campaign.Record ? campaign.Record->CopyPeople() : nullptr};
+}
 
 std::string LossText(const TExportLosses &losses) {
   std::string text = Loc("qsExportLosses") + "|";
@@ -184,7 +186,7 @@ void TFormMarkExport::DoMark() {
   std::vector<TRow> rows = ShownRows();
   std::vector<char> isFound(rows.size());
   const auto look = [&, folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
-                     sent = SentTime(workspace_.Campaign), criteria = criteria_->Criteria()] {
+                     sent = SentTimesOf(workspace_.Campaign), criteria = criteria_->Criteria()] {
     const THitIndex hits(folder, judge);
     TCriteriaCheck check(grid.Table(), hits, criteria, sent);
     for (size_t i = 0; i < rows.size(); ++i) isFound[i] = check.CheckThisRow(rows[i]);
@@ -236,7 +238,7 @@ TFormMarkExport::Work(std::optional<TExportOptions> options) const {
           registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
           criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
           folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
-          sent = SentTime(workspace_.Campaign), options](TJob &job, TResult &result) {
+          sent = SentTimesOf(workspace_.Campaign), options](TJob &job, TResult &result) {
     try {
       std::optional<THitIndex> hits;
       if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder, judge);
