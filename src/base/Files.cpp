@@ -426,6 +426,16 @@ int64_t FileTime(const std::string &path) {
   return int64_t{info.st_mtim.tv_sec} * 1'000'000'000 + info.st_mtim.tv_nsec;
 }
 
+int64_t TimeIn(const std::string &folder) {
+  const std::string path = NewFileBeside(folder);
+  const int made = MakeFile(path, O_WRONLY);
+  if (made < 0) return 0;
+  close(made);
+  const int64_t time = FileTime(path);
+  unlink(path.c_str());
+  return time;
+}
+
 static void MakeWithParents(const std::string &folder) {
   if (folder.empty() || DirectoryExists(folder)) return;
   const std::string plain = folder.substr(0, folder.find_last_not_of('/') + 1);

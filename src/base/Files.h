@@ -92,6 +92,8 @@ bool DirectoryExists(const std::string &path);
 int64_t FileSize(const std::string &path);
 /// Last change in nanoseconds since 1970; 0 when missing.
 int64_t FileTime(const std::string &path);
+/// The present time there, by the clock that all computers have in common which use the folder; 0 when it can't be written to.
+int64_t TimeIn(const std::string &folder);
 
 /// Makes the folder with its missing parents.
 void ForcePath(const std::string &folder);

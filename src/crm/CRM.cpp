@@ -1,5 +1,7 @@
 #include "crm/CRM.h"
 #include "base/Errors.h"
+#include "base/Paths.h"
+#include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
 #include "shared/DateReader.h"
 #include "shared/Dates.h"
@@ -56,6 +58,7 @@ bool TCRM::OpenDatabase(const std::string &path) {
                       std::to_string(MostCached) + ";");
     database->SetFunction("like", TCrmLike());
     database_ = std::move(database);
+    UseClockOf(FolderOf(path));
     CreateMissingTables();
   });
   if (isOpen && (!IndexPresentsOnACTIVITE() || ShowWait(ask_, [this] { return DeleteIndexOnACTIVITE(); }))) return true;

@@ -5,8 +5,15 @@
 #include "shared/Dates.h"
 #include "shared/Emails.h"
 #include <algorithm>
+#include <atomic>
 
-int64_t MomentNow() { return UTCTimeNow().Milliseconds(); }
+static std::atomic<int64_t> difference = 0;
+
+void UseClockOf(const std::string &folder) {
+  difference = UTCTimeIn(folder).Milliseconds() - UTCTimeNow().Milliseconds();
+}
+
+int64_t MomentNow() { return UTCTimeNow().Milliseconds() + difference; }
 
 namespace {
 

@@ -12,6 +12,8 @@
 #include <unordered_map>
 
 int64_t MomentNow();
+/// Colleagues' clocks differ: from now on that of the folder holds.
+void UseClockOf(const std::string &folder);
 
 /// Since when the values of a contact are known. Throws ETovarelle.
 class TKnownSince {

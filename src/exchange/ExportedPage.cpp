@@ -17,7 +17,7 @@ public:
   TPageFiles Run() {
     const std::string html = THTMLPARSER::Rewrite(content_.GetSource(), [this](THTMLITEM &item) {
       if (item.Opens(HtmlTag::META)) namesCharset_ |= PosFromNoCase("charset=", item.Source) != std::string_view::npos;
-      if (IsSavedFrom(item)) return item.Replace("");
+      if (IsNote(item)) return item.Replace("");
       ChangeAddresses(item, [this](std::string_view address, AddressPlace place) { return Address(address, place); });
     });
     const std::string &charset = content_.GetProjectCharset();

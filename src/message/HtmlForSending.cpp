@@ -29,7 +29,7 @@ public:
 
 private:
   void Item(THTMLITEM &item) {
-    if (item.Tag == HtmlTag::SBVAR || IsSavedFrom(item)) return item.Replace("");
+    if (item.Tag == HtmlTag::SBVAR || IsNote(item)) return item.Replace("");
     if (item.Kind == HtmlItemKind::ClosingTag && (item.Tag == HtmlTag::BODY || item.Tag == HtmlTag::HTML)) {
       if (!ended_) item.InsertBefore(EndOfBody());
       ended_ = true;

@@ -4,6 +4,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -65,7 +66,13 @@ TLocalAddress FindLocalAddress(std::string_view html) {
   return found;
 }
 
-bool IsSavedFrom(const THTMLITEM &item) {
-  return item.Kind == HtmlItemKind::Comment && !BeginsNoCase(item.Source, "<!--[if") &&
-         PosFromNoCase(FileScheme, item.Source) != std::string_view::npos;
+bool IsNote(const THTMLITEM &item) {
+  if (item.Opens(HtmlTag::META)) {
+    const std::string_view name = item.StringbyName("name");
+    return std::ranges::any_of(std::array{"author", "changedby", "created", "changed", "generator"},
+                               [&](const char *note) { return EqualNoCase(name, note); });
+  }
+  const std::string_view text = item.Source;
+  return item.Kind == HtmlItemKind::Comment && text.starts_with("<!--") && text != "<!-->" &&
+         PosFromNoCase("[if", text) == text.npos && PosFromNoCase("[endif]", text) == text.npos;
 }

@@ -13,5 +13,6 @@ struct TLocalAddress {
 TLocalAddress FindLocalAddress(std::string_view html);
 TLocalAddress FindLocalAddressInText(std::string_view text);
 
-/// Browsers note in a comment where a page was saved from, which may be this machine.
-bool IsSavedFrom(const THTMLITEM &item);
+/// What only the source shows, as remarks of colleagues, who has written the page and from where it was saved. It stays here.
+/// Comments that Outlook reads are none.
+bool IsNote(const THTMLITEM &item);

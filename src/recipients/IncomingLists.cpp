@@ -215,7 +215,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   }
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.LastImportFile = imported.Source;
-    if (!before) settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
+    if (!before) settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());
     settings.AutoUpdate = tables;
   });
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
@@ -234,7 +234,7 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
   });
   if (!HasSameLines(old, renewed)) static_cast<TCustomDataList &>(List()) = renewed;
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
-    settings.PeopleSince = std::to_string(UTCTimeNow().Milliseconds());
+    settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());
     settings.AutoUpdate.clear();
     for (const TFetchedTable &table : tables) settings.AutoUpdate.push_back(table.Infos);
   });

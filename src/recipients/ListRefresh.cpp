@@ -84,11 +84,12 @@ public:
     list.Clear();
     list.SetSplit('\t');
     TRenewedPeople now;
+    CountTwins();
     for (const TNamed &person : named_) {
       const bool isInList = rows_.contains(person.Key);
       const bool wasInList = before_.IsKnown() ? before_.WasInList(person.Key, isInList) : completes_ && isInList;
       now.Add(person.Key, wasInList, person.Table);
-      if (person.Address.empty() || !before_.WasDeleted(person.Key, isInList))
+      if (person.Address.empty() || !(before_.WasDeleted(person.Key, isInList) || WasDeletedTwin(person)))
         SetAddress(reached, list, list.AddLine(LineOf(person)), person.Address, PersonOfRow::Same);
     }
     for (int row = 0; row < old_.GetCount(); ++row)
@@ -136,6 +137,19 @@ private:
     return found;
   }
 
+  /// Several people have one address, and fewer of them stand in the list.
+  void CountTwins() {
+    for (const TNamed &person : named_)
+      if (person.Old == None && rows_.contains(person.Key)) twins_[person.Key] = 0;
+    if (twins_.empty()) return;
+    for (const TNamed &person : named_)
+      if (const auto twin = twins_.find(person.Key); twin != twins_.end()) ++twin->second;
+  }
+  bool WasDeletedTwin(const TNamed &person) const {
+    const auto twin = person.Old == None ? twins_.find(person.Key) : twins_.end();
+    return twin != twins_.end() && twin->second <= before_.RowsOf(person.Key);
+  }
+
   const std::string &LineOf(const TNamed &person) {
     const TFilling &filling = fillings_[person.Table];
     const TRow answer = tables_[person.Table].People.Get(person.Row);
@@ -175,6 +189,7 @@ private:
   std::vector<bool> isMet_;                   // somebody who is named now has filled this row before
   std::vector<int> next_;                     // the next row with the same key
   std::vector<TNamed> named_;
+  std::unordered_map<std::string, int> twins_; // how many are named now
   std::string line_;
 };
 

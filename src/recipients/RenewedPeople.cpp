@@ -20,9 +20,11 @@ TRenewedPeople::TRenewedPeople(std::string_view text) {
     for (const char mark : line.substr(end)) {
       person.WasInList |= mark == '+';
       person.IsTakenOut |= mark == '-';
+      if (mark >= '0' && mark <= '9') person.Rows = person.Rows * 10 + (mark - '0');
       if (mark >= 'a' && mark <= 'z') person.Tables |= BitOf(static_cast<size_t>(mark - 'a'));
     }
     if (!person.Tables) person.Tables = FirstTable;
+    if (!person.Rows) person.Rows = 1;
     people_.emplace(line.substr(0, end), person);
   }
 }
@@ -31,9 +33,10 @@ std::string TRenewedPeople::Text() const {
   std::string text;
   for (const auto &[key, person] : people_) {
     text += key;
-    if (person.WasInList || person.IsTakenOut || person.Tables != FirstTable) text += '\t';
+    if (person.WasInList || person.IsTakenOut || person.Rows > 1 || person.Tables != FirstTable) text += '\t';
     if (person.WasInList) text += '+';
     if (person.IsTakenOut) text += '-';
+    if (person.Rows > 1) text += std::to_string(person.Rows);
     for (size_t table = 0; table < MostTables && person.Tables != FirstTable; ++table)
       if (person.Tables & BitOf(table)) text += static_cast<char>('a' + table);
     text += '\n';
@@ -44,6 +47,11 @@ std::string TRenewedPeople::Text() const {
 bool TRenewedPeople::WasDeleted(const std::string &key, bool isInList) const {
   const auto person = people_.find(key);
   return !isInList && person != people_.end() && !person->second.IsTakenOut;
+}
+
+int TRenewedPeople::RowsOf(const std::string &key) const {
+  const auto person = people_.find(key);
+  return person == people_.end() ? 0 : person->second.Rows;
 }
 
 bool TRenewedPeople::CameAlone(const std::string &key) const {
@@ -65,6 +73,7 @@ void TRenewedPeople::Add(const std::string &key, bool wasInList, size_t table) {
   TPerson &person = people_.emplace(key, TPerson{wasInList}).first->second;
   person.Tables |= BitOf(table);
   person.IsTakenOut = false;
+  ++person.Rows;
 }
 
 void TRenewedPeople::TakeOut(const std::string &key) {

@@ -3,7 +3,8 @@
 //
 // "Recipients/Renewed.txt", a line for each: the key of the address, and behind a tab "+" for who stood in the list before,
 // "-" for who was taken out by the checks before a send, and "b" for the second of the tables that named him, "c" for the
-// third; "a" is left out when it was the first alone. Who has no address is known by all that his table said.
+// third; "a" is left out when it was the first alone. A number tells how many rows had the address. Who has no address is known
+// by all that his table said.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -21,6 +22,8 @@ public:
   bool Has(const std::string &key) const { return people_.contains(key); }
   /// A database named him, and he isn't in the list any more: a person has deleted him there.
   bool WasDeleted(const std::string &key, bool isInList) const;
+  /// So many rows with his address were named.
+  int RowsOf(const std::string &key) const;
   /// He is in the list because a database named him, and for no other reason.
   bool CameAlone(const std::string &key) const;
   /// Whether he would be there without it, for one who is named again or for the first time.
@@ -38,6 +41,7 @@ private:
   struct TPerson {
     bool WasInList = false, IsTakenOut = false;
     uint32_t Tables = 0; // a bit for each
+    int Rows = 0;
   };
   std::unordered_map<std::string, TPerson> people_; // by key
 };

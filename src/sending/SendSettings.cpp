@@ -99,6 +99,7 @@ bool TSendSettings::SetValue(std::string_view name, std::string_view value) {
   const auto field = FindField(Texts, name);
   if (!field) return true;
   change([&](TCampaignPreferences &settings) {
+    if (EqualNoCase(name, "EditSMTP")) KeepPassword(settings.Smtp, value);
     field->member(settings) = Trim(value);
     if (EqualNoCase(name, "ComboIncludeSignature"))
       settings.SetupFlags = settings.SignatureId == TCampaignPreferences::NoId
@@ -106,6 +107,15 @@ bool TSendSettings::SetValue(std::string_view name, std::string_view value) {
                                 : settings.SetupFlags | SetupFlag::Signature;
   });
   return true;
+}
+
+/// It is for the server that it was entered for: a slip in the name would tell it to somebody else.
+void TSendSettings::KeepPassword(TSmtpSetup &smtp, std::string_view next) {
+  const auto hostOf = [](std::string_view server) { return LowerText(TrimView(server.substr(0, server.find(':')))); };
+  const std::string before = hostOf(smtp.Server), after = hostOf(next);
+  if (before.empty() || before == after) return;
+  passwords_[{before, smtp.UserName}] = smtp.Password;
+  smtp.Password = passwords_[{after, smtp.UserName}];
 }
 
 // Boxes

@@ -1,7 +1,9 @@
 // The settings of a send as people see them: each by the name of its field on the send pages. They belong to the open
 // campaign, and a change makes it one to be saved.
 #pragma once
+#include "message/SmtpSetup.h"
 #include "session/TrackingSettings.h"
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,5 +40,8 @@ public:
 
 private:
   TSession &session_;
+  void KeepPassword(TSmtpSetup &smtp, std::string_view next);
   TTrackingSettings tracking_;
+  std::map<std::pair<std::string, std::string>, std::string>
+      passwords_; // by server and user, of names that may come back
 };

@@ -1,4 +1,5 @@
 #include "shared/Dates.h"
+#include "base/Files.h"
 #include "shared/Loc.h"
 #include "shared/NameMap.h"
 #include "shared/ValueForms.h"
@@ -116,6 +117,13 @@ TDateTime UTCToLocal(TDateTime utc) { return utc ? IncSecond(utc, OffsetFromUTC(
 TDateTime UTCTimeNow() {
   using namespace std::chrono;
   return TDateTime::FromUnixTime(duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+}
+
+TDateTime UTCTimeIn(const std::string &folder) {
+  constexpr int64_t exact = 1000; // milliseconds: files are dated a moment earlier
+  const TDateTime own = UTCTimeNow(), there = TDateTime::FromUnixTime(TimeIn(folder) / 1'000'000);
+  const bool differs = std::abs(there.Milliseconds() - own.Milliseconds()) > exact;
+  return differs && there != TDateTime::FromUnixTime(0) ? there : own;
 }
 
 std::string FormatDateTime(std::string_view mask, TDateTime date) {

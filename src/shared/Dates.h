@@ -42,6 +42,8 @@ int64_t SecondsBetween(TDateTime a, TDateTime b);
 /// With the difference to UTC that was in force on that date: summer shows summer time in winter too.
 TDateTime LocalToUTC(TDateTime local);
 TDateTime UTCToLocal(TDateTime utc);
+/// By the clock of the folder's server, for what colleagues compare; this computer's is right or wrong by itself.
+TDateTime UTCTimeIn(const std::string &folder);
 TDateTime UTCTimeNow();
 
 /// Fills a mask: d dd (day), ddd dddd (its name), m mm (month), mmmm (its name), yy yyyy, h hh, n nn (minutes;

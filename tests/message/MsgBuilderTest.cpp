@@ -189,10 +189,12 @@ TEST(MsgBuilder, OutlookReadsTheRecipientsValuesToo) {
   auto campaign = Campaign();
   campaign.HasHtml = true;
   campaign.EightBitBodies = true;
-  campaign.Html = "<!--[if mso]><a href=\"http://a.fr/{Prénom}\">{Prénom}</a><![endif]-->"
-                  "<!--[if !mso]><!-->{Prénom}<!--<![endif]--><!-- {Prénom} -->";
+  campaign.Html = "<meta name=author content=Eva><!-- Eva: he never pays -->"
+                  "<!--[if mso]><a href=\"http://a.fr/{Prénom}\">{Prénom}</a><![endif]-->"
+                  "<!--[if !mso]><!-->{Prénom}<!--<![endif]-->";
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<!--[if mso]><a href=\"http://a.fr/Zo%C3%A9\">Zoé</a><![endif]-->"
-                                              "<!--[if !mso]><!-->Zoé<!--<![endif]--><!-- {Prénom} -->"));
+                                              "<!--[if !mso]><!-->Zoé<!--<![endif]-->"));
+  EXPECT_THAT(Build(campaign, Zoe), Not(HasSubstr("Eva"))) << "only the source shows it";
 }
 
 TEST(MsgBuilder, MailProgramsMayUnsubscribeByAPost) {

@@ -85,7 +85,7 @@ TEST(WebCopyPage, NoCodeArisesWhereTextAndValuesMeet) {
 }
 
 TEST(WebCopyPage, EscapesForAsp) {
-  const TWebCopyPage page(Campaign("<!-- #include file=x --><% x %>{Name}"), TWebCopyPageType::wcptASP, {});
+  const TWebCopyPage page(Campaign("<p title='<!-- #include file=x -->'><% x %>{Name}"), TWebCopyPageType::wcptASP, {});
   std::string grid = page.GridHeader();
   const std::string_view joe[] = {Joe, "\"%>\nJoe", "", "", ""};
   page.AppendLine({joe, 1}, grid);
@@ -94,7 +94,7 @@ TEST(WebCopyPage, EscapesForAsp) {
   const std::string shown = page.Page(1);
   EXPECT_THAT(shown, HasSubstr("sources=array(\"grille0.asp\", \"grille1.asp\")"));
   EXPECT_THAT(shown, HasSubstr("  name=content(1)(2)\r\n"));
-  EXPECT_THAT(shown, HasSubstr("<% response.write \"<\" %>!-- #include file=x --><% response.write \"<\" %>% x %>"
+  EXPECT_THAT(shown, HasSubstr("<% response.write \"<\" %>!-- #include file=x -->'><% response.write \"<\" %>% x %>"
                                "<% response.write name %>"));
 }
 

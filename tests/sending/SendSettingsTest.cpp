@@ -28,6 +28,18 @@ protected:
   TSendSettings settings{session};
 };
 
+TEST_F(SendSettings, APasswordIsForTheServerThatItWasEnteredFor) {
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) {
+    own.Smtp = {.Server = "smtp.example.org", .UserName = "eva", .Password = "secret"};
+  });
+  const auto passwordAt = [&](const char *server) {
+    settings.SetValue("EditSMTP", server);
+    return session.Campaign.Preferences.Smtp.Password;
+  };
+  EXPECT_EQ(passwordAt("smtp.exmaple.org"), "");
+  EXPECT_EQ(passwordAt("SMTP.example.org:587"), "secret");
+}
+
 TEST_F(SendSettings, EachOneSurvivesSavingAndOpening) {
   std::map<std::string, std::string> values{{"EditNbBeforeSuspend", "250"},   {"ComboSuspendDuration", "11"},
                                             {"EditNbBeforeStop", "1000"},     {"ComboUnsubscribeKind", "2"},

@@ -112,7 +112,7 @@ bool TContactImports::ImportCampaign(const std::string &name, std::vector<std::s
     return true;
   }
   const auto choice = TAssocChp(crm_, groups_, campaign->Recipients, name).Execute();
-  if (!choice) return true;
+  if (!choice) return false;
   return Run(name, "qsCRMImportResultError", 0, [&](TProgress &progress, TImportCounts &counts) {
     return ImportFullCampaignIntoBase(crm_, *campaign, *choice, progress, counts,
                                       UnsubscribeJudgeOf(*campaign, workspace_.Folders.Blacklists));

@@ -22,6 +22,7 @@ THeaderView::THeaderView(TWorkspace &workspace)
     : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace),
       senderDomain_(workspace, workspace.Tracking), language_([this] {
         Navigate2("header.html");
+        texts_.clear();
         PrepareHeaderWebView();
       }) {
   setObjectName("Headerwb");

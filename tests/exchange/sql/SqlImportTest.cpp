@@ -328,6 +328,27 @@ TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
   }
 }
 
+TEST_F(SqlImport, WhoWasDeletedOfTwoWithOneAddressStaysAway) {
+  server->Run("CREATE TABLE shop.couples (email VARCHAR(40), name VARCHAR(40))");
+  server->Run("INSERT INTO shop.couples VALUES ('w@x.example','Anna'),('w@x.example','Bernd')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\nown@x.example\r\n");
+  std::optional<TImportedList> list = imports.Import(Choice("SELECT email, name FROM couples", true));
+  ASSERT_TRUE(list);
+  ASSERT_EQ(recipients.ReplaceWith(std::move(*list)), 2);
+  session.Campaign.Recipients.Get(1).SetFlag(RowFlag::ToDelete, true);
+  session.Campaign.Recipients.Rows().PackToDelete();
+  for (int time = 0; time < 2; ++time) {
+    EXPECT_TRUE(imports.UpdateRecipients());
+    EXPECT_THAT(Values("name"), testing::ElementsAre("Anna"));
+  }
+  server->Run("INSERT INTO shop.couples VALUES ('w@x.example','Carla')");
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(session.Campaign.Recipients.GetCount(), 3) << "nobody knows which of them is new";
+}
+
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   server->Run("CREATE TABLE shop.stop (email VARCHAR(40), note VARCHAR(40))");
   server->Run("INSERT INTO shop.stop VALUES ('a@x.example','x'),('b@x.example','||')");
