@@ -4,6 +4,7 @@
 #include "shared/Services.h"
 
 std::string LinksWarning(const TAccountAnswer &account) {
+  if (!account.Failure.empty()) return account.Failure;
   for (const std::string &url : {account.HitUrl, account.UsbUrl})
     if (IsLoopback(url) && !TLocalServers().MayReach(url)) return LocFormat("qsLinksOnThisMachine", ParseURL(url).Host);
   return "";

@@ -4,7 +4,7 @@
 #include "shared/Dates.h"
 #include <string>
 
-/// What a person must know before recipients get links that only work on this machine; empty when all is well.
+/// What a person must know before recipients get links that lead nowhere or only work on this machine; empty when all is well.
 std::string LinksWarning(const TAccountAnswer &account);
 /// When tracking ends or that it has ended; without a date, the name of the service alone.
 std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now = TDateTime::Now());

@@ -22,6 +22,7 @@ TTrackingAnswer EndPreviewRegisterJob(TSession &, TCheckRegisterResult &result) 
 
 TTrackingAnswer EndCheckRegisterJob(TSession &session, TCheckRegisterResult &result) {
   session.Account = result.Account;
+  if (ResultOf(result.Status) != TrackingResult::Done) session.Account.Failure = ServiceFailure(result.Status);
   return EndPreviewRegisterJob(session, result);
 }
 
@@ -88,7 +89,10 @@ TJobHandle TTrackingActions::TellOffline(TOnEnd onEnd) {
 }
 
 TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOnEnd onEnd) {
-  if (!internet_.CanReach(Loc("~qvservice"))) return TellOffline(std::move(onEnd));
+  if (!internet_.CanReach(Loc("~qvservice"))) {
+    if (!infos.DRC) session_.Account.Failure = ServiceFailure(0);
+    return TellOffline(std::move(onEnd));
+  }
   const auto tell = [&session = session_, before = session_.Account.AccountType, changed = OnAccountChanged,
                      onEnd = std::move(onEnd)](const TTrackingAnswer &answer) {
     if (onEnd) onEnd(answer);

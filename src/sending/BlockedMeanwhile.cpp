@@ -163,8 +163,9 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
         sessions.AddLeftOut(people.Session, people.Addresses), sessions.SetGone(people.Session, {});
       if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
       if (verdict == RoutingVerdict::Over) sessions.Close(people.Session, TOpenSessions::Ended::Delivered);
-      if (verdict == RoutingVerdict::InDoubt) sessions.Delete(people.Session); // its campaign asks about them
-    } catch (const ETovarelle &) {                                             // it is asked about again
+      if (verdict == RoutingVerdict::InDoubt && !CampaignOf(people.Session, look.CampaignsFolder).empty())
+        sessions.Delete(people.Session); // its campaign asks about them
+    } catch (const ETovarelle &) {       // it is asked about again
       look.IsComplete = false;
     }
   }
@@ -178,7 +179,8 @@ void TBlockedMeanwhile::TellAgain(TLook &look, const std::stop_token &stop) {
     std::vector<std::string> unknown;
     look.IsComplete = TellServiceAgain(*look.Forgetful, unknown, stop) && look.IsComplete;
     for (const std::string &id : unknown) {
-      CampaignOf(id, look.CampaignsFolder).empty() ? KeepPeople(look, id) : look.Unknown.push_back(id);
+      if (CampaignOf(id, look.CampaignsFolder).empty()) look.Kept.push_back(KeepPeople(look, id));
+      else look.Unknown.push_back(id);
       TOpenSessions(look.Folder).Delete(id);
     }
   } catch (const ETovarelle &) {
@@ -186,16 +188,16 @@ void TBlockedMeanwhile::TellAgain(TLook &look, const std::stop_token &stop) {
   }
 }
 
-/// On any thread. Nobody else knows them any more.
-void TBlockedMeanwhile::KeepPeople(TLook &look, const std::string &session) {
-  const TOpenSession &open = look.Open[session];
+/// On any thread. Nobody else knows them any more. The file where they are now.
+std::string TBlockedMeanwhile::KeepPeople(const TLook &look, const std::string &session) {
+  const TOpenSession &open = look.Open.at(session);
   const std::string path = GetMyDocsFolder() + (open.Campaign.empty() ? session : open.Campaign) +
                            FormatDateTime(" yyyy-mm-dd hh.nn", StartOf(open)) + ".txt";
   std::string text = "Email\r\n";
   for (const std::string &address : TOpenSessions(look.Folder).AddressesOf(session)) text += address + "\r\n";
   ForcePath(GetMyDocsFolder());
   WriteFile(path, text);
-  look.Kept.push_back(path);
+  return path;
 }
 
 /// What wasn't told is so the next time, and so are those freed who couldn't be now.
@@ -208,6 +210,18 @@ void TBlockedMeanwhile::Told(const TLook &told) {
   if (told.IsHeld && !told.Forgetful && !session_.Flags.GetAppFlag(AppFlag::Sending))
     account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
   if (!told.Unknown.empty() || !told.Kept.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
+}
+
+/// No campaign asks about these people: their files, of which the person hears now.
+std::vector<std::string> TBlockedMeanwhile::KeepDoubtful(const TLook &told) {
+  std::vector<std::string> kept;
+  for (const std::string &id : told.InDoubt) try {
+      if (!CampaignOf(id, told.CampaignsFolder).empty() || !named_.insert(id).second) continue;
+      kept.push_back(KeepPeople(told, id));
+      TOpenSessions(told.Folder).Delete(id);
+    } catch (const ETovarelle &) { // the next start tries it again
+    }
+  return kept;
 }
 
 /// Whoever planned a campaign and went away must hear that it doesn't leave.
@@ -225,7 +239,12 @@ void TBlockedMeanwhile::Name(const TLook &told) {
     for (const std::string &name : campaigns) text += "|\t" + name;
     return text;
   };
-  std::string asking, kept;
+  const auto files = [](const std::vector<std::string> &paths) {
+    std::string text;
+    for (const std::string &path : paths) text += "|\t" + path;
+    return text;
+  };
+  std::string asking;
   for (const auto &[id, page] : told.Asking)
     if (!page.empty() && named_.insert(id).second)
       asking +=
@@ -234,15 +253,16 @@ void TBlockedMeanwhile::Name(const TLook &told) {
               .arg(QString::fromStdString(page).toHtmlEscaped(), QString::fromStdString(nameOf(id)).toHtmlEscaped())
               .toStdString() +
           " (" + InterfaceDateTime(StartOf(told.Open.at(id))) + ")";
-  for (const std::string &path : told.Kept) kept += "|\t" + path;
+  const std::vector<std::string> doubtful = KeepDoubtful(told);
   const std::string lost = names(told.Unknown), inDoubt = names(told.InDoubt);
   if (!lost.empty() || !asking.empty() || !inDoubt.empty()) routing_.Ask();
   if (!lost.empty()) session_.Ask.Tell(LocFormat("qsLostCampaigns", lost), Picture::Stopped);
-  if (!kept.empty()) session_.Ask.Tell(LocFormat("qsLostGoneCampaigns", kept), Picture::Stopped);
+  if (!told.Kept.empty()) session_.Ask.Tell(LocFormat("qsLostGoneCampaigns", files(told.Kept)), Picture::Stopped);
   if (!asking.empty())
     session_.Ask.Ask({.text = LocFormat("qsAskingCampaigns", asking), .picture = Picture::Stopped, .html = true});
   if (!inDoubt.empty() && inDoubt != "|\t" + session_.Campaign.Name()) // the open one asks by itself
     session_.Ask.Tell(LocFormat("qsDoubtfulCampaigns", inDoubt), Picture::Stopped);
+  if (!doubtful.empty()) session_.Ask.Tell(LocFormat("qsDoubtfulGoneCampaigns", files(doubtful)), Picture::Stopped);
 }
 
 void TBlockedMeanwhile::TellAtOnce() {

@@ -55,10 +55,11 @@ private:
   static void Find(TLook &look);
   static void Tell(TLook &look, TRoutingPlatform *platform, const std::stop_token &stop);
   static void TellAgain(TLook &look, const std::stop_token &stop);
-  static void KeepPeople(TLook &look, const std::string &session);
+  static std::string KeepPeople(const TLook &look, const std::string &session);
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
   void Name(const TLook &told);
+  std::vector<std::string> KeepDoubtful(const TLook &told);
 
   TSession &session_;
   TTrackingActions &tracking_;

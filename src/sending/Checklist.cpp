@@ -6,6 +6,7 @@
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/PhysicalUrl.h"
+#include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/RecipientWalk.h"
@@ -245,6 +246,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasText_(!TrimView(session.Campaign.Content.GetText()).empty()),
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
+      seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
       hasWayOut_(session.Campaign.Content.TrackingActive || HasWayToUnsubscribe(session.Campaign.Content)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
@@ -297,7 +299,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionSendParams") || is("SectionAdded")) return (checks_ & CheckFlag::SendParams) != 0;
   if (is("SectionTracking")) return (checks_ & CheckFlag::Links) != 0;
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
-  if (is("SectionTrackingSome")) return hasTrackedLinks_;
+  if (is("SectionTrackingSome")) return seesClicks_;
   if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);

@@ -53,7 +53,7 @@ private:
   const TSmtpSetup smtp_;
   const TRowFaults faults_;
   const int checks_, pauseCount_;
-  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, hasWayOut_;
+  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, seesClicks_, hasWayOut_;
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_, tests_;
   const bool isStrangeServer_, hasStrangeBounces_;

@@ -67,7 +67,7 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
   if (!RoutingAdvice()) return End(false);
   // Nobody is written to before it is known whom the platform has reached.
-  routing_.ResolveUploads([this] { DownloadRules(); });
+  routing_.ResolveUploads([this] { AskService(); });
 }
 
 void TSendChecks::End(bool isReady) {
@@ -144,6 +144,16 @@ bool TSendChecks::RoutingAdvice() {
   if (act == "qsUsePlatform")
     session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Routing.Use = true; });
   return act.has_value();
+}
+
+/// Else people would read that they'll see who clicks, and only then that the service is silent. What is to be done about it
+/// is asked last, when nothing else keeps the message from leaving.
+void TSendChecks::AskService() {
+  const TCampaign &campaign = session_.Campaign;
+  if (!campaign.Content.TrackingActive) return DownloadRules();
+  request_ =
+      tracking_.CheckRegister({.KindOfRequest = KindOfRequest::Account, .CampaignID = campaign.Preferences.Tracking.Id},
+                              [this](const TTrackingAnswer &) { DownloadRules(); });
 }
 
 /// Once a day, and the send goes on whatever comes of it: older rules do too.
@@ -292,7 +302,7 @@ bool TSendChecks::CheckTestAddresses() {
   for (TNextDest next; walk.GetNextDest(next);)
     if (!next.Row) strangers.push_back(next.Address);
   if (order_.Tests.Items().empty()) return Refuse(Loc("qsSendCanceledNoDest"), SendPlace::TestOrSend);
-  const bool isTracked = session_.Campaign.Content.TrackingActive;
+  const bool isTracked = session_.Campaign.Content.TrackingActive && session_.Account.CanTrack;
   const bool keepsOut = session_.Campaign.Preferences.Tracking.Options & KeepTestsOutOfResults;
   const bool count =
       !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list

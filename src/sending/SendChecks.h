@@ -2,7 +2,7 @@
 // what leaves, or without one when something is wrong or the person gives up; then they have been told.
 //
 //   questions    whether the text version, a second scheduled session, the web copy are meant so
-//   waiting      for the platform's word on earlier uploads, and for the day's rules on addresses
+//   waiting      for the platform's word on earlier uploads, for the online service, and for the day's rules on addresses
 //   checks       the campaign, the lists, every recipient, the checklist; the campaign is saved
 #pragma once
 #include "online/TrackingActions.h"
@@ -45,6 +45,7 @@ private:
   bool WebCopyQuestion();
   bool ScheduledQuestion();
   bool RoutingAdvice();
+  void AskService();
   void DownloadRules();
   void CheckAll();
   void End(bool isReady);

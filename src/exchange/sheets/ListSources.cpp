@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "exchange/sheets/SheetFile.h"
 #include "recipients/ListImport.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include <algorithm>
@@ -28,6 +29,7 @@ void TakeOwnNames(TDataList &list) {
 
 std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHiddenRows, TAsk &ask) {
   TImportedList imported;
+  std::string zeroColumns;
   ask.RunWithProgress(LocFormat("qsImportLabel", FileNameOf(path)), true, [&](TProgress &progress) {
     const std::unique_ptr<TSheetFile> file = OpenSheetFile(path);
     file->Wait = [&progress] {
@@ -41,7 +43,13 @@ std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHidden
     file->Read(AskTable(tables, ask), rows);
     imported = rows.TakeList(FileNameOf(path));
     TakeOwnNames(imported.List);
+    zeroColumns = rows.ZeroColumns();
   });
+  if (!zeroColumns.empty() && !AskAct(ask, {.text = LocFormat("qsSheetOnlyZeros", zeroColumns),
+                                            .caption = Loc("qsImportCaption"),
+                                            .acts = {"qsSheetTakeZeros"},
+                                            .enterLeaves = true}))
+    return std::nullopt;
   imported.Source = path;
   return imported;
 }

@@ -37,6 +37,12 @@ std::string LetterOf(int column) {
   return letters;
 }
 
+std::string LettersOf(const std::set<int> &columns) {
+  std::string letters;
+  for (const int column : columns) letters += (letters.empty() ? "" : ", ") + LetterOf(column);
+  return letters;
+}
+
 /// Takes no memory before it is used; the system hands it out much faster in large pages.
 void Reserve(std::string &text, size_t size) {
   text.reserve(size);
@@ -75,6 +81,18 @@ void TSheetRows::Cell(int column, std::string_view value) {
   AppendCell(text_, value, keepsBreaks_);
   breaks_ += static_cast<int>(std::ranges::count(value, '\n'));
   CheckSize(text_.size());
+}
+
+void TSheetRows::FormulaGives(int column, double value) {
+  TResults &results = results_[column];
+  value == 0 ? void(++results.Zeros) : void(results.HasOthers = true);
+}
+
+std::string TSheetRows::ZeroColumns() const {
+  std::set<int> columns;
+  for (const auto &[column, results] : results_)
+    if (results.Zeros > 1 && !results.HasOthers) columns.insert(column);
+  return LettersOf(columns);
 }
 
 void TSheetRows::CheckSize(size_t bytes) {
@@ -137,11 +155,7 @@ std::string TSheetRows::FilledColumns(std::string_view lines) const {
 TImportedList TSheetRows::TakeList(const std::string &name) {
   TImportedList imported;
   text_.resize(rowStart_);
-  if (lackingCells_) {
-    std::string columns;
-    for (const int column : lacking_) columns += (columns.empty() ? "" : ", ") + LetterOf(column);
-    throw ETovarelle(LocFormat("qsSheetNotCalculated", name, lackingCells_, columns));
-  }
+  if (lackingCells_) throw ETovarelle(LocFormat("qsSheetNotCalculated", name, lackingCells_, LettersOf(lacking_)));
   if (count_) {
     if (keepsColumns_) hasValue_.assign(names_.size(), true);
     const bool isFilled = hasValue_.size() == names_.size() && std::ranges::count(hasValue_, false) == 0;

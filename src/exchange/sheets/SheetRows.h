@@ -3,6 +3,7 @@
 #pragma once
 #include "data/ImportedList.h"
 #include "shared/Ask.h"
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -27,6 +28,10 @@ public:
   static void CheckSize(size_t bytes);
   /// This cell has a formula that no program has calculated yet: TakeList throws, since nobody knows who is meant.
   void LacksResult(int column) { lacking_.insert(column), ++lackingCells_; }
+  /// The number that the file has for a formula.
+  void FormulaGives(int column, double value);
+  /// "C, F": only 0 came of all their formulas. LibreOffice writes that for texts that it hasn't calculated again.
+  std::string ZeroColumns() const;
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
   /// The cells of this row so far aren't seen in the sheet, by a filter, say: they are left out and counted.
@@ -43,6 +48,10 @@ public:
   TDataList TakeRows();
 
 private:
+  struct TResults {
+    int Zeros = 0;
+    bool HasOthers = false;
+  };
   std::string FilledColumns(std::string_view lines) const;
 
   TProgress *progress_;
@@ -56,6 +65,7 @@ private:
   int hidden_ = 0, breaks_ = 0;
   std::set<int> lacking_; // columns with formulas without a result
   int lackingCells_ = 0;
+  std::map<int, TResults> results_; // of the formulas of each column
   bool takesHidden_ = false;
   bool keepsBreaks_ = false, keepsColumns_ = false;
 };

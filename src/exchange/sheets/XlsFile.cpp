@@ -295,8 +295,11 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
     break;
   case Kind::Formula:
     if (value.size() < 8) break;
-    if (LittleEndian<uint16_t>(value, 6) != 0xFFFF) Number(column, style, LittleEndian<double>(value, 0), rows);
-    else if (value[0] == 0) rows.Cell(column, FormulaText(record.Next));
+    if (LittleEndian<uint16_t>(value, 6) != 0xFFFF) {
+      const auto result = LittleEndian<double>(value, 0);
+      rows.FormulaGives(column, result);
+      Number(column, style, result, rows);
+    } else if (value[0] == 0) rows.Cell(column, FormulaText(record.Next));
     else if (value[0] == 1) boolean(value[2]);
     break;
   default: break;

@@ -41,8 +41,6 @@ std::string AsHtml(const std::vector<TSendRefusal> &missing) {
 
 TCheckForm::TCheckForm(const TChecklist &checklist, const std::vector<TSendRefusal> &missing, bool onlyShows)
     : TTradForm("CheckForm"), checklist_(checklist), missing_(AsHtml(missing)),
-      linksReachPeople_(std::none_of(missing.begin(), missing.end(),
-                                     [](const TSendRefusal &each) { return each.Place == SendPlace::ServiceAddress; })),
       external_(std::make_shared<TIEExternalAutoObject>()), viewer_(new TIE4WebBrowser(PageKind::Program)) {
   external_->AddMethod("ShowSection", [this](TPageCall &call) { return ShowSection(call[0].Text()); });
   external_->AddMethod("ReplaceText", [this](TPageCall &call) {
@@ -96,8 +94,7 @@ void TCheckForm::TellNumbers(const TSendNumbers &numbers) {
 }
 
 bool TCheckForm::ShowSection(const std::string &name) const {
-  if (name == "SectionMissing") return !missing_.empty();
-  return checklist_.ShowSection(name) && (name != "SectionTrackingSome" || linksReachPeople_);
+  return name == "SectionMissing" ? !missing_.empty() : checklist_.ShowSection(name) != 0;
 }
 
 bool TCheckForm::ViewerBeforeNavigate2(const std::string &address) {

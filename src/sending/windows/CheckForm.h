@@ -27,7 +27,6 @@ private:
 
   const TChecklist &checklist_;
   std::string missing_; // HTML
-  bool linksReachPeople_;
   std::shared_ptr<TIEExternalAutoObject> external_;
   TIE4WebBrowser *viewer_;
   std::unique_ptr<TIE4WebBrowser> printed_;

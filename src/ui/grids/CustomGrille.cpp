@@ -375,6 +375,12 @@ std::vector<int> TCustomGrille::ChosenRows() const {
   return rows;
 }
 
+/// Qt lays out new rows later, and would scroll no further than to the last one of before.
+void TCustomGrille::scrollTo(const QModelIndex &index, ScrollHint hint) {
+  executeDelayedItemsLayout();
+  QTableView::scrollTo(index, hint);
+}
+
 /// Qt asks for the cells of a rectangle, drawn with the mouse or by moving with Shift. Cells of several rows become whole rows.
 void TCustomGrille::setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) {
   if (command == QItemSelectionModel::NoUpdate || toggling_) return; // a menu is wanted for what is chosen

@@ -101,6 +101,7 @@ public:
   void BeginUpdate();
   void EndUpdate();
   void Invalidate() { viewport()->update(); }
+  void scrollTo(const QModelIndex &index, ScrollHint hint = EnsureVisible) override;
 
   // Events that answer
   /// True when the cell is painted; else the grid draws the text, which may have been changed.

@@ -90,6 +90,17 @@ TEST_F(ListsPage, AListIsEditedWithTheKeyboardAlone) {
   EXPECT_EQ(file.GetCount(), 5);
 }
 
+TEST_F(ListsPage, ANewEntryOfALongListIsInSight) {
+  std::vector<std::string> entries;
+  for (int i = 0; i < 100; ++i) entries.push_back("person" + std::to_string(i) + "@x.example");
+  AddToBlacklist(folder + ListName::DefaultEmails, entries);
+  Show();
+  Run("aLineInsert");
+  const TListGrid &grid = View().Grid();
+  ASSERT_EQ(grid.GetSelectedRow(), 103);
+  EXPECT_TRUE(grid.viewport()->rect().contains(grid.visualRect(grid.currentIndex())));
+}
+
 TEST_F(ListsPage, RowsAreSortedAndMarked) {
   Show();
   Run("TriDroiteGauche");

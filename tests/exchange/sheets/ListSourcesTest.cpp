@@ -1,6 +1,7 @@
 #include "exchange/sheets/ListSources.h"
 #include "base/Files.h"
 #include "exchange/sheets/Workbook.h"
+#include "shared/Archive.h"
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -41,6 +42,18 @@ TEST_F(ListSources, WhoStopsTheReadingGetsNoPartOfTheList) {
   WriteWorkbook(file, {{"People", rows}});
   ask.StopAtStep(3);
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
+}
+
+TEST_F(ListSources, WhereLibreOfficeHasWrittenZeroForATitleThePersonDecides) {
+  ExtractArchive(std::string(std::getenv("TEST_DATA")) + "files.zip", disk.Path());
+  const auto read = [&] { return sources.Read(RecipientSource::Text, {.File = disk / "titles.xls"}); };
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(read());
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(LocFormat("qsSheetOnlyZeros", "B"))) << "C has a 2 among its zeros";
+  ask.Answer(Modal::Yes);
+  const auto list = read();
+  ASSERT_TRUE(list);
+  EXPECT_EQ(list->List.Get(0).TabLine(), "ann@x.example\t0\t2");
 }
 
 TEST_F(ListSources, ADownloadThatWasCutOffIsToldAsDamaged) {

@@ -39,7 +39,8 @@ int main(int argc, char **argv) {
     SaveBoxes(folder + "lost", 1, [&] { emit sessions.Lost(later, {}); });
     SaveBoxes(folder + "lost-late", 1, [&] { emit sessions.Lost(before, {}); });
     SaveBoxes(folder + "doubtful", 1, [&] { emit sessions.Lost({}, {"anna@example.com", "bert@example.com"}); });
-    for (const char *named : {"qsLostCampaigns", "qsLostGoneCampaigns", "qsDoubtfulCampaigns"})
+    for (const char *named :
+         {"qsLostCampaigns", "qsLostGoneCampaigns", "qsDoubtfulCampaigns", "qsDoubtfulGoneCampaigns"})
       SaveBoxes(folder + named, 1, [&] { ask.Tell(LocFormat(named, "|\tSpring|\tSummer"), Picture::Stopped); });
     SaveBoxes(folder + "asking", 1, [&] {
       ask.Ask({.text = LocFormat("qsAskingCampaigns", "|<a href=\"x\">Spring</a> (25/12/2026 10:00)"),

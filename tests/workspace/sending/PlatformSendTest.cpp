@@ -483,6 +483,28 @@ TEST_F(PlatformSend, PlansOfDeletedCampaignsCanBeAnsweredAfterARestore) {
   EXPECT_THAT(browser.Content, HasSubstr("answer=send"));
 }
 
+TEST_F(PlatformSend, WhoIsInDoubtInADeletedCampaignIsFoundInAFile) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  WaitForEnd();
+  const std::string id = workspace->RoutingSessions.Items().front().Id;
+  TDatabase(service.Data() + "Service.db")
+      .Prepare("INSERT INTO missed(session, address, isLeftOut) VALUES(?, ?, 0)")
+      .Run(id, Address(1));
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Other/"));
+  std::filesystem::remove_all(Folder());
+  ask.Asked.clear();
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  workspace->Tracking.AskForAccount();
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }, 30'000));
+  std::smatch found;
+  ASSERT_TRUE(std::regex_search(ask.Asked.front(), found, std::regex("/.*/Spring .*\\.txt"))) << ask.Asked.front();
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(LocFormat("qsDoubtfulGoneCampaigns", "|\t" + found.str())));
+  EXPECT_THAT(ReadFile(found.str()), HasSubstr(Address(1)));
+  DeleteFile(found.str());
+}
+
 TEST_F(PlatformSend, ARecordOfASendHoldsItsRecipients) {
   MakeList(2);
   UseRouting(true);

@@ -9,12 +9,14 @@
 #include "deliverability/Collections.h"
 #include "deliverability/lists/ListChange.h"
 #include "message/MsgBuilder.h"
+#include "online/AccountTexts.h"
 #include "online/HttpClient.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/PastedRows.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
+#include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
 #include "sending/PlannedSend.h"
 #include "sending/SentFlags.h"
@@ -22,6 +24,7 @@
 #include "session/Senders.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include "support/MailServer.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
@@ -99,6 +102,31 @@ TEST_F(SendSession, AShareThatGoesWhileTheChecklistIsOpenIsNamed) {
   EXPECT_EQ(Send(), "");
   ASSERT_FALSE(ask.Asked.empty());
   EXPECT_EQ(ask.Asked.back(), LocFormat("qsFolderAwayWait", campaign().Name()));
+}
+
+TEST_F(SendSession, TheChecklistPromisesTrackingOnlyWhenTheServiceAnswers) {
+  struct : TSendDialogs {
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override {
+      SeesClicks = TChecklist(*Workspace, Workspace->Recipients, true, {}).ShowSection("SectionTrackingSome");
+      return false;
+    }
+    TWorkspace *Workspace;
+    std::optional<bool> SeesClicks;
+  } checklist;
+  checklist.Workspace = &*workspace;
+  workspace->Sending.Dialogs = &checklist;
+  workspace->Program.CheckList = 1;
+  MakeList(2);
+  Track(campaign(), 1, true);
+  const std::string account = "|COK|st=5|CanTrack=1|HitUrl=https://mail.example.com/qv/ev?|";
+  TRawServer service(TRawServer::Ok(EncodeURLBase64(account, false)));
+  for (const std::string &address : {service.Address("/qv/account"), std::string()}) { // then it has gone
+    services.Addresses["~qvservice"] = address;
+    services.ApplyCheatsHosts();
+    EXPECT_EQ(Send(), "");
+    EXPECT_EQ(checklist.SeesClicks, !address.empty()) << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(LinksWarning(workspace->Account).empty(), !address.empty());
+  }
 }
 
 /// Everybody is included again, for another letter, and the person thinks better of it.
