@@ -192,6 +192,35 @@ TEST(TextsOfCampaigns, OfAnOpenOneAreThoseThatItsPersonSees) {
   EXPECT_EQ(grete.Words("Salem"), "Ours");
 }
 
+TEST(TextsOfCampaigns, ThatChangeWhileAPersonIsAskedAreNotLost) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Save("<p>{ref_Portland}</p>");
+  struct : TScriptedAsk {
+    std::function<void()> Meanwhile;
+    TAnswer Ask(const TQuestion &question) override {
+      if (const auto act = std::exchange(Meanwhile, nullptr)) act();
+      return TScriptedAsk::Ask(question);
+    }
+  } ask;
+  TWorkspace colleague{grete.settings, ask, grete.dialogs};
+  ASSERT_TRUE(colleague.CheckWorkFolders());
+  ASSERT_TRUE(colleague.Campaigns.NewCampaign(grete.Folder("Autumn")));
+  ask.Meanwhile = [&] { EXPECT_TRUE(grete.Write("Portland", "Grete's")); };
+  ask.Answer(Modal::No); // everywhere
+  ask.Answer(Modal::No); // the other version
+  EXPECT_TRUE(colleague.Contents.SaveContentText("Portland", "Portland", "Theirs", "Old"));
+  EXPECT_EQ(colleague.Contents.Content("Portland", "Portland")->Text, "Grete's");
+  EXPECT_EQ(ask.Asked.size(), 2u);
+  ask.Meanwhile = [&] { EXPECT_TRUE(grete.Write("Portland", "Grete's last")); };
+  ask.Answer(Modal::Yes); // one's own
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(colleague.Contents.SaveContentText("Portland", "Portland", "Theirs", "Old"));
+  grete.Contents().TakeOthers();
+  EXPECT_EQ(grete.Words("Portland"), "Theirs");
+  EXPECT_EQ(ask.Asked.size(), 4u) << "nobody is asked again about other campaigns";
+}
+
 TEST(TextsOfCampaigns, ACopyHasTheSameAndGoesItsOwnWay) {
   TPersonWithTexts grete;
   grete.Add("Portland", "Hello " + grete.Picture(blue));
