@@ -210,7 +210,7 @@ std::string TextOfContent(std::string_view text) {
   if (std::ranges::none_of(HtmlTokens(text), isHtml) && DecodeEntities(text) == text) return std::string(text);
   std::string plain = EditorHtml2Text(text, true);
   while (plain.ends_with("\r\n")) plain.resize(plain.size() - 2);
-  return plain;
+  return (WithPlainEnds(text).starts_with(' ') ? " " : "") + plain;
 }
 
 std::string PartOfPage(std::string_view html) {
@@ -224,4 +224,32 @@ std::string PartOfPage(std::string_view html) {
     if (!isOfPage && !isTitle) part += html.substr(token.From, token.To - token.From);
   }
   return isPage ? Trim(part) : std::string(html);
+}
+
+namespace {
+
+constexpr std::string_view NoBreakSpace = "&nbsp;";
+
+bool IsWithinLine(std::string_view html) {
+  return std::ranges::none_of(HtmlTokens(html), [](const THtmlToken &token) { return Ends("p", token.Name); });
+}
+
+void ReplaceEnds(std::string &text, std::string_view from, std::string_view to) {
+  if (text.starts_with(from)) text.replace(0, from.size(), to);
+  if (text.ends_with(from)) text.replace(text.size() - from.size(), from.size(), to);
+}
+
+} // namespace
+
+std::string WithShownEnds(std::string_view html) {
+  std::string shown(html);
+  if (IsWithinLine(html)) ReplaceEnds(shown, " ", NoBreakSpace);
+  return shown;
+}
+
+std::string WithPlainEnds(std::string_view html) {
+  std::string plain(html);
+  if (IsWithinLine(html))
+    for (const std::string_view space : {NoBreakSpace, std::string_view("\xC2\xA0")}) ReplaceEnds(plain, space, " ");
+  return plain;
 }

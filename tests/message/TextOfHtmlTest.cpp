@@ -33,6 +33,7 @@ TEST(TextOfHtml, ContentsWithoutHtmlStayAsTheyWereTyped) {
       {"Hello {Name},\r\n\r\n  5 < 6 & more", "Hello {Name},\r\n\r\n  5 < 6 & more"},
       {"<div>Our <b>Portland</b> shop</div><img src=\"file:///x.png\">", "Our Portland shop"},
       {"Fish &amp; chips", "Fish & chips"},
+      {" <b>in</b> Paris ", " in Paris "},
       {"", ""},
   };
   for (const auto &[content, text] : cases) EXPECT_EQ(TextOfContent(content), text) << content;
@@ -43,6 +44,17 @@ TEST(TextOfHtml, APartHasNoTagsOfAPage) {
                        "<body bgcolor=red><p>a</p>\n</body></html>"),
             "<style>p{}</style>\n<p>a</p>");
   EXPECT_EQ(PartOfPage(" <b>a</b>\r\n"), " <b>a</b>\r\n");
+}
+
+TEST(TextOfHtml, ATextWithinALineKeepsTheBlanksAtItsEnds) {
+  const std::pair<const char *, const char *> cases[] = {{" in <b>Paris</b> ", "&nbsp;in <b>Paris</b>&nbsp;"},
+                                                         {" ", "&nbsp;"},
+                                                         {"in", "in"},
+                                                         {" <p>in</p> ", " <p>in</p> "}};
+  for (const auto &[stored, shown] : cases) {
+    EXPECT_EQ(WithShownEnds(stored), shown);
+    EXPECT_EQ(WithPlainEnds(shown), stored);
+  }
 }
 
 } // namespace
