@@ -22,6 +22,12 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
       {"<ul><li>a<ul><li>b</ul></ul>", "a\r\nb\r\n\r\n"},
       {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a b\r\n\r\n"},
+      {"<table><tr><td><p>Soap</p></td>\n<td><p><br></p></td><td><div><p>1</p></div></td></tr>\n"
+       "<tr><td><p>Oil</p></td><td><p>2</p></td></tr></table>next",
+       "Soap 1\r\nOil 2\r\n\r\nnext"},
+      {"<table><tr><td><p>one</p><p>column</p></td><td><p>other</p></td></tr><tr><td>x</td></tr></table>",
+       "one\r\n\r\ncolumn\r\n\r\nother\r\n\r\nx\r\n"},
+      {"<table><tr><td><table><tr><td>Buy</td></tr></table></td><td>other</td></tr></table>", "Buy\r\nother\r\n"},
       {"<pre>a\n  b</pre>", "a\r\n  b"},
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };
