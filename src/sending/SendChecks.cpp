@@ -151,9 +151,8 @@ bool TSendChecks::RoutingAdvice() {
 void TSendChecks::AskService() {
   const TCampaign &campaign = session_.Campaign;
   if (!campaign.Content.TrackingActive) return DownloadRules();
-  request_ =
-      tracking_.CheckRegister({.KindOfRequest = KindOfRequest::Account, .CampaignID = campaign.Preferences.Tracking.Id},
-                              [this](const TTrackingAnswer &) { DownloadRules(); });
+  request_ = tracking_.CheckRegister({.CampaignID = campaign.Preferences.Tracking.Id, .TriesLinks = true},
+                                     [this](const TTrackingAnswer &) { DownloadRules(); });
 }
 
 /// Once a day, and the send goes on whatever comes of it: older rules do too.
@@ -431,8 +430,14 @@ bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
   }
   if (!result.TooManySeparators.empty())
     return AskToMark(result.TooManySeparators, Loc("qsSomeTooMuchSepMark"), "qsSomeTooMuchSepIndex");
-  if (!result.TooLongData.empty())
-    return AskToMark(result.TooLongData, Loc("qsSomeTooMuchSubstDataMark"), "qsSomeTooMuchSubstDataIndex");
+  if (!result.TooLongData.empty()) {
+    std::string columns;
+    for (const int column : result.TooLongColumns)
+      columns += (columns.empty() ? "" : ", ") + list.Fields()[column].FName;
+    return AskToMark(result.TooLongData,
+                     LocFormat("qsSomeTooMuchSubstDataMark", session_.Options.MaxSubstField, columns),
+                     "qsSomeTooMuchSubstDataIndex");
+  }
   return true;
 }
 
