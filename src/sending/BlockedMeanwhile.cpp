@@ -311,22 +311,23 @@ std::shared_ptr<TRoutingPlatform> TBlockedMeanwhile::FindPlatformAtOnce() {
 /// A line for each campaign. Who was left out before, and is blocked still, doesn't count.
 std::string TBlockedMeanwhile::TextOfUntold(const TLook &look) {
   std::string text;
-  for (const TPeople &people : look.Untold) {
-    const std::string campaign = CampaignOf(people.Session, look.CampaignsFolder);
-    const std::vector<std::string> leftOut = TOpenSessions(look.Folder).LeftOut(people.Session),
-                                   others = campaign.empty()
-                                                ? people.Addresses
-                                                : TSessionPeople(look.CampaignsFolder + campaign + "/", people.Session)
-                                                      .Read();
-    std::set<std::string> awaiting(others.begin(), others.end());
-    for (const std::string &address : leftOut) awaiting.erase(address);
-    const std::set<std::string> blocked(people.Addresses.begin(), people.Addresses.end());
-    const auto count = std::ranges::count_if(blocked, [&](const auto &address) { return awaiting.contains(address); });
-    const TOpenSession &open = look.Open.at(people.Session);
-    if (count > 0)
-      text += "|\t" + LocFormat("qsUntoldCampaign", campaign.empty() ? open.Campaign : campaign,
-                                DateAndTimeInWords(StartOf(open)), static_cast<int>(count));
-  }
+  for (const TPeople &people : look.Untold) try {
+      const std::string campaign = CampaignOf(people.Session, look.CampaignsFolder);
+      const std::vector<std::string>
+          leftOut = TOpenSessions(look.Folder).LeftOut(people.Session),
+          others = campaign.empty() ? people.Addresses
+                                    : TSessionPeople(look.CampaignsFolder + campaign + "/", people.Session).Read();
+      std::set<std::string> awaiting(others.begin(), others.end());
+      for (const std::string &address : leftOut) awaiting.erase(address);
+      const std::set<std::string> blocked(people.Addresses.begin(), people.Addresses.end());
+      const auto count =
+          std::ranges::count_if(blocked, [&](const auto &address) { return awaiting.contains(address); });
+      const TOpenSession &open = look.Open.at(people.Session);
+      if (count > 0)
+        text += "|\t" + LocFormat("qsUntoldCampaign", campaign.empty() ? open.Campaign : campaign,
+                                  DateAndTimeInWords(StartOf(open)), static_cast<int>(count));
+    } catch (const ETovarelle &) { // a disk that isn't there just now
+    }
   return text;
 }
 

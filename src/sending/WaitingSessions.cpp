@@ -1,4 +1,5 @@
 #include "sending/WaitingSessions.h"
+#include "base/Errors.h"
 #include "campaign/ReachedPeople.h"
 #include "routing/OpenSessions.h"
 #include "routing/SessionPeople.h"
@@ -69,13 +70,17 @@ void TWaitingSessions::LookAtPeople() {
   if (session_.Flags.GetAppFlag(AppFlag::Sending) || !TSessionPeople::AreAny(campaign.Folder)) return;
   saved_ = {campaign.Folder, session_.Folders.Blacklists, campaign.Recipients,
             converttoint(campaign.Preferences.PeopleSince) / 1000};
-  comparing_ = session_.Jobs.Start<TVerdict>([saved = saved_](TJob &, TVerdict &) { FindGone(saved); }, {});
+  comparing_ = session_.Jobs.Start<TVerdict>([saved = saved_](TJob &, TVerdict &) { FindGone(saved); },
+                                             {.OnEnd = [this](TVerdict &) { saved_ = {}; }});
 }
 
 void TWaitingSessions::EndAtOnce() {
   if (!comparing_.Running()) return;
   comparing_.Drop();
-  FindGone(saved_);
+  try {
+    FindGone(saved_);
+  } catch (const ETovarelle &) { // a disk that isn't there just now
+  }
 }
 
 /// It may have been cancelled on the platform's page, or have left.

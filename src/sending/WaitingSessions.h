@@ -43,7 +43,7 @@ private:
 
   TSession &session_;
   TRoutingSessions &routing_;
-  TSaved saved_; // what is being compared, or was
+  TSaved saved_; // what is being compared
   TJobHandle finding_, telling_, comparing_;
   std::set<std::string> answered_; // ids and messages about which the person has decided
   bool isAsking_ = false;
