@@ -3,8 +3,13 @@
 #include "crm/Contact.h"
 #include "crm/Groups.h"
 #include "data/DataList.h"
+#include "recipients/Recipients.h"
 #include <span>
 
 /// `contacts` are rows of the contacts' table, `fields` the columns that the list gets, with the address always.
 TDataList RecipientsFromContacts(std::span<const TRow> contacts, std::span<const ContactField> fields,
                                  TCrmGroups &groups);
+
+/// Lists and campaigns may know these contacts by addresses that they had before: keys, with the present addresses. Throws
+/// ETovarelle.
+std::vector<TRecipients::TMoved> FormerAddressesOf(TDatabase &database, std::span<const TRow> contacts);
