@@ -300,8 +300,12 @@ void KeepRecords(const std::string &campaignsFolder, const std::string &ownData)
   if (!lost.empty()) // or those of campaigns in another folder
     for (const TSubFolder &campaign : GetFolders(campaignsFolder))
       if (const std::string id = RecordIdOf(campaignsFolder + campaign.name + "/"); lost.contains(id)) ids.insert(id);
-  for (const std::string &id : ids)
-    if (IsRecordId(id)) TRecord({records + id + "/", copies + id + "/"}).KeepCopies();
+  for (const std::string &id : ids) {
+    try {
+      if (IsRecordId(id)) TRecord({records + id + "/", copies + id + "/"}).KeepCopies();
+    } catch (const EFileError &) { // one that can't be read keeps no other from being copied
+    }
+  }
 }
 
 std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &sources) {
