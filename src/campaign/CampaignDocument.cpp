@@ -544,9 +544,7 @@ void TCampaignDocument::ForgetSending() {
   Preferences.ForgetSending();
   History = {};
   Reached.Clear();
-  Content.Change([](TMessageRecords &message) {
-    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 0);
-  });
+  Content.ForgetSentLinks();
 
   std::vector<int> columns;
   for (int column = 0; column < Recipients.GetfieldCount(); ++column)

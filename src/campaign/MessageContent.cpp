@@ -248,6 +248,20 @@ void TMessageContent::CheckTrackedLinks(const TFound &found) {
   records_.Links.UntrackAllBut(contentLinks_);
 }
 
+void TMessageContent::ForgetSentLinks() {
+  leftTracked_.clear();
+  Change([this](TMessageRecords &message) {
+    const std::vector<TTrackedLink> all = message.Links.Items();
+    message.Links.TrackedLinksClear(false, true);
+    for (TTrackedLink link : all) {
+      const auto isIt = [&](const std::string &address) { return IsSameLink(address, link.Url); };
+      link.Hits = 0;
+      if (link.Tracked || link.LinkId == TTrackedLinks::OpeningId || std::ranges::any_of(contentLinks_, isIt))
+        message.Links.Add(std::move(link));
+    }
+  });
+}
+
 void TMessageContent::SetOpenTracking(bool on) {
   Change([on](TMessageRecords &message) {
     message.OpenTracking = on;

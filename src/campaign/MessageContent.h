@@ -88,6 +88,8 @@ public:
   std::vector<std::string> MissingObjects() const;
 
   // Links
+  /// For a copy that nobody has got: no hits, and none of the links that are in sent messages alone.
+  void ForgetSentLinks();
   /// Whether openings are followed, with the entry for them.
   void SetOpenTracking(bool on);
   /// The placeholder of the person's own unsubscribe link is still there, and nothing will take its place.

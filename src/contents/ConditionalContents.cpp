@@ -206,7 +206,9 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsSUBChangeHere", "qsSUBChangeEverywhere"}});
   if (!act) return {};
-  return act == "qsSUBChangeHere" ? TDecision{.OnlyHere = true} : decision;
+  if (act == "qsSUBChangeHere") return TDecision{.OnlyHere = true};
+  if (names.size() == 1) decided_[names.front()] = decision;
+  return decision;
 }
 
 /// A colleague has given the open campaign other words since they were read: which of both hold is asked as for all its texts.
@@ -457,15 +459,21 @@ bool TConditionalContents::SaveContentText(const std::string &reference, const s
   TakeOthers();
   const TContenu *found = Content(reference, content);
   if (!found || found->Text == text) return true;
-  if (found->Text != former) {
+  const std::string own = WithOwnPictures(text), seen = found->Text;
+  if (seen != former) {
     try {
       if (!DoesMineHold(&session_.Ask, content)) return true;
     } catch (const EAbort &) {
       return false;
     }
   }
-  const std::string own = WithOwnPictures(text);
-  return Change([&](TReferences &references) { references.SaveContentText(reference, content, own); }, Others::Ask);
+  bool isSeen = true; // others go on writing while the person is asked
+  const auto save = [&](TReferences &references) {
+    const TContenu *present = references.GetContentWithName(reference, content);
+    isSeen = !present || present->Text == seen;
+    if (isSeen) references.SaveContentText(reference, content, own);
+  };
+  return Change(save, Others::Ask) && (isSeen || SaveContentText(reference, content, text, seen));
 }
 
 void TConditionalContents::MoveContent(const std::string &reference, const std::string &content, bool up) {

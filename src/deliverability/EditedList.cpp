@@ -162,11 +162,15 @@ void TEditedList::Save() {
 
 // Rows
 
-/// As it is looked up. What is no entry yet stays as it was typed.
+/// As it is looked up, also from "Ann Lee ann@x.example": the person sees what becomes of it. What is no entry yet stays as it
+/// was typed.
 std::string TEditedList::Cleaned(std::string_view entry) const {
   entry = TrimView(entry);
   const std::vector<std::string> entries = ReadEntries(entry, Kind());
-  return entries.size() == 1 ? entries.front() : std::string(entry);
+  if (entries.size() == 1) return entries.front();
+  const auto addresses =
+      entries.empty() && Kind() != ListKind::Domains ? AddressesIn(entry) : std::vector<std::string_view>();
+  return std::string(addresses.size() == 1 ? addresses.front() : entry);
 }
 
 TRow TEditedList::NewRow(int index, std::string_view entry) {

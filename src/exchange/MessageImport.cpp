@@ -107,7 +107,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
       return false;
     }
     const std::string kept = templateFolder.empty() ? "" : FolderOf(*PathOfReference(address));
-    if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeRules(page, kept)) return false;
+    if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeTexts(page, kept)) return false;
     Take(page, *results);
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
@@ -143,12 +143,14 @@ void TMessageImport::SetText(const std::string &text) {
 }
 
 /// False when the person gave up.
-bool TMessageImport::TakeRules(const TMessageContent &message, const std::string &folder) {
+bool TMessageImport::TakeTexts(TMessageContent &message, const std::string &folder) {
   TReferences theirs = session_.Campaign.References;
   TakeKeptTexts(theirs, folder);
   LoadRuleFromFile(theirs, folder + CampaignFile::Rules);
-  return TakeRulesWith({message.GetSource(), message.GetText()}, theirs, LastFolder(folder), session_,
-                       PresentMessage::Goes);
+  const auto fields = TakeTextsForSome({message.GetSource(), message.GetText()}, theirs, LastFolder(folder), session_);
+  if (!fields) return false;
+  for (const auto &[there, here] : *fields) message.ReplaceEverywhere("{" + there + "}", "{" + here + "}");
+  return true;
 }
 
 bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
@@ -160,7 +162,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
                      : HasWrittenText()              ? AskAboutText("qsImportHtmlConvertToTextFromArchive")
                                                      : "qsReplace";
     const std::optional<OldResults> results = act ? AskAboutResults(session_.Campaign, session_.Ask) : std::nullopt;
-    if (!results || !TakeRules(other.Content, folder)) return false;
+    if (!results || !TakeTexts(other.Content, folder)) return false;
     TMessageContent page = other.Content;
     page.CampaignFolder = session_.Campaign.Folder;
     page.SetSource(WithItsFiles(other.Content, session_.Campaign.Folder));
@@ -196,7 +198,7 @@ bool TMessageImport::TextFromCampaign(const std::string &folder) {
     TCampaignDocument other;
     other.LoadMessage(folder);
     if (other.Content.GetText().empty()) throw ETovarelle(Loc("qsCampaignWithoutText"));
-    if (!TakeRules(other.Content, folder)) return false;
+    if (!TakeTexts(other.Content, folder)) return false;
     SetText(other.Content.GetText());
     return true;
   });

@@ -39,7 +39,7 @@ private:
   bool HasWrittenText() const;
   TAct AskAboutText(const char *question);
   void Take(const TMessageContent &page, OldResults results);
-  bool TakeRules(const TMessageContent &message, const std::string &folder);
+  bool TakeTexts(TMessageContent &message, const std::string &folder);
   void SetText(const std::string &text);
   TSession &session_;
   const TInternetContext &internet_;

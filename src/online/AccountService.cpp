@@ -74,6 +74,18 @@ void AskService(TJob &job, const TCheckRegisterJob &request, TCheckRegisterResul
   }
 }
 
+/// The preview of the page that unsubscribes names the next page, "vcf", as no other server would. One try is enough: an office
+/// may not reach its own outer address.
+bool IsServiceAt(const std::string &pages, const TCheckRegisterJob &request, TJob &job) {
+  TRequestHttpParams params;
+  params.SetAddress(ParseURL(pages + "0/usb.htm?l=en&p=vl"));
+  params.Timeout = 5000;
+  params.Attempts = 1;
+  params.Proxy = request.Proxy;
+  params.Stop = job.Stop();
+  return RequestHttp(params) == 200 && params.Content.find("p=vcf") != std::string::npos;
+}
+
 } // namespace
 
 std::string AccountQuery(const TCheckRegisterInfos &infos, std::string_view language) {
@@ -148,7 +160,10 @@ TJobHandle CheckRegister(TJobs &jobs, TCheckRegisterJob request, TJobCallbacks<T
         job.StepNumber = 4000;
         AskService(job, request, result);
         job.StepNumber = 4004;
-        if (result.Status == 200) ReadAccountAnswer(result.Answer, result.Account);
+        TAccountAnswer &account = result.Account;
+        if (result.Status == 200) ReadAccountAnswer(result.Answer, account);
+        if (request.Infos.TriesLinks && !account.wwwRoot.empty())
+          account.IsAtLinks = IsServiceAt(account.wwwRoot, request, job);
         job.StepNumber = 4007;
       },
       std::move(callbacks));

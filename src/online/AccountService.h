@@ -28,6 +28,7 @@ struct TCheckRegisterInfos {
   std::shared_ptr<std::istream> PostStream = {}; // makes it a post
   std::string ExtraParams = {};                  // more of the query, as it is sent
   bool DRC = false;                              // for a rendering preview
+  bool TriesLinks = false;                       // fills IsAtLinks, which may take some seconds
 };
 
 struct TCheckRegisterResult {

@@ -1,5 +1,6 @@
 #include "online/TrackingActions.h"
 #include "base/Errors.h"
+#include "online/AccountTexts.h"
 #include "online/LocalServers.h"
 #include "online/ProxyAuthenticate.h"
 #include "shared/Loc.h"
@@ -21,6 +22,8 @@ TTrackingAnswer EndPreviewRegisterJob(TSession &, TCheckRegisterResult &result) 
 }
 
 TTrackingAnswer EndCheckRegisterJob(TSession &session, TCheckRegisterResult &result) {
+  if (!result.Account.IsAtLinks && result.Account.wwwRoot == session.Account.wwwRoot)
+    result.Account.IsAtLinks = session.Account.IsAtLinks;
   session.Account = result.Account;
   if (ResultOf(result.Status) != TrackingResult::Done) session.Account.Failure = ServiceFailure(result.Status);
   return EndPreviewRegisterJob(session, result);
@@ -157,10 +160,16 @@ void TTrackingActions::ChangeLinksAddress(std::string address) {
                             .Secure = service.Secure},
                            [this](const TTrackingAnswer &answer) {
                              if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
-                               return void(linksAddress_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}));
+                               return TakeLinksAddress();
                              session_.Ask.Tell(answer.LastStatus == 409   ? Loc("qsLinksAddressFixed")
                                                : answer.LastStatus == 400 ? Loc("qsLinksAddressWrong")
                                                                           : ServiceFailure(answer.LastStatus),
                                                Picture::Error);
                            });
+}
+
+void TTrackingActions::TakeLinksAddress() {
+  linksAddress_ = CheckRegister({.TriesLinks = true}, [this](const TTrackingAnswer &) {
+    if (const std::string warning = LinksWarning(session_.Account); !warning.empty()) session_.Ask.Tell(warning);
+  });
 }

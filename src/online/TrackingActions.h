@@ -77,7 +77,8 @@ public:
 
   /// Where recipients reach the service, as it has told last.
   std::string LinksAddress() const;
-  /// The service takes over another address and tells it again; a refusal is told to the person.
+  /// The service takes over another address and tells it again. The person is told of a refusal, and when recipients would
+  /// look for the service in vain.
   void ChangeLinksAddress(std::string address);
 
   /// True from the first request to the end of the last: windows then show that people have to wait.
@@ -85,6 +86,7 @@ public:
 
 private:
   TJobHandle TellOffline(TOnEnd onEnd);
+  void TakeLinksAddress();
   TCredentials ProxyLogin() const;
   /// For as long as somebody holds it, a request runs.
   std::shared_ptr<void> Wait();

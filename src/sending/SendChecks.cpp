@@ -151,9 +151,8 @@ bool TSendChecks::RoutingAdvice() {
 void TSendChecks::AskService() {
   const TCampaign &campaign = session_.Campaign;
   if (!campaign.Content.TrackingActive) return DownloadRules();
-  request_ =
-      tracking_.CheckRegister({.KindOfRequest = KindOfRequest::Account, .CampaignID = campaign.Preferences.Tracking.Id},
-                              [this](const TTrackingAnswer &) { DownloadRules(); });
+  request_ = tracking_.CheckRegister({.CampaignID = campaign.Preferences.Tracking.Id, .TriesLinks = true},
+                                     [this](const TTrackingAnswer &) { DownloadRules(); });
 }
 
 /// Once a day, and the send goes on whatever comes of it: older rules do too.

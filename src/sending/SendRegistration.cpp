@@ -182,14 +182,18 @@ bool TSendRegistration::MayUseAnalytics() {
   return true;
 }
 
-/// A service that was never given a public address can be tried by the person at this machine, and by nobody else.
+/// A service that was never given a public address can be tried by the person at this machine, and by nobody else. One that
+/// doesn't answer at its address may still do so outside this network: only the person knows.
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
   if (warning.empty()) return true;
-  const TAct act = AskAct(session_.Ask, {.text = WithUntrackedHint(warning, session_.Campaign),
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .picture = Picture::Stopped,
-                                         .acts = {"qsSendUntracked", "qsSetLinksAddress"}});
+  TActQuestion question{.text = WithUntrackedHint(warning, session_.Campaign),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .picture = Picture::Stopped,
+                        .acts = {"qsSendUntracked", "qsSetLinksAddress"}};
+  if (session_.Account.IsAtLinks == false) question.acts.push_back("qsLinksAddressIsRight");
+  const TAct act = AskAct(session_.Ask, question);
+  if (act == "qsLinksAddressIsRight") return true;
   if (act == "qsSendUntracked") {
     SwitchTrackingOff();
     return true;

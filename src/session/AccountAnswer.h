@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 
 /// What the account service told, under the names of its keys. Without an accepted answer all is empty.
@@ -19,6 +20,7 @@ struct TAccountAnswer {
   int RoutState = 5, RoutPriority = 1;         // 5 and 1: unknown
   std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
   std::string LockUrl, UnlockUrl;
-  std::string PersonKey; // of the campaign, see shared/TrackedAddress.h
-  std::string Life;      // mark of the service's present life, see online/ServiceMemory.h
+  std::optional<bool> IsAtLinks; // whether the service answers where recipients look for it; none: not tried
+  std::string PersonKey;         // of the campaign, see shared/TrackedAddress.h
+  std::string Life;              // mark of the service's present life, see online/ServiceMemory.h
 };

@@ -49,11 +49,23 @@ TSenderSettings SettingsIn(THeaderInfos header, TCampaignPreferences preferences
   return found;
 }
 
-void AddBlacklists(const std::vector<std::string> &own, TCampaignPreferences &given, const TSession &session) {
-  for (const std::string &name : own)
-    if (std::ranges::none_of(given.Blacklists, [&](const std::string &used) { return EqualNoCase(used, name); }) &&
-        FileExists(session.Folders.Blacklists + name))
-      given.Blacklists.push_back(name);
+bool Has(const std::vector<std::string> &lists, const std::string &name) {
+  return std::ranges::any_of(lists, [&](const std::string &list) { return EqualNoCase(list, name); });
+}
+
+void Join(std::vector<std::string> &lists, const std::vector<std::string> &others) {
+  std::ranges::copy_if(others, std::back_inserter(lists), [&](const std::string &name) { return !Has(lists, name); });
+}
+
+std::string TextOf(const std::vector<std::string> &lists) {
+  std::string text;
+  for (const std::string &name : lists) text += name + "/";
+  return text;
+}
+
+void AddBlacklists(std::vector<std::string> own, TCampaignPreferences &given, const TSession &session) {
+  std::erase_if(own, [&](const std::string &name) { return !FileExists(session.Folders.Blacklists + name); });
+  Join(given.Blacklists, own);
 }
 
 void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
@@ -148,7 +160,12 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address) const {
 void TSenders::Note(const TCampaignDocument &campaign) {
   const std::string address = Trim(campaign.Content.HeaderInfos.FromMail), section = SectionOf(KeyOf(address));
   if (!IsEmail(address)) return;
-  const TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  if (const auto known = Find(address)) {
+    for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
+      if (used[part] == TCampaignPreferences::NoId) used[part] = (*known)[part];
+    Join(used.Blacklists, known->Blacklists);
+  }
   TSettings &settings = session_.Settings;
   try {
     settings.BeginUpdate();
@@ -160,13 +177,21 @@ void TSenders::Note(const TCampaignDocument &campaign) {
     settings.Write(section, "Auth", used.Server.Authentification);
     settings.Write(section, "Username", used.Server.UserName);
     settings.Write(section, "Password", EncodeBlowfish(used.Server.Password));
-    std::string lists;
-    for (const std::string &name : used.Blacklists) lists += name + "/";
-    settings.Write(section, "Blacklists", lists);
+    settings.Write(section, "Blacklists", TextOf(used.Blacklists));
     settings.EndUpdate();
   } catch (const EFileError &error) { // the message leaves all the same
     DebugHandleException(error, session_.Folders.ApplicationData());
   }
+}
+
+void TSenders::NoteBlacklists(const TCampaignDocument &campaign, const std::vector<std::string> &before) {
+  const std::string &address = campaign.Content.HeaderInfos.FromMail;
+  auto known = Find(address);
+  if (!known) return;
+  const std::vector<std::string> &now = campaign.Preferences.Blacklists;
+  std::erase_if(known->Blacklists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
+  Join(known->Blacklists, now);
+  session_.Settings.Write(SectionOf(KeyOf(address)), "Blacklists", TextOf(known->Blacklists));
 }
 
 void TSenders::NoteFirst(const TCampaignDocument &campaign) {

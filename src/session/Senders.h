@@ -45,8 +45,10 @@ public:
   explicit TSenders(const TSession &session) : session_(session) {}
 
   std::optional<TSenderSettings> Find(std::string_view address) const;
-  /// What the campaign has is its sender's from now on.
+  /// What the campaign has is its sender's from now on. What it has not, he may still have for others.
   void Note(const TCampaignDocument &campaign);
+  /// Its blocklists were `before` when it was saved last. They hold for his next campaigns, too.
+  void NoteBlacklists(const TCampaignDocument &campaign, const std::vector<std::string> &before);
   /// The same for one of whom nothing is known yet.
   void NoteFirst(const TCampaignDocument &campaign);
 

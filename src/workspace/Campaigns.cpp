@@ -380,6 +380,11 @@ bool TCampaigns::SaveCampaign() {
     return false;
   }
   TakeChosenSettings(w_.Program, campaign.Stored(), campaign);
+  if (const auto &before = campaign.Stored().Preferences.Blacklists; before != campaign.Preferences.Blacklists)
+    NoteBeside(w_, [&] { // somebody may phone after the newsletter, or press "unsubscribe" in it
+      TSenders(w_).NoteBlacklists(campaign, before);
+      RememberMessages({&campaign.Folder, 1}, w_.Folders.Blacklists);
+    });
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   campaign.Saved();
   w_.Watch.Saved();

@@ -289,8 +289,18 @@ TEST_F(CampaignDocument, ForgettingLeavesNobodyMarkedAsReached) {
   document.Preferences.SendCount = 1;
   document.Preferences.Tracking.Id = "77";
   document.History.Nodes = {{0, "Envois"}};
+  document.Content.SetSource("<a href='http://shop.example/former'>x</a> <a href='http://shop.example/now'>x</a>");
+  document.Content.SetSource("<a href='http://shop.example/now'>x</a>");
+  document.Content.Change([](TMessageRecords &message) {
+    for (const TTrackedLink &link : message.Links.Items()) message.Links.SetHits(link.LinkId, 5);
+    message.Links.UntrackAllBut({}); // by its owner, though it is in the page
+  });
   document.ForgetSending();
   EXPECT_EQ(document.Recipients.Get(0).Getline(), "a@x.example\t\t");
+  std::vector<std::string> links;
+  for (const TTrackedLink &link : document.Content.Links.Items())
+    links.push_back(link.Url + " " + std::to_string(link.Hits));
+  EXPECT_THAT(links, ElementsAre("-1 0", "http://shop.example/now 0"));
   EXPECT_EQ(document.Preferences.SendCount, 0);
   EXPECT_EQ(document.Preferences.Tracking.Id, "");
   EXPECT_THAT(document.History.Nodes, IsEmpty());

@@ -13,6 +13,7 @@
 #include "shared/StoredPaths.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignWatch.h"
+#include <QMimeData>
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -191,6 +192,35 @@ TEST(TextsOfCampaigns, OfAnOpenOneAreThoseThatItsPersonSees) {
   EXPECT_EQ(grete.Words("Salem"), "Ours");
 }
 
+TEST(TextsOfCampaigns, ThatChangeWhileAPersonIsAskedAreNotLost) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Old");
+  grete.Save("<p>{ref_Portland}</p>");
+  struct : TScriptedAsk {
+    std::function<void()> Meanwhile;
+    TAnswer Ask(const TQuestion &question) override {
+      if (const auto act = std::exchange(Meanwhile, nullptr)) act();
+      return TScriptedAsk::Ask(question);
+    }
+  } ask;
+  TWorkspace colleague{grete.settings, ask, grete.dialogs};
+  ASSERT_TRUE(colleague.CheckWorkFolders());
+  ASSERT_TRUE(colleague.Campaigns.NewCampaign(grete.Folder("Autumn")));
+  ask.Meanwhile = [&] { EXPECT_TRUE(grete.Write("Portland", "Grete's")); };
+  ask.Answer(Modal::No); // everywhere
+  ask.Answer(Modal::No); // the other version
+  EXPECT_TRUE(colleague.Contents.SaveContentText("Portland", "Portland", "Theirs", "Old"));
+  EXPECT_EQ(colleague.Contents.Content("Portland", "Portland")->Text, "Grete's");
+  EXPECT_EQ(ask.Asked.size(), 2u);
+  ask.Meanwhile = [&] { EXPECT_TRUE(grete.Write("Portland", "Grete's last")); };
+  ask.Answer(Modal::Yes); // one's own
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(colleague.Contents.SaveContentText("Portland", "Portland", "Theirs", "Old"));
+  grete.Contents().TakeOthers();
+  EXPECT_EQ(grete.Words("Portland"), "Theirs");
+  EXPECT_EQ(ask.Asked.size(), 4u) << "nobody is asked again about other campaigns";
+}
+
 TEST(TextsOfCampaigns, ACopyHasTheSameAndGoesItsOwnWay) {
   TPersonWithTexts grete;
   grete.Add("Portland", "Hello " + grete.Picture(blue));
@@ -216,12 +246,20 @@ TEST(TextsOfCampaigns, ComeAlongWithAPieceOfTheMessage) {
   EXPECT_TRUE(grete.Write("Portland", "Second " + grete.Picture(red)));
   const TReferences copied = grete.workspace->Campaign.References;
   ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
-  const auto paste = [&] { return TakeRulesWith({"{ref_Portland}"}, copied, "Second", *grete.workspace); };
+  const auto paste = [&](const std::string &text) {
+    QMimeData data;
+    data.setText(QString::fromStdString(text));
+    data.setHtml(QString::fromStdString("<b>" + text + "</b>"));
+    grete.workspace->Copied = {grete.Folder("Second"), copied};
+    const auto pasted = DataToPaste(data, *grete.workspace);
+    return pasted->text().toStdString() + pasted->html().toStdString();
+  };
   grete.Open("Spring");
-  EXPECT_TRUE(paste());
+  EXPECT_EQ(paste("{ref_Portland}"), "{ref_Portland_2}<b>{ref_Portland_2}</b>");
   EXPECT_EQ(grete.Words("Portland"), "Old") << "it stands in the message already";
+  EXPECT_THAT(grete.Contents().Content("Portland_2", "Portland")->Text, HasSubstr("Second "));
   grete.New("Third");
-  EXPECT_TRUE(paste());
+  EXPECT_EQ(paste("{ref_Portland}"), "{ref_Portland}<b>{ref_Portland}</b>");
   EXPECT_THAT(grete.Words("Portland"), AllOf(HasSubstr("Second "), HasSubstr(grete.Folder("Third"))))
       << "nobody else can open the picture of the other campaign";
   EXPECT_THAT(grete.ForAll(), HasSubstr("=Old"));
@@ -257,6 +295,34 @@ TEST(TextsOfCampaigns, OfATemplateAreThoseOfItsLetter) {
   EXPECT_THAT(begin("Beta"), ElementsAre("Beta", "Everybody's"));
   EXPECT_THAT(begin("Alpha"), ElementsAre(HasSubstr("Alpha <img"), "Everybody's"));
   EXPECT_THAT(grete.Mail(), HasSubstr("name=\"shop.gif\""));
+}
+
+/// The step back in the editor brings the page alone.
+TEST(TextsOfCampaigns, StayAsTheyAreWhenAnImportedMessageGoesAgain) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Alpha");
+  grete.Add("Salem", "Near {ref_Portland}");
+  grete.Add("Bend", "Same");
+  grete.Save("<p>{ref_Salem}{ref_Bend}</p>");
+  grete.Copy("Beta");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "Beta"));
+  TRegle readers = grete.Contents().Content("Bend", "Bend")->Rules.at(0);
+  readers.Value = "Boise";
+  grete.Contents().SetRule("Bend", "Bend", 0, readers);
+  ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+  const TCampaign &campaign = grete.workspace->Campaign;
+  const TReferences before = campaign.References;
+  const auto import = [&] {
+    return TMessageImport(*grete.workspace, grete.workspace->Internet).HtmlFromCampaign(grete.Folder("Spring"));
+  };
+  EXPECT_TRUE(import());
+  EXPECT_EQ(campaign.Content.GetSource(), "<p>{ref_Salem_2}{ref_Bend_2}</p>");
+  EXPECT_EQ(grete.Contents().Content("Salem_2", "Salem")->Text, "Near {ref_Portland_2}");
+  EXPECT_EQ(grete.Contents().Content("Portland_2", "Portland")->Text, "Alpha");
+  grete.workspace->Campaign.Content.SetSource("<p>Another one that was tried</p>");
+  EXPECT_TRUE(import());
+  for (const TReference &text : before.Items) EXPECT_EQ(*campaign.References.GetReferenceWithName(text.Name), text);
 }
 
 TEST(TextsOfCampaigns, KeepTheirReadersWhenAnOlderCampaignIsSaved) {

@@ -128,3 +128,22 @@ TEST_F(Senders, BringTheBlacklistsOfTheirPeople) {
   Type("info@south.example");
   EXPECT_THAT(session.Campaign.Preferences.Blacklists, withNorths) << "a \"no\" is only ever added";
 }
+
+/// His next letter may be a plain one, and people phone between two of them.
+TEST_F(Senders, KeepWhatOneCampaignHasNot) {
+  ForcePath(session.Folders.Blacklists);
+  WriteFile(session.Folders.Blacklists + "No to north.dbe", "");
+  TSenders senders(session);
+  senders.Note(session.Campaign);
+  TCampaignDocument plain = session.Campaign;
+  plain.Preferences.SignatureId = TCampaignPreferences::NoId;
+  const std::vector<std::string> before = plain.Preferences.Blacklists;
+  plain.Preferences.Blacklists.emplace_back("No to north.dbe");
+  senders.NoteBlacklists(plain, before);
+  plain.Preferences.Blacklists = before;
+  senders.Note(plain);
+  EXPECT_EQ(senders.OwnerOf(SenderPart::Signature, signature, "info@south.example"), "info@north.example");
+  EXPECT_THAT(senders.Find("info@north.example")->Blacklists, testing::Contains("No to north.dbe"));
+  senders.NoteBlacklists(plain, {"No to north.dbe"});
+  EXPECT_THAT(senders.Find("info@north.example")->Blacklists, testing::Not(testing::Contains("No to north.dbe")));
+}

@@ -1,5 +1,7 @@
+#include "base/Files.h"
 #include "shared/DateReader.h"
 #include "shared/Loc.h"
+#include "support/TemporaryFolder.h"
 #include <cstdlib>
 #include <ctime>
 #include <gtest/gtest.h>
@@ -12,6 +14,14 @@ const TDateTime midnight(2023, 12, 31);
 void LoadDateLanguage(const char *code) {
   SetLanguage(code);
   ASSERT_TRUE(LoadLanguage());
+}
+
+/// `NO_FAKE_STAT=1 faketime -f -1h` shows it: the computer's own clock may be wrong.
+TEST(Dates, ColleaguesHaveTheClockOfTheirFolder) {
+  const TTemporaryFolder folder;
+  WriteFile(folder / "new", "");
+  const TDateTime there = TDateTime::FromUnixTime(FileTime(folder / "new") / 1'000'000);
+  EXPECT_NEAR(double(UTCTimeIn(folder.Path()).Milliseconds()), double(there.Milliseconds()), 5000);
 }
 
 } // namespace

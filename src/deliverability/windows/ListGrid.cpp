@@ -14,6 +14,12 @@ TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list)
     else GetRow(row).SetField(col.Field, text);
     emit Edited();
   };
+  OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
+    if (col.Field != list_.Edited.EntryColumn()) return false;
+    const std::string entry(GetRow(row).GetField(col.Field));
+    if (!entry.empty() && ReadEntries(entry, list_.Edited.Kind()).empty()) UnderlineFault(painter, entry, area);
+    return false;
+  };
   OnPaintHeader = [this](QPainter &painter, QString &, bool &, int &offset, const TCol &col, const QRect &area) {
     if (col.Field < 0 || Table().GetFieldContent(col.Field) != ContentKind::Email) return;
     Icon("at", Tone::Muted)

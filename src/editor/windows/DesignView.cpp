@@ -177,8 +177,8 @@ void TDesignView::Paste(Pasted what) {
   const QClipboard &clipboard = *QApplication::clipboard();
   const bool isMarked = what == Pasted::Marked;
   const QMimeData *data = clipboard.mimeData(isMarked ? QClipboard::Selection : QClipboard::Clipboard);
-  if (data && MayPasteText(data->text().toStdString(), workspace_))
-    PasteData(*data, isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
+  if (const auto pasted = data ? DataToPaste(*data, workspace_) : nullptr)
+    PasteData(*pasted, isMarked ? clipboard.ownsSelection() : clipboard.ownsClipboard());
 }
 
 void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
@@ -188,7 +188,8 @@ void TDesignView::PasteData(const QMimeData &data, bool isOwn) {
 
 void TDesignView::PasteTextOnly() {
   const QMimeData *data = QApplication::clipboard()->mimeData();
-  if (data && MayPasteText(data->text().toStdString(), workspace_)) editor_->SetSelText(data->text().toStdString());
+  if (const auto pasted = data ? DataToPaste(*data, workspace_) : nullptr)
+    editor_->SetSelText(pasted->text().toStdString());
 }
 
 void TDesignView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {

@@ -23,8 +23,8 @@ public:
 protected:
   /// Called for all ways to paste and to drop.
   QByteArray fromMimeData(const QMimeData *data, bool &rectangular) const override {
-    return MayPasteText(data->text().toStdString(), session_) ? QsciScintilla::fromMimeData(data, rectangular)
-                                                              : QByteArray();
+    const auto pasted = DataToPaste(*data, session_);
+    return pasted ? QsciScintilla::fromMimeData(pasted.get(), rectangular) : QByteArray();
   }
 
 private:

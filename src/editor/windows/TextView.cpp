@@ -35,7 +35,7 @@ TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
 }
 
 void TTextView::insertFromMimeData(const QMimeData *data) {
-  if (MayPasteText(data->text().toStdString(), workspace_)) TTextEdit::insertFromMimeData(data);
+  if (const auto pasted = DataToPaste(*data, workspace_)) TTextEdit::insertFromMimeData(pasted.get());
 }
 
 void TTextView::DoEditAction(EditItem item) {

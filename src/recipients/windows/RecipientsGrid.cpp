@@ -208,10 +208,8 @@ bool TRecipientsGrid::PaintCell(QPainter &painter, const std::string &value, int
     return true;
   }
   if (column.Content == ContentKind::Email && !value.empty() && !IsEmail(CorrectEmail(value))) {
-    const int width =
-        std::min(fontMetrics().horizontalAdvance(QString::fromStdString(value)), area.width() - Space::Near);
-    painter.fillRect(area.x() + Space::Near, area.center().y() + fontMetrics().height() / 2, width, 2, Colors().danger);
-    return false; // the text comes above it
+    UnderlineFault(painter, value, area);
+    return false;
   }
   if (value.empty() || !column.InContent({ContentKind::FirstHitDate, ContentKind::LastHitDate})) return false;
   const TTrackedLink *link = LinkOf(field);

@@ -4,6 +4,7 @@
 #include "ui/Look.h"
 #include <QApplication>
 #include <QHeaderView>
+#include <QPainter>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>
@@ -89,6 +90,12 @@ void TDataView::ColMoved() {
     if (const int field = GetCol(i)->Field; field >= 0 && field < Table().GetfieldCount())
       Table().Fields()[field].Place = i;
   Table().SetDirty(true);
+}
+
+void TDataView::UnderlineFault(QPainter &painter, const std::string &value, const QRect &area) const {
+  const int width =
+      std::min(fontMetrics().horizontalAdvance(QString::fromStdString(value)), area.width() - Space::Near);
+  painter.fillRect(area.x() + Space::Near, area.center().y() + fontMetrics().height() / 2, width, 2, Colors().danger);
 }
 
 void TDataView::ShowField(TCol &col) {

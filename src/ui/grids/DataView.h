@@ -79,6 +79,8 @@ protected:
   virtual void Sort(const std::function<void(TRowList &)> &sort);
   /// Gives a column the caption, kind and width that the table's has.
   virtual void ShowField(TCol &col);
+  /// For values that can't be right. The text comes above the line.
+  void UnderlineFault(QPainter &painter, const std::string &value, const QRect &area) const;
 
 private:
   void ColumnsChanged(const std::vector<int> &origins) override;

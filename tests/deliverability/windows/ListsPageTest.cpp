@@ -13,6 +13,7 @@
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
+#include "ui/Look.h"
 #include "ui/NumberEdit.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
@@ -88,6 +89,22 @@ TEST_F(ListsPage, AListIsEditedWithTheKeyboardAlone) {
   TDataList file;
   LoadList(file, folder + ListName::DefaultEmails);
   EXPECT_EQ(file.GetCount(), 5);
+}
+
+TEST_F(ListsPage, AnEntryThatBlocksNobodyIsUnderlined) {
+  Show();
+  const auto isUnderlined = [this] {
+    const QImage picture = View().Grid().viewport()->grab().toImage();
+    for (int y = 0; y < picture.height(); ++y)
+      for (int x = 0; x < picture.width(); ++x)
+        if (picture.pixelColor(x, y) == Colors().danger) return true;
+    return false;
+  };
+  EXPECT_FALSE(isUnderlined());
+  for (const std::string entry : {"angela@web", "angela@web.example"}) {
+    View().Grid().OnSetStringCell(*View().Grid().EmailCol(), 0, entry);
+    EXPECT_EQ(isUnderlined(), entry == "angela@web");
+  }
 }
 
 TEST_F(ListsPage, ANewEntryOfALongListIsInSight) {

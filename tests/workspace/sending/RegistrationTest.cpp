@@ -130,6 +130,18 @@ TEST_F(Registration, LinksThatOnlyThisMachineReachesAreToldBeforeARealSend) {
   }
 }
 
+/// An office may not reach its own outer address.
+TEST_F(Registration, AnAddressWhereNoServiceAnswersIsForThePersonToJudge) {
+  session.Account.IsAtLinks = false;
+  session.Person.Answer(Modal::Cancel);
+  EXPECT_FALSE(Register());
+  EXPECT_THAT(log, ElementsAre("account"));
+  session.Person.Answer(Modal::Abort);
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(session.Person.Asked, testing::SizeIs(2));
+  EXPECT_TRUE(sent.Tracking.Active);
+}
+
 TEST_F(Registration, WithoutAPublicServiceTheMessageLeavesWithoutTracking) {
   linksHost = "localhost";
   for (const std::string unsubscribe : {"http://YourUnsubscribeLink", "http://shop.example/#unsubscribe-link"}) {

@@ -118,8 +118,20 @@ TEST_F(SendSession, TheChecklistPromisesTrackingOnlyWhenTheServiceAnswers) {
   workspace->Program.CheckList = 1;
   MakeList(2);
   Track(campaign(), 1, true);
-  const std::string account = "|COK|st=5|CanTrack=1|HitUrl=https://mail.example.com/qv/ev?|";
-  TRawServer service(TRawServer::Ok(EncodeURLBase64(account, false)));
+  std::string page = "<form action='?l=en&amp;p=vcf'>",
+              account = "|COK|st=5|CanTrack=1|HitUrl=https://mail.example.com/qv/ev?|";
+  TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
+    connection.Send(TRawServer::Ok(request.starts_with("GET /usb/") ? page : EncodeURLBase64(account, false)));
+  });
+  account += "wwwRoot=" + service.Address("/usb/") + "|";
+  services.Addresses["~qvservice"] = service.Address("/qv/account");
+  services.ApplyCheatsHosts();
+  for (const bool isService : {true, false}) {
+    if (!isService) page = "Welcome to our shop!";
+    EXPECT_EQ(Send(), "");
+    EXPECT_EQ(checklist.SeesClicks, isService) << "an address with a slip leads to another page";
+  }
+  page = "p=vcf";
   for (const std::string &address : {service.Address("/qv/account"), std::string()}) { // then it has gone
     services.Addresses["~qvservice"] = address;
     services.ApplyCheatsHosts();

@@ -52,11 +52,17 @@ TEST_F(ServicePosts, TheServiceIsToldWhereRecipientsReachIt) {
   const std::string address = "https://news.example.com/mail";
   tracking.ChangeLinksAddress("news.example.com/mail/");
   EXPECT_TRUE(WaitUntil([&] { return tracking.LinksAddress() == address; })) << tracking.LinksAddress();
+  EXPECT_TRUE(WaitUntil([&] { return !Person.Asked.empty(); }));
+  EXPECT_THAT(Person.Asked, ElementsAre(LocFormat("qsLinksElsewhere", address))) << "nobody answers there";
+  Person.Asked.clear();
+  TLocalServers::AllowInTests(Service.RecipientsUrl());
+  tracking.ChangeLinksAddress(Service.RecipientsUrl());
+  EXPECT_TRUE(WaitUntil([&] { return Workspace->Account.IsAtLinks == true; }));
   EXPECT_EQ(LinksWarning(Workspace->Account), "");
   tracking.ChangeLinksAddress("https://a.example/|HitUrl=http://evil.example");
   EXPECT_TRUE(WaitUntil([&] { return !Person.Asked.empty(); }));
   EXPECT_THAT(Person.Asked, ElementsAre(Loc("qsLinksAddressWrong")));
-  EXPECT_EQ(tracking.LinksAddress(), address);
+  EXPECT_EQ(tracking.LinksAddress(), Service.RecipientsUrl());
   TCheats().ApplyCheatsHosts();
 }
 
