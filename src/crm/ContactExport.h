@@ -10,6 +10,10 @@
 TDataList RecipientsFromContacts(std::span<const TRow> contacts, std::span<const ContactField> fields,
                                  TCrmGroups &groups);
 
+/// `people` join those of `list`, which may be in another language: greetings and birthdays get the words and the form that
+/// the list has already.
+void WriteAs(const TDataList &list, TDataList &people);
+
 /// Lists and campaigns may know these contacts by addresses that they had before: keys, with the present addresses. Throws
 /// ETovarelle.
 std::vector<TRecipients::TMoved> FormerAddressesOf(TDatabase &database, std::span<const TRow> contacts);

@@ -5,6 +5,7 @@
 #include "message/HtmlTokens.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 namespace {
@@ -21,11 +22,13 @@ bool IsHidden(std::string_view name) {
 
 bool IsHeading(std::string_view name) { return name.size() == 2 && name[0] == 'h' && name[1] >= '1' && name[1] <= '6'; }
 
+bool IsCell(std::string_view name) { return name == "td" || name == "th"; }
+
 /// Line ends behind an element, -1 for a blank.
 int Ending(std::string_view name) {
   if (name == "br" || name == "tr" || name == "li" || name == "dt" || name == "dd") return 1;
   if (name == "p" || name == "div" || IsHeading(name)) return 2;
-  return name == "td" || name == "th" ? -1 : 0;
+  return IsCell(name) ? -1 : 0;
 }
 
 /// Elements that end where this one begins, and those beyond which that isn't looked for.
@@ -34,7 +37,7 @@ bool Ends(std::string_view opened, std::string_view begins) {
     return Ending(begins) > 0 || begins == "table" || begins == "ul" || begins == "ol" || begins == "hr";
   if (opened == "li") return begins == "li";
   if (opened == "dt" || opened == "dd") return begins == "dt" || begins == "dd";
-  if (opened == "td" || opened == "th") return begins == "td" || begins == "th" || begins == "tr";
+  if (IsCell(opened)) return IsCell(begins) || begins == "tr";
   return opened == "tr" && begins == "tr";
 }
 bool IsBarrier(std::string_view name) { return name == "table" || name == "ul" || name == "ol" || name == "body"; }
@@ -94,6 +97,8 @@ private:
     std::string name, address;
     size_t from;                   // where its text begins
     std::string_view picture = {}; // what a link without a text shows
+    int cells = 0;                 // of a row, so far
+    size_t lastCell = 0;           // where the text of the last one begins
   };
 
   /// Blanks count once, and not at all where a line begins.
@@ -121,6 +126,23 @@ private:
     for (int i = 0; i < count && (!joined || have < 2); ++i, ++have) out_ += "\r\n";
   }
 
+  /// Where the row's text ends without empty lines; none when that from there on has several lines, or a table of its own.
+  std::optional<size_t> EndOfLine(const TOpen &row, size_t from) const {
+    size_t end = out_.size();
+    while (end >= row.from + 2 && out_.compare(end - 2, 2, "\r\n") == 0) end -= 2;
+    return out_.size() == endOfTable_ || out_.find('\n', std::min(from, end)) < end ? std::nullopt : std::optional(end);
+  }
+
+  /// Office programs put a paragraph into each cell. A cell of one line stays beside the next, and so does a row of one line.
+  void BeginCell(const TOpen &row) {
+    if (const auto end = row.cells ? EndOfLine(row, row.lastCell) : std::nullopt; end && *end < out_.size())
+      out_.replace(*end, std::string::npos, *end > row.from ? " " : "");
+  }
+  void EndRow(const TOpen &row) { endOfLine_ = row.cells > 1 ? EndOfLine(row, row.from).value_or(0) : 0; }
+  void BeginRow() {
+    if (endOfLine_ && endOfLine_ + 4 == out_.size()) out_.resize(endOfLine_ + 2);
+  }
+
   /// No page nests deeper on purpose. In one with thousands of unclosed tags each would look at all before it.
   size_t Reached() const {
     constexpr size_t deepest = 300;
@@ -142,6 +164,8 @@ private:
     const bool isBlock = Ending(name) == 2 || name == "table" || name == "ul" || name == "ol";
     if (isBlock && !hidden_ && out_.size() > (open_.empty() ? 0 : open_.back().from) && !out_.ends_with('\n'))
       NewLines(1);
+    if (IsCell(name) && !hidden_ && !open_.empty()) BeginCell(open_.back());
+    if (name == "tr") BeginRow();
     hidden_ += IsHidden(name);
     pre_ += name == "pre";
     open_.push_back({name, AddressOf(name, tag), out_.size()});
@@ -188,6 +212,9 @@ private:
     const int ending = hidden_ ? 0 : Ending(last.name);
     if (ending > 0) NewLines(ending);
     else if (ending < 0 && !out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+    if (last.name == "tr") EndRow(last);
+    if (last.name == "table") endOfTable_ = out_.size();
+    if (IsCell(last.name) && !open_.empty()) ++open_.back().cells, open_.back().lastCell = last.from;
   }
 
   const std::string_view html_;
@@ -195,6 +222,8 @@ private:
   std::string out_;
   std::vector<TOpen> open_;
   int hidden_ = 0, pre_ = 0;
+  size_t endOfLine_ = 0; // of the last row, if that is one line
+  size_t endOfTable_ = std::string::npos;
 };
 
 } // namespace
@@ -210,7 +239,7 @@ std::string TextOfContent(std::string_view text) {
   if (std::ranges::none_of(HtmlTokens(text), isHtml) && DecodeEntities(text) == text) return std::string(text);
   std::string plain = EditorHtml2Text(text, true);
   while (plain.ends_with("\r\n")) plain.resize(plain.size() - 2);
-  return plain;
+  return (WithPlainEnds(text).starts_with(' ') ? " " : "") + plain;
 }
 
 std::string PartOfPage(std::string_view html) {
@@ -224,4 +253,32 @@ std::string PartOfPage(std::string_view html) {
     if (!isOfPage && !isTitle) part += html.substr(token.From, token.To - token.From);
   }
   return isPage ? Trim(part) : std::string(html);
+}
+
+namespace {
+
+constexpr std::string_view NoBreakSpace = "&nbsp;";
+
+bool IsWithinLine(std::string_view html) {
+  return std::ranges::none_of(HtmlTokens(html), [](const THtmlToken &token) { return Ends("p", token.Name); });
+}
+
+void ReplaceEnds(std::string &text, std::string_view from, std::string_view to) {
+  if (text.starts_with(from)) text.replace(0, from.size(), to);
+  if (text.ends_with(from)) text.replace(text.size() - from.size(), from.size(), to);
+}
+
+} // namespace
+
+std::string WithShownEnds(std::string_view html) {
+  std::string shown(html);
+  if (IsWithinLine(html)) ReplaceEnds(shown, " ", NoBreakSpace);
+  return shown;
+}
+
+std::string WithPlainEnds(std::string_view html) {
+  std::string plain(html);
+  if (IsWithinLine(html))
+    for (const std::string_view space : {NoBreakSpace, std::string_view("\xC2\xA0")}) ReplaceEnds(plain, space, " ");
+  return plain;
 }

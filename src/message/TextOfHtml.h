@@ -11,3 +11,7 @@ std::string DigestOfText(std::string_view html);
 std::string TextOfContent(std::string_view text);
 /// A page as a part of another: without the tags that make a page of it.
 std::string PartOfPage(std::string_view html);
+/// A page shows no blanks where a line begins or ends, and editors lose them. Those of a text that stands within a line are
+/// no-break spaces there, and become blanks again.
+std::string WithShownEnds(std::string_view html);
+std::string WithPlainEnds(std::string_view html);

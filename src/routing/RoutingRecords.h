@@ -7,12 +7,15 @@
 //     recipients_no=1000
 //     npai=3              recipients who couldn't be reached
 //     percent=100
+//     leftout=2           who had been blocked or deleted by then; none without it
 //     reason=6            of a stopped session
 //     authID=...          lets whoever has it cancel the session
 //   HistoKDWDelayed.ini   those that leave later
 //     [1-1766654445]
-//     senddate=20261226T080000   local time, as the next
+//     senddate=20261226T080000   by the clock of the computer that wrote it, as the next
 //     emitdate=20261225T100000
+//     leaves=20261226T070000Z    the same moment by the clock of the folder: colleagues live in other zones, or their clocks
+//                                are wrong. Each reads both dates by his own clock.
 //     authID=...
 //     message=...                of what people will read, see DigestOfMessage
 #pragma once
@@ -34,7 +37,7 @@ enum class RoutingState : int {
 
 struct TFinishedRoutingID {
   std::string Id, Date, AuthId;
-  int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6;
+  int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6, LeftOut = 0;
   bool operator==(const TFinishedRoutingID &) const = default;
 };
 

@@ -364,7 +364,8 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
                                       .ApplicationData = session_.Folders.ApplicationData(),
                                       .Reached = campaign.Reached,
                                       .HasNeverSent = campaign.Preferences.StartSendCmp.empty() &&
-                                                      campaign.Preferences.SendCount == 0,
+                                                      campaign.Preferences.SendCount == 0 &&
+                                                      campaign.Preferences.SessionCount == 0,
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;
@@ -430,8 +431,14 @@ bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
   }
   if (!result.TooManySeparators.empty())
     return AskToMark(result.TooManySeparators, Loc("qsSomeTooMuchSepMark"), "qsSomeTooMuchSepIndex");
-  if (!result.TooLongData.empty())
-    return AskToMark(result.TooLongData, Loc("qsSomeTooMuchSubstDataMark"), "qsSomeTooMuchSubstDataIndex");
+  if (!result.TooLongData.empty()) {
+    std::string columns;
+    for (const int column : result.TooLongColumns)
+      columns += (columns.empty() ? "" : ", ") + list.Fields()[column].FName;
+    return AskToMark(result.TooLongData,
+                     LocFormat("qsSomeTooMuchSubstDataMark", session_.Options.MaxSubstField, columns),
+                     "qsSomeTooMuchSubstDataIndex");
+  }
   return true;
 }
 

@@ -22,6 +22,12 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<body>one<div>two</div><div>three</div>", "one\r\ntwo\r\n\r\nthree\r\n\r\n"},
       {"<ul><li>a<ul><li>b</ul></ul>", "a\r\nb\r\n\r\n"},
       {"<table><tr><td>a</td>\n<td>\n<p>b</table>", "a b\r\n\r\n"},
+      {"<table><tr><td><p>Soap</p></td>\n<td><p><br></p></td><td><div><p>1</p></div></td></tr>\n"
+       "<tr><td><p>Oil</p></td><td><p>2</p></td></tr></table>next",
+       "Soap 1\r\nOil 2\r\n\r\nnext"},
+      {"<table><tr><td><p>one</p><p>column</p></td><td><p>other</p></td></tr><tr><td>x</td></tr></table>",
+       "one\r\n\r\ncolumn\r\n\r\nother\r\n\r\nx\r\n"},
+      {"<table><tr><td><table><tr><td>Buy</td></tr></table></td><td>other</td></tr></table>", "Buy\r\nother\r\n"},
       {"<pre>a\n  b</pre>", "a\r\n  b"},
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };
@@ -33,6 +39,7 @@ TEST(TextOfHtml, ContentsWithoutHtmlStayAsTheyWereTyped) {
       {"Hello {Name},\r\n\r\n  5 < 6 & more", "Hello {Name},\r\n\r\n  5 < 6 & more"},
       {"<div>Our <b>Portland</b> shop</div><img src=\"file:///x.png\">", "Our Portland shop"},
       {"Fish &amp; chips", "Fish & chips"},
+      {" <b>in</b> Paris ", " in Paris "},
       {"", ""},
   };
   for (const auto &[content, text] : cases) EXPECT_EQ(TextOfContent(content), text) << content;
@@ -43,6 +50,17 @@ TEST(TextOfHtml, APartHasNoTagsOfAPage) {
                        "<body bgcolor=red><p>a</p>\n</body></html>"),
             "<style>p{}</style>\n<p>a</p>");
   EXPECT_EQ(PartOfPage(" <b>a</b>\r\n"), " <b>a</b>\r\n");
+}
+
+TEST(TextOfHtml, ATextWithinALineKeepsTheBlanksAtItsEnds) {
+  const std::pair<const char *, const char *> cases[] = {{" in <b>Paris</b> ", "&nbsp;in <b>Paris</b>&nbsp;"},
+                                                         {" ", "&nbsp;"},
+                                                         {"in", "in"},
+                                                         {" <p>in</p> ", " <p>in</p> "}};
+  for (const auto &[stored, shown] : cases) {
+    EXPECT_EQ(WithShownEnds(stored), shown);
+    EXPECT_EQ(WithPlainEnds(shown), stored);
+  }
 }
 
 } // namespace

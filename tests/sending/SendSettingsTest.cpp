@@ -332,7 +332,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
   TWebCopyInfos copy;
   copy.Name = "Copy";
   copy.FTPNickName = session.UploadSites.AddSite().NickName;
-  session.UploadSites.Sites[0].HostWebFolder = "http://north.example/";
+  session.UploadSites.Sites[0].HostWebFolder = "http://north.example/Über uns/";
   const std::string signature = session.Signatures.AddSignature("North", "<i>North</i>", "North");
   session.Campaign.ChangePreferences([&, webCopy = session.WebCopies.AddItem(copy)](TCampaignPreferences &own) {
     own.SignatureId = signature;
@@ -347,7 +347,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
     for (const char *section :
          {"AddedSignature", "AddedSignatureOf", "AddedWebCopy", "AddedWebCopyOf", "SendParamsLoginOf", "SendParamsOK"})
       if (list.ShowSection("Section" + std::string(section))) shown.insert(section);
-    EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/");
+    EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/Über uns/");
     TSenders(session).Note(session.Campaign);
     return shown;
   };
@@ -454,7 +454,10 @@ TEST(ChecklistLinks, LeadToThePlaceToMend) {
 // Sending anew
 
 TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp = "202601010000"; });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.StartSendCmp = "202601010000";
+    settings.SendCount = 2;
+  });
   session.Campaign.Reached.RazSent(recipients.List(), true);
   ForcePath(session.Campaign.Folder + "Tracking/");
   WriteFile(session.Campaign.Folder + "Tracking/Results.txt", "x");
@@ -462,6 +465,7 @@ TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
   TrackingAndEmailsDBClear(session.Campaign);
   EXPECT_EQ(session.Campaign.SentCount(), 0);
   EXPECT_EQ(session.Campaign.Preferences.StartSendCmp, "");
+  EXPECT_EQ(session.Campaign.Preferences.SendCount, 0) << "it stands beside that date";
   EXPECT_FALSE(session.Campaign.HasResults());
   EXPECT_TRUE(session.Campaign.IsDirty());
 }

@@ -42,9 +42,11 @@ class TContentTabs::THeldText : public TEditedText {
 public:
   THeldText(std::shared_ptr<TTexts> texts, std::string TTexts::*text, std::string folder, const TCampaign *ofCampaign)
       : texts_(std::move(texts)), text_(text), folder_(std::move(folder)), campaign_(ofCampaign) {}
-  std::string Get() const override { return (*texts_).*text_; }
+  std::string Get() const override { return campaign_ ? WithShownEnds((*texts_).*text_) : (*texts_).*text_; }
   void Set(const std::string &text) override {
-    const std::string part = text_ == &TTexts::html ? PartOfPage(text) : text;
+    const std::string part = campaign_                ? WithPlainEnds(PartOfPage(text))
+                             : text_ == &TTexts::html ? PartOfPage(text)
+                                                      : text;
     (*texts_).*text_ = campaign_ ? Replace(Replace(part, "¤", ""), "\x1F", "") : part;
     if ((*texts_).*text_ != part) QApplication::beep();
   }

@@ -339,6 +339,7 @@ void TContactCommands::Export() {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
     if (mode != TRecipients::ImportMode::Cancel && !LeaveOutReached(workspace_, people.List, moved)) return;
     if (mode == TRecipients::ImportMode::Complete) {
+      WriteAs(recipients.List(), people.List);
       added = recipients.Complete(std::move(people));
       if (added > 0)
         workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());

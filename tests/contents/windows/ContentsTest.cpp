@@ -27,6 +27,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -230,6 +231,34 @@ TEST_F(Contents, WhatTheFilesNeedIsRefusedTypedAndPasted) {
   QApplication::clipboard()->setText("b¤c\u001Fd");
   QTest::keyClick(memo, Qt::Key_V, Qt::ControlModifier);
   EXPECT_EQ(tabs.Html(), "bcda");
+}
+
+/// The text stands behind a word of the message.
+TEST_F(Contents, BlanksAtTheEndsOfATextStay) {
+  TContentTabs tabs(*workspace, TContentTabs::Kind::Content);
+  tabs.show();
+  tabs.Show(" in {City}");
+  tabs.Pages().SetActivePage("tsWysiwyg");
+  Editor &editor = tabs.Design().Editor();
+  ASSERT_TRUE(WaitUntil([&] { return !editor.Busy(); }));
+  EXPECT_EQ(tabs.Html(), " in {City}");
+  bool isFound = false;
+  editor.Find("{City}", true, false, [&](bool found) { isFound = found; });
+  ASSERT_TRUE(WaitUntil([&] { return isFound; }));
+  editor.SetSelText("{City}!");
+  EXPECT_TRUE(WaitUntil([&] { return tabs.Html() != " in {City}"; }));
+  EXPECT_EQ(tabs.Html(), " in {City}!");
+  for (const bool isHtml : {false, true}) {
+    const auto copied = new QMimeData;
+    copied->setText(" near {City}");
+    if (isHtml) copied->setHtml("<b> near {City}</b>");
+    QApplication::clipboard()->setMimeData(copied);
+    editor.SelectAll();
+    ASSERT_TRUE(WaitUntil([&] { return editor.State().HasSelection; }));
+    tabs.Commands().Action("TBXPaste")->trigger();
+    EXPECT_TRUE(WaitUntil([&] { return tabs.Html().find("near") != std::string::npos; }));
+    EXPECT_EQ(tabs.Html(), isHtml ? "<b>&nbsp;near {City}</b>" : " near {City}");
+  }
 }
 
 TEST_F(Contents, ALinkGetsTheProtocolThatItLacks) {

@@ -545,6 +545,32 @@ TEST_F(TEditorTest, TabDeletesNothingInADesign) {
   }
 }
 
+/// Templates give their cells a font that isn't that of each paragraph in them.
+TEST_F(TEditorTest, WordsLookLikeTheParagraphThatTheyComeInto) {
+  const std::string cell = "<table><tr><td style=\"font-family:Arial,sans-serif;font-size:16px;color:#553311\">",
+                    page = cell +
+                           "<h1 style=\"font-size:38px\">Welcome</h1><p style=\"font-family:Georgia\">one two</p>"
+                           "<p style=\"font-family:Georgia\">three</p></td></tr></table>";
+  for (const auto insert : {+[](Editor &editor) { editor.InsertHTML("<a href=\"x\">x</a>"); },
+                            +[](Editor &editor) { editor.CreateHyperlink("x"); }}) {
+    Show(page);
+    GoTo("Welcome", Behind);
+    insert(editor);
+    EXPECT_THAT(Edited(), testing::HasSubstr("Welcome<a href=\"x\">x</a></h1>"));
+  }
+  GoTo("two");
+  editor.CutToClipboard();
+  const auto paste = [&] { PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true); };
+  ASSERT_TRUE(WaitUntil([&] { return QApplication::clipboard()->text() == "two"; }));
+  GoTo("three", Behind);
+  paste();
+  EXPECT_THAT(Edited(), testing::HasSubstr("<p style=\"font-family:Georgia\">threetwo</p>"));
+  GoTo("Welcome", Before);
+  paste();
+  EXPECT_THAT(Edited(),
+              testing::ContainsRegex("<span style=\"font-family: Georgia; font-size: 16px;[^>]*>two</span>Welcome"));
+}
+
 TEST_F(TEditorTest, AFieldKeepsItsBraces) {
   Show("<p>Dear {Name}, welcome</p>");
   for (const char *command : {"editor.commands.ToggleBold()", "editor.commands.SetForeColor('#ff0000')",

@@ -28,6 +28,8 @@
     if (/\S\u00a0$/.test(node.data.slice(0, offset)) && text !== ' ') node.replaceData(offset - 1, 1, ' ');
     const isEnd = !node.data.slice(offset).trim(); // where a blank has no width
     node.insertData(offset, isEnd ? text.replace(/ $/, '\u00a0') : text);
+    const isStart = !node.data.slice(0, offset).trim() && textsOf(editor.blockOf(node))[0] === node;
+    if (isStart && text.startsWith(' ')) node.replaceData(offset, 1, '\u00a0');
     selection().setPosition(node, offset + text.length);
     written = place();
   }

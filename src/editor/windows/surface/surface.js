@@ -508,9 +508,38 @@
     one.append(all);
     return one;
   }
+  const isInLine = e => e.matches('a,b,big,code,em,font,i,s,small,span,strong,sub,sup,u');
+  // What says how the words look that they stand in.
+  const withoutLooksAround = e => {
+    const looks = getComputedStyle(e);
+    for (const name of [...e.style]) {
+      const [before, value, priority] = [looks.getPropertyValue(name), e.style.getPropertyValue(name), e.style.getPropertyPriority(name)];
+      e.style.removeProperty(name);
+      if (looks.getPropertyValue(name) !== before) e.style.setProperty(name, value, priority);
+    }
+    if (!e.getAttribute('style')) e.removeAttribute('style');
+    if (e.localName === 'span' && !e.attributes.length) e.replaceWith(...e.childNodes);
+  };
+  // The engine would give words the looks of the cell around their paragraph.
+  function insertInLine(all) {
+    const parts = [...all.querySelectorAll('*')];
+    if (!all.textContent.trim() || parts.length > MostBeside || !parts.every(isInLine)) return false;
+    if (!selection().isCollapsed) run('delete');
+    const {node, offset} = place(), isEmpty = node?.nodeType === 1 && node.childNodes.length === 1 && node.firstChild.localName === 'br';
+    if (!isEmpty && (node?.nodeType !== 3 || !node.data.trim() || node.parentElement.closest('a[href]'))) return false;
+    const range = selection().getRangeAt(0), last = textsOf(all).at(-1);
+    if (isEmpty) node.firstChild.remove();
+    else if (/\S\u00a0$/.test(node.data.slice(0, offset))) node.replaceData(offset - 1, 1, ' ');
+    range.setStart(node, offset);
+    range.insertNode(all);
+    parts.forEach(withoutLooksAround);
+    selection().setPosition(last, last.length);
+    return true;
+  }
   function insertHtml(html) {
     const all = document.createElement('template');
     all.innerHTML = html;
+    if (insertInLine(all.content)) return;
     if (all.content.childNodes.length <= MostBeside) return run('insertHTML', html);
     run('insertHTML', '<hr id="place-4a7">');
     const one = asOne(all.content);
