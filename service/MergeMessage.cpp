@@ -104,7 +104,7 @@ namespace {
 /// Puts the parts of a text together.
 template <class TPart> class TPartList {
 public:
-  explicit TPartList(std::vector<TPart> &parts) : parts_(parts) {}
+  TPartList(std::vector<TPart> &parts, const TMovedService &moved) : parts_(parts), moved_(moved) {}
   void Byte(char c) { run_ += c; }
   void Tag(std::string_view tag) {
     if (tag == "[[") return Byte('[');
@@ -128,16 +128,19 @@ private:
   void EndRun() {
     if (run_.empty()) return;
     parts_.push_back({""});
-    parts_.back().run.Text = std::exchange(run_, {});
+    const std::string text = std::exchange(run_, {});
+    parts_.back().run.Text = moved_.From.empty() ? text : Replace(text, moved_.From + "/qv/", moved_.To + "/qv/");
   }
   std::vector<TPart> &parts_;
+  const TMovedService &moved_;
   std::string run_;
   std::vector<size_t> open_;
 };
 
 } // namespace
 
-TMergeMessage::TMergeMessage(const std::string &file) : file_(TBuiltMessage::OfFile(file)) {
+TMergeMessage::TMergeMessage(const std::string &file, const TMovedService &moved)
+    : file_(TBuiltMessage::OfFile(file)), moved_(moved) {
   const std::string_view text = file_.Pieces().empty() ? std::string_view() : file_.Pieces().front();
   const size_t end = text.find(headerEnd),
                content = text.starts_with(contentType) ? 0 : text.find("\r\nContent-Type:") + 2;
@@ -198,7 +201,7 @@ void TMergeMessage::ReadHeaderLine(std::string_view line) {
   const std::string_view value = TrimView(line.substr(colon + 2));
   const std::string text =
       kind < 0 ? std::string(value) : DecodeHeaderValue(value, static_cast<HeaderKind>(kind), codePage_);
-  TPartList parts(segment.parts);
+  TPartList parts(segment.parts, moved_);
   for (size_t at = 0; at < text.size(); ++at) {
     const size_t tag = TagLength(std::string_view(text).substr(at));
     if (tag == 0) parts.Byte(text[at]);
@@ -253,7 +256,7 @@ void TMergeMessage::ReadEntity(std::string_view entity) {
   segment.kind = TSegment::Body;
   segment.form = BeginsNoCase(header, "Content-Type: text/html") ? TextForm::Html : TextForm::Plain;
   const std::string_view body = entity.substr(end + headerEnd.size());
-  TPartList parts(segment.parts);
+  TPartList parts(segment.parts, moved_);
   for (size_t at = 0; at < body.size(); ++at) {
     if (const size_t tag = TagLength(body.substr(at)); tag > 0) {
       parts.Tag(body.substr(at, tag));

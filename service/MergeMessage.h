@@ -23,10 +23,15 @@ public:
   using ETovarelle::ETovarelle;
 };
 
+/// Where recipients reached the service when a message was made, and where they do now. Empty: links stay as they are.
+struct TMovedService {
+  std::string From = {}, To = {};
+};
+
 class TMergeMessage {
 public:
   /// Throws EFileError and EBadUpload. The file must stay as it is.
-  explicit TMergeMessage(const std::string &file);
+  explicit TMergeMessage(const std::string &file, const TMovedService &moved = {});
   ~TMergeMessage();
 
   /// Writes the recipients into a file of their own: the names of their columns, then a line for each.
@@ -53,6 +58,7 @@ private:
   std::string TextOf(const TSegment &segment) const;
 
   const TBuiltMessage file_; // holds the bytes
+  const TMovedService moved_;
   std::string_view recipients_;
   std::string charset_ = "UTF-8", sender_, hostName_;
   int codePage_;

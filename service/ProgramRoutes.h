@@ -35,8 +35,8 @@
 class TProgramRoutes {
 public:
   TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings,
-                 const TPreviewQueue &previews)
-      : store_(store), sessions_(sessions), settings_(settings), previews_(previews), address_(settings) {}
+                 const TPreviewQueue &previews, TPublicAddress &address)
+      : store_(store), sessions_(sessions), settings_(settings), previews_(previews), address_(address) {}
   void AddTo(TWebServer &server);
 
 private:
@@ -61,6 +61,6 @@ private:
   TSessionStore &sessions_;
   const TServiceSettings &settings_;
   const TPreviewQueue &previews_;
-  TPublicAddress address_;
+  TPublicAddress &address_;
   std::mutex supportMutex_;
 };

@@ -128,6 +128,18 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "a@x.example", "b@x.example"));
 }
 
+TEST_F(Platform, LinksLeadToWhereTheServiceIsWhenAMessageLeaves) {
+  const std::string id = Announce(), own = "/qv/ev?3&x", other = "http://other.example/qv/ev?3&x";
+  EXPECT_EQ(Submit(id, Archive(service.RecipientsUrl() + own + " " + other, people), IncSecond(TDateTime::Now(), 2)),
+            200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  EXPECT_EQ(Ask(service, "/qv/address", "https://new.example/post"), "OK\r\n");
+  EXPECT_TRUE(Ends(id));
+  ASSERT_THAT(mails.Mails(), SizeIs(2));
+  const std::string text = Replace(Replace(mails.Mails()[0].Text, "=\r\n", ""), "=3D", "=");
+  EXPECT_THAT(text, HasSubstr("https://new.example/post" + own + " " + other));
+}
+
 TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
   WriteFile(folder / "no.zip", "nonsense");
   const std::string good = Archive("Hello", people);
