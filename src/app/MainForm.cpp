@@ -517,7 +517,7 @@ bool TMainForm::MayClose() {
                  Picture::Information);
     return false;
   }
-  return Page()->MayClose() && workspace_.Campaigns.DirtyWork();
+  return Page()->MayClose() && workspace_.Campaigns.DirtyWork() && workspace_.Sending.MayEnd();
 }
 
 bool TMainForm::MayEnd() {

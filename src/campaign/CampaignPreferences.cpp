@@ -222,7 +222,7 @@ void TCampaignPreferences::ForgetSending() {
   ForgetFirstSending(*this);
   CampaignId.clear();
   StatId.clear();
-  SendCount = SessionCount = FilteredCount = 0;
+  SessionCount = FilteredCount = 0;
   ForgetTracking();
   Tracking.FormerIds.clear();
   Tracking.ReachedBefore = 0;

@@ -34,6 +34,7 @@ void SetFirstSending(TCampaignPreferences &settings, TDateTime here) {
 void ForgetFirstSending(TCampaignPreferences &settings) {
   settings.StartSendCmp.clear();
   settings.StartSendZone.clear();
+  settings.SendCount = 0;
 }
 
 TDateTime FirstSending(std::string_view stamp, std::string_view zone) {

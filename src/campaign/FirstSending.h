@@ -10,6 +10,7 @@
 struct TCampaignPreferences;
 
 void SetFirstSending(TCampaignPreferences &settings, TDateTime here);
+/// And how many were sent since.
 void ForgetFirstSending(TCampaignPreferences &settings);
 /// By the clock of this machine; none for a campaign that was never sent.
 TDateTime FirstSending(std::string_view stamp, std::string_view zone);

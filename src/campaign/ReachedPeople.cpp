@@ -259,6 +259,22 @@ void TReachedPeople::ShowIn(TDataList &list, const TStateOf &stateOf) {
   list.EndUpdate();
 }
 
+void TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
+  const int sent = SentField(list), md5 = KeyField(list);
+  if (sent < 0 || md5 < 0) return;
+  list.BeginUpdate();
+  for (const TRow row : list.Rows()) {
+    const std::string_view key = row.GetField(md5);
+    const SentState known = ReadSentState(row.GetField(sent));
+    if (known == SentState::NotSent || IsBarred(key)) continue;
+    const SentState fate = fateOf(key, known);
+    if (fate == known) continue;
+    Add(key, fate);
+    row.SetField(sent, SentStateText(fate));
+  }
+  list.EndUpdate();
+}
+
 SentState TReachedPeople::StateOf(std::string_view key) const {
   const int32_t index = IndexOf(key);
   return index < 0 ? SentState::NotSent : static_cast<SentState>(people_->GetData(index));

@@ -60,6 +60,9 @@ public:
   /// others have reached. False when there was nothing new. Throws EFileError.
   bool MeetRecord(TRecord &record, TDataList &list, const TStateOf &stateOf = {},
                   TRecord::Sender sender = TRecord::Sender::Others);
+  /// What became of the messages that people have received. `fateOf` gets a key and what is known now.
+  using TFateOf = std::function<SentState(std::string_view key, SentState known)>;
+  void ShowFates(TDataList &list, const TFateOf &fateOf);
   /// Of whom the record knows nothing: keys.
   std::vector<std::string> UnknownTo(const TRecord &record) const;
   /// These were reached, whether or not the record could be told.

@@ -48,8 +48,10 @@ void Check(const std::ifstream &file, const std::string &path) {
 std::vector<std::string> HeadOf(const std::string &path) {
   errno = 0;
   std::ifstream file(path, std::ios::binary);
-  std::string line;
-  std::getline(file, line);
+  char room[1000]; // a stranger's line may have no end
+  file.getline(room, sizeof room);
+  const std::string line = room;
+  if (file.fail() && !file.bad() && file.is_open()) return {};
   Check(file, path);
   if (!file || file.eof() || !line.starts_with(firstWords)) return {};
   std::vector<std::string> fields = StringToList(line.substr(firstWords.size()), ' ');
@@ -66,6 +68,8 @@ std::vector<std::string> FilesOf(const std::string &folder) {
 }
 
 std::string ReadFrom(const std::string &path, size_t from) {
+  constexpr int64_t longest = 500'000'000; // no send writes so much, whatever a stranger has put there
+  if (FileSize(path) > longest) return "";
   errno = 0;
   std::ifstream file(path, std::ios::binary);
   Check(file, path);
@@ -106,7 +110,8 @@ bool IsRecordId(std::string_view id) {
 }
 
 std::string RecordIdOf(const std::string &campaignFolder) {
-  const std::string id = Trim(ReadFileIfExists(campaignFolder + CampaignFile::Id).value_or(""));
+  const std::string file = campaignFolder + CampaignFile::Id;
+  const std::string id = FileSize(file) < 100 ? Trim(ReadFileIfExists(file).value_or("")) : "";
   if (IsRecordId(id)) return id;
   const std::string known =
       TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadString("Others", "CampaignID") + "\n" +
@@ -295,8 +300,12 @@ void KeepRecords(const std::string &campaignsFolder, const std::string &ownData)
   if (!lost.empty()) // or those of campaigns in another folder
     for (const TSubFolder &campaign : GetFolders(campaignsFolder))
       if (const std::string id = RecordIdOf(campaignsFolder + campaign.name + "/"); lost.contains(id)) ids.insert(id);
-  for (const std::string &id : ids)
-    if (IsRecordId(id)) TRecord({records + id + "/", copies + id + "/"}).KeepCopies();
+  for (const std::string &id : ids) {
+    try {
+      if (IsRecordId(id)) TRecord({records + id + "/", copies + id + "/"}).KeepCopies();
+    } catch (const EFileError &) { // one that can't be read keeps no other from being copied
+    }
+  }
 }
 
 std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &sources) {

@@ -1,12 +1,15 @@
 #include "crm/ContactExport.h"
+#include "crm/ContactMemory.h"
 #include "crm/GreetingCodes.h"
 #include "data/DataContents.h"
+#include "shared/Ciphers.h"
 #include "shared/DateReader.h"
 #include "shared/Loc.h"
 #include "shared/ValueForms.h"
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <unordered_map>
 
 namespace {
 
@@ -112,4 +115,19 @@ TDataList RecipientsFromContacts(std::span<const TRow> contacts, std::span<const
   }
   list.EndUpdate();
   return list;
+}
+
+std::vector<TRecipients::TMoved> FormerAddressesOf(TDatabase &database, std::span<const TRow> contacts) {
+  std::vector<TRecipients::TMoved> people;
+  const TFormerAddresses former(database);
+  if (former.IsEmpty()) return people;
+  std::unordered_map<int64_t, std::string> present;
+  for (const TRow &contact : contacts)
+    if (!contact.IsEmptyField(static_cast<int>(ContactField::Email)))
+      present.emplace(contact.GetInteger(0), contact.GetField(static_cast<int>(ContactField::Email)));
+  former.Each([&](const std::string &key, int64_t contact) {
+    if (const auto found = present.find(contact); found != present.end() && lowercaseStringToMd5(found->second) != key)
+      people.push_back({.Former = key, .Address = found->second});
+  });
+  return people;
 }

@@ -3,6 +3,7 @@
 #include "crm/Contact.h"
 #include "crm/Groups.h"
 #include "data/DataList.h"
+#include "recipients/Recipients.h"
 #include <span>
 
 /// `contacts` are rows of the contacts' table, `fields` the columns that the list gets, with the address always.
@@ -12,3 +13,7 @@ TDataList RecipientsFromContacts(std::span<const TRow> contacts, std::span<const
 /// `people` join those of `list`, which may be in another language: greetings and birthdays get the words and the form that
 /// the list has already.
 void WriteAs(const TDataList &list, TDataList &people);
+
+/// Lists and campaigns may know these contacts by addresses that they had before: keys, with the present addresses. Throws
+/// ETovarelle.
+std::vector<TRecipients::TMoved> FormerAddressesOf(TDatabase &database, std::span<const TRow> contacts);

@@ -118,6 +118,7 @@ std::string TContactList::Set(const TRow &row, ContactField field, std::string_v
   });
   if (!isDone) return "qsCRMUpdateContactError";
   Read(row);
+  if (field == ContactField::Email && problem.empty() && OnOtherAddress) OnOtherAddress(id);
   return problem;
 }
 
@@ -175,6 +176,8 @@ bool TContactList::Join(const std::vector<TCrmContacts::TSamePerson> &people) {
   }
   Table.Rows().PackToDelete();
   Table.EndUpdate();
+  for (const auto &person : people)
+    if (person.Contacts.size() > 1 && OnOtherAddress) OnOtherAddress(person.Contacts.front());
   return true;
 }
 

@@ -12,6 +12,8 @@ public:
   explicit TContactList(TCRM &crm, TCrmGroups &groups) : crm_(crm), groups_(groups), contacts_(crm) {}
   TDataList Table; // the first column is the contact's id
   TRowView View{Table};
+  /// This contact has another address than before, or those of a second one too.
+  std::function<void(int64_t id)> OnOtherAddress;
 
   /// Anew from the store. The rows of contacts that are still there stay, and with them their marks and places; new ones
   /// come behind them.

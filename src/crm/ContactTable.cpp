@@ -56,7 +56,8 @@ void CreateContactColumns(TDataList &table) {
                        ContactKinds[static_cast<size_t>(i)], CaptionOf(field));
     table.Fields()[i].Width = WidthOfColumn(field);
   }
-  table.SetDateFormat(IsDayFirstLanguage() ? "dMy" : "Mdy");
+  const auto order = IsDayFirstLanguage() ? TDateReader::Order::DayFirst : TDateReader::Order::MonthFirst;
+  table.Fields()[static_cast<int>(ContactField::BirthDate)].Dates = TDateReader(TDateReader::Years::Near, order);
   const auto choices = GreetingChoices();
   table.Fields()[static_cast<int>(ContactField::Greeting)].ValueList.assign(choices.begin(), choices.end());
 }

@@ -71,8 +71,7 @@ TCustomDataList::TCustomDataList() : rows_(*this) {}
 
 TCustomDataList::TCustomDataList(const TCustomDataList &other)
     : fields_(other.fields_), text_(other.text_), lines_(other.lines_), flags_(other.flags_), rows_(*this),
-      separator_(other.separator_), dirty_(other.dirty_), cleanFields_(other.cleanFields_),
-      dateFormat_(other.dateFormat_) {
+      separator_(other.separator_), dirty_(other.dirty_), cleanFields_(other.cleanFields_) {
   rows_.Assign(other.rows_);
 }
 
@@ -92,7 +91,6 @@ TCustomDataList &TCustomDataList::operator=(TCustomDataList &&other) {
   separator_ = other.separator_;
   dirty_ = std::exchange(other.dirty_, false);
   cleanFields_ = std::exchange(other.cleanFields_, {});
-  dateFormat_ = other.dateFormat_;
   const unsigned state = std::exchange(state_, state_ | 1); // nobody has edited anything
   BeginUpdate();
   ColumnsChanged(-1, -1);

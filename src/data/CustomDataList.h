@@ -96,10 +96,6 @@ public:
   void SetState(unsigned state) { state_ |= state; }
   void ClearState(unsigned state);
 
-  /// "d", "M" and "y" in the order of the dates that columns of type Date hold.
-  void SetDateFormat(std::string_view format) { dateFormat_ = format; }
-  const std::string &GetDateFormat() const { return dateFormat_; }
-
 protected:
   TFieldList fields_;
   TTableText text_;
@@ -144,7 +140,6 @@ private:
   uint64_t version_ = 0;
   bool dirty_ = false;
   TFieldList cleanFields_; // what they were when the table was last clean
-  std::string dateFormat_ = "dMy";
 };
 
 template <class TValue> void TCustomDataList::SetFlags(RowFlag flag, const TValue &value) {

@@ -15,6 +15,8 @@ void TFieldDef::Assign(const TFieldDef &other) {
   MergeOperation = other.MergeOperation;
   Width = other.Width;
   ValueList = other.ValueList;
+  Dates = other.Dates;
+  Numbers = other.Numbers;
 }
 
 void setFieldDef(TFieldDef &field, FieldType type, ContentKind content, std::string_view caption) {

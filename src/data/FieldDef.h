@@ -1,6 +1,8 @@
 // The definition of a column: what it is called, what its values are and how wide a grid shows it.
 #pragma once
 #include "data/ContentKind.h"
+#include "shared/DateReader.h"
+#include "shared/NumberReader.h"
 #include <initializer_list>
 #include <string>
 #include <vector>
@@ -15,6 +17,9 @@ struct TFieldDef {
   int Width = 135;                    // on the screen
   int Place = -1;                     // among the columns of a grid, from 0; -1: that of the table
   std::vector<std::string> ValueList; // when it isn't empty, values are chosen from it
+  /// How its values are meant, as far as more is known of it than they show themselves.
+  TDateReader Dates = TDateReader();
+  TNumberReader Numbers = {};
 
   /// The caption, or the name of the content when there is none.
   std::string GetCaption() const;

@@ -133,16 +133,13 @@ void AppendNumberKey(std::string &out, std::string_view text, const TNumberReade
 
 TSortType OwnSortType(const TCustomDataList &table, int field) {
   if (field < 0 || field >= table.GetfieldCount()) return {};
-  const std::string &format = table.GetDateFormat();
-  const bool isDayFirst = format.find_first_of("dD") < format.find_first_of("mM");
-  const auto order = isDayFirst ? TDateReader::Order::DayFirst : TDateReader::Order::MonthFirst;
-  return {table.Fields()[field].Type, {}, TDateReader(TDateReader::Years::Near, order)};
+  const TFieldDef &column = table.Fields()[field];
+  return {column.Type, column.Numbers, column.Dates};
 }
 
 TSortType SortTypeOf(const TRowList &rows, int field) {
   TSortType type = OwnSortType(rows.Table(), field);
   if (type.Type != FieldType::Str || field < 0 || field >= rows.Table().GetfieldCount()) return type;
-  type.Dates = TDateReader();
   bool areNumbers = true, areDates = true, hasValue = false;
   for (const TRow row : rows) {
     const std::string_view value = row.GetField(field);

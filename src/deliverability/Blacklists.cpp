@@ -14,24 +14,14 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <map>
 #include <set>
-
-namespace {
-
-/// The first ones, each on a line of its own.
-std::string FirstOf(const std::vector<std::string> &lines) {
-  constexpr size_t shown = 10;
-  std::string text;
-  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
-  return lines.size() > shown ? text + "\r\n..." : text;
-}
-
-} // namespace
 
 TReadEntries EntriesOf(const TDataList &list, ListKind kind) {
   int column = list.GetFieldByContent(kind == ListKind::Domains ? ContentKind::Domain : ContentKind::Email);
@@ -58,7 +48,7 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
         this, [this] { ShareWithColleagues(); }, Qt::QueuedConnection);
   });
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
-    if (!isDirty) NoteMoved(); // the program may have ended before the next send
+    if (!isDirty) NoteMoved(recipients_.TakeMoved()); // the program may have ended before the next send
   });
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
@@ -351,8 +341,7 @@ void TBlacklists::ShareWithColleagues() {
 }
 
 /// He has said no, and didn't say it of one mailbox. But the row may be another person's now, or he wants the messages there.
-void TBlacklists::NoteMoved() {
-  const std::vector<TRecipients::TMoved> moved = recipients_.TakeMoved();
+void TBlacklists::NoteMoved(const std::vector<TRecipients::TMoved> &moved) {
   if (moved.empty()) return;
   const std::vector<std::string> selection = Pool.Selection();
   const auto lists = ReadRowlists(Pool.Folder(), selection).Lists;
@@ -368,11 +357,41 @@ void TBlacklists::NoteMoved() {
   try {
     ChangeUnsettled(Pool.Folder(), [&](TUnsettledPeople &unsettled) {
       for (TUnsettledPerson &person : people)
-        if (std::ranges::find(unsettled, person) == unsettled.end()) unsettled.push_back(std::move(person));
+        if (std::ranges::none_of(unsettled, [&](TUnsettledPerson known) { // the person may have answered already
+              if (known.Claim == TClaim::Dismissed) known.Claim = person.Claim;
+              return known == person;
+            }))
+          unsettled.push_back(std::move(person));
     });
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);
   }
+}
+
+void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
+  if (people.empty()) return;
+  std::multimap<std::string, std::string> present;
+  for (const auto &[former, address] : people) present.emplace(former, address);
+  std::vector<TRecipients::TMoved> blocked;
+  std::vector<std::string> paths = Pool.Selection();
+  paths.push_back(Pool.Folder() + ListName::Abuses);
+  try {
+    for (const std::string &path : paths) {
+      if (KindOfList(path) == ListKind::Domains) continue;
+      TDataList list;
+      LoadList(list, path);
+      const int column = LookUpColumn(list, KindOfList(path));
+      for (const TRow row : list.Rows())
+        for (const std::string &former : ReadEntries(row.GetField(column), ListKind::Emails)) {
+          const auto [first, end] = present.equal_range(lowercaseStringToMd5(former));
+          for (auto at = first; at != end; ++at) blocked.push_back({.Former = former, .Address = at->second});
+        }
+    }
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+  NoteMoved(blocked);
+  if (!blocked.empty()) SettleDoubts();
 }
 
 bool TBlacklists::SettleDoubts() {
@@ -444,7 +463,7 @@ bool TBlacklists::SettleLosses() {
 std::string TBlacklists::SettleBeforeSend() {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
   ShareWithColleagues();
-  NoteMoved();
+  NoteMoved(recipients_.TakeMoved());
   try {
     if (!SettleLosses()) return LocFormat("qsListsUndecided", Pool.Folder());
     if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
@@ -508,7 +527,19 @@ bool TBlacklists::HearsOfComplaints() const {
   return false;
 }
 
-TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, bool byDate) const {
+void TBlacklists::ShowFates() {
+  const TCampaign &campaign = session_.Campaign;
+  if (!campaign.SentCount() || session_.Flags.GetAppFlag(AppFlag::Sending)) return;
+  Load();
+  const TFound returned = FindOfCampaign(Bounces, true), complained = FindOfCampaign(Abuses, false);
+  recipients_.ShowFates([&](std::string_view key, SentState known) {
+    if (complained.All.contains(key)) return SentState::Abuse;
+    if (returned.All.contains(key)) return SentState::Bounced;
+    return known != SentState::Sent && campaign.GotLetter(key) ? SentState::Sent : known;
+  });
+}
+
+TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate) const {
   constexpr int Soon = 14; // days: people don't look into the mailbox each day
   const TCampaign &campaign = session_.Campaign;
   const std::vector<std::string> letter = campaign.Preferences.Letter();
@@ -516,7 +547,7 @@ TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, b
     return std::ranges::any_of(letter, [&](const std::string &known) { return EqualNoCase(known, id); });
   };
   const TDateTime earliest = IncDay(FirstSending(campaign.Preferences), -1);
-  std::set<std::string> people, byPlatform;
+  TFound found;
   const auto take = [&](std::string_view address, std::string_view from, std::string_view listDate) {
     const TSourceOfRow source(from);
     const bool isPlatform = !source.Name.empty() &&
@@ -531,12 +562,12 @@ TBlacklists::TPeopleOfCampaign TBlacklists::CountOfCampaign(const TList &list, b
     // The platform names the campaign, which may have sent other letters before.
     const bool isAfter = date && date >= IncDay(sent, -1);
     if (!isQuoted && !(isPlatform ? isAfter || !date : isAfter && date <= IncDay(sent, Soon))) return;
-    if (isPlatform) byPlatform.insert(key);
-    people.insert(std::move(key));
+    if (isPlatform) found.ByPlatform.insert(key);
+    found.All.insert(std::move(key));
   };
   const TBounceColumns columns = list.Edited.Columns();
   for (const TRow row : list.Edited.Rows.Rows())
     take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
   ForEachEarlierRow(list.Edited.Path(), [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
-  return {static_cast<int>(people.size()), static_cast<int>(byPlatform.size())};
+  return found;
 }

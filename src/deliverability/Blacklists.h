@@ -115,6 +115,9 @@ public:
   /// Asks about people whose mail server may have clicked the unsubscribe link, of whom somebody else has written that they
   /// want no more, and who were blocked at another address: after results came, and at the latest before the next send. False when the person doesn't say.
   bool SettleDoubts();
+  /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he
+  /// may; he is asked at once.
+  void AskAboutMoved(const std::vector<TRecipients::TMoved> &people);
   /// The account includes the routing platform, which knows of bounces and complaints.
   bool HasPlatform() const { return session_.Account.CanRout || !session_.Account.RoutServers.empty(); }
   /// People whom the open campaign has reached, and of whom a list tells something about it.
@@ -123,8 +126,10 @@ public:
   };
   /// The platform names the campaign, and so does a mail that quotes its message. One that quotes nothing counts when it came
   /// back soon after the sending.
-  TPeopleOfCampaign GetCampaignNPAICount() const { return CountOfCampaign(Bounces, true); }
-  TPeopleOfCampaign GetCampaignAbusesCount() const { return CountOfCampaign(Abuses, false); }
+  TPeopleOfCampaign GetCampaignNPAICount() const { return FindOfCampaign(Bounces, true).Count(); }
+  TPeopleOfCampaign GetCampaignAbusesCount() const { return FindOfCampaign(Abuses, false).Count(); }
+  /// The recipients say the same.
+  void ShowFates();
 
   /// Somebody reports complaints here at all: without that, none doesn't mean none.
   bool HearsOfComplaints() const;
@@ -145,9 +150,13 @@ private:
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   bool SettleLosses();
-  void NoteMoved();
+  void NoteMoved(const std::vector<TRecipients::TMoved> &moved);
   void Tell(const std::string &text, int picture);
-  TPeopleOfCampaign CountOfCampaign(const TList &list, bool byDate) const;
+  struct TFound { // keys
+    std::set<std::string, std::less<>> All, ByPlatform;
+    TPeopleOfCampaign Count() const { return {static_cast<int>(All.size()), static_cast<int>(ByPlatform.size())}; }
+  };
+  TFound FindOfCampaign(const TList &list, bool byDate) const;
   std::string LineForExport(const TList &list, const TRow &row) const;
 
   TSession &session_;

@@ -91,13 +91,11 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
   const std::string &folder = request.BlacklistsFolder;
   for (const auto &[to, people] : leaving) {
     const std::vector<std::string> lists = ListsOfSender(to, folder, request.CampaignsFolder);
-    int most = 0; // somebody may stand in some of them already
     for (const std::string &name : lists) {
-      const int added = AddToBlacklist(folder + name, people.Writers);
-      if (added > 0) results.UnsubscribedIn.insert(name);
-      most = std::max(most, added);
+      const std::vector<std::string> added = AddToBlacklist(folder + name, people.Writers);
+      if (!added.empty()) results.UnsubscribedIn.insert(name);
+      results.Unsubscribed.insert(added.begin(), added.end());
     }
-    results.Unsubscribed += most;
     AddByOthers(folder, lists, people.ByOthers);
   }
 }

@@ -20,7 +20,8 @@
 
 struct TBouncesResults {
   int Examined = 0, Found = 0;
-  int Unsubscribed = 0;                      // people who asked by mail
+  std::set<std::string> Unsubscribed =
+      {}; // who asked by mail: anybody may write in somebody's name, so people see who it is
   std::set<std::string> UnsubscribedIn = {}; // the names of the blacklists that hold them now
   int Complaints = 0;                        // new ones that mails told of
   int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask

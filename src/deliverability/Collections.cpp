@@ -112,10 +112,11 @@ std::optional<TBouncesRequest> TCollections::RoutingRequest() {
 std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
   std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
                                    : LocFormat("qsBounceReport", results.Examined, results.Found);
-  if (results.Unsubscribed > 0) {
+  if (!results.Unsubscribed.empty()) {
     std::string lists;
     for (const std::string &name : results.UnsubscribedIn) lists += (lists.empty() ? "" : ", ") + NameOfList(name);
-    report += "\r\n" + LocFormat("qsUnsubscribedByMail", results.Unsubscribed, lists);
+    const std::vector<std::string> people(results.Unsubscribed.begin(), results.Unsubscribed.end());
+    report += "\r\n" + LocFormat("qsUnsubscribedByMail", static_cast<int>(people.size()), lists) + FirstOf(people);
   }
   if (results.Complaints > 0) report += "\r\n" + LocFormat("qsComplaintsByMail", results.Complaints);
   return WithError(report, "qsBounceReportError", results.Error);

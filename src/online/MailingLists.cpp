@@ -7,6 +7,7 @@
 #include "shared/Secrets.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "shared/ValueForms.h"
 #include <algorithm>
 #include <charconv>
 #include <fmt/format.h>
@@ -30,8 +31,7 @@ std::string LocalDate(const std::string &text, std::string_view language) {
   if (parts.size() != 3) return "";
   const auto year = NumberOf(parts[0]), month = NumberOf(parts[1]), day = NumberOf(parts[2]);
   if (!year || !month || !day) return "";
-  const bool dayFirst = language == "fr" || language == "de" || language == "es";
-  return FormatDateTime(dayFirst ? "dd/mm/yyyy" : "m/dd/yyyy", TDateTime(*year, *month, *day));
+  return FormatDateTime(IsDayFirst(language) ? "dd/mm/yyyy" : "m/dd/yyyy", TDateTime(*year, *month, *day));
 }
 
 std::string RequestPath(const TMailingListJob &request) {

@@ -12,7 +12,7 @@ struct TMailingListJob {
   std::string ServiceUrl = {}; // TAccountAnswer::ListUrl
   std::string AccountId = {};
   std::string ListId = {};     // empty: names the lists
-  std::string Lng = {};        // "fr", "de", "es" write the day first
+  std::string Lng = {};        // of the dates, see shared/ValueForms.h
   std::string Key = {};        // see MailingListKey
   std::string PassPhrase = {}; // of the list
   int TimeOut = 45000;

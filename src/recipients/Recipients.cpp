@@ -382,6 +382,12 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
   return isMet && SaveList(before);
 }
 
+void TRecipients::ShowFates(const TReachedPeople::TFateOf &fateOf) {
+  const TEdited before = Edited();
+  History.Follow([&] { campaign_.Reached.ShowFates(List(), fateOf); });
+  SaveList(before);
+}
+
 bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {
   if (!campaign_.Record) return true;
   try {

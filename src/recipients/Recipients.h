@@ -77,6 +77,9 @@ public:
   /// These didn't get the message after all, and can be written to again. False when that couldn't be written down.
   bool FreePeople(std::span<const std::string> addresses);
 
+  /// The list says what became of the messages, as TReachedPeople::ShowFates has it.
+  void ShowFates(const TReachedPeople::TFateOf &fateOf);
+
   /// The row that the person looks at; none without one.
   TRow GetCurrent() const { return current_; }
   void SetCurrent(const TRow &row);

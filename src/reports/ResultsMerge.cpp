@@ -49,7 +49,6 @@ public:
     results_.Write(stored_.Rest());
     results_.Commit();
     TakeStrangers(hits.OfStrangers(), unsubscribing_, Said);
-    Counters.Unsubscribed = static_cast<int>(Said.Certain.size());
   }
 
   TMergeCounters Counters;
@@ -249,19 +248,20 @@ std::string TextOf(const TUnsubscribed &people) {
   return text;
 }
 
-void BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places) {
+int BlacklistUnsubscribed(const std::string &folder, const TMergePlaces &places) {
   const auto text = ReadFileIfExists(folder + ResultsFile::Unsubscribed);
-  if (!text) return;
+  if (!text) return 0;
   TUnsubscribed people;
-  for (const std::string &line : StringToList(*text, '\n')) {
+  for (const std::string &line : ParseTokens(*text, "\n")) {
     const size_t end = line.find('\t');
     (end == line.npos ? people.Certain : people.Doubtful).push_back(line.substr(0, end));
   }
-  PutIntoBlacklists(folder, places, people);
+  const int added = PutIntoBlacklists(folder, places, people);
   DeleteFile(folder + ResultsFile::Unsubscribed);
+  return added;
 }
 
-TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progress) {
+TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSource source, TProgress *progress) {
   const bool anew = source == TSource::Archive;
   const std::string message = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
   const std::vector<std::string> known =
@@ -294,10 +294,13 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
-  if (anew) merge.Said.Doubtful.clear();           // somebody was asked about them before
+  if (anew) {                                      // all of it was heard before
+    merge.Said.Doubtful.clear();
+    DropFreed(folder, places.Blacklists, merge.Said.Certain);
+  }
   if (anew && FileExists(folder + ResultsFile::Simulated)) {
     merge.Said = {};
-    merge.Counters.Unsubscriptions = merge.Counters.Unsubscribed = 0;
+    merge.Counters.Unsubscriptions = 0;
   }
   links.Save(included);
   files.Put(CampaignFile::Included, included.Text());
@@ -309,6 +312,7 @@ TMergeCounters Merge(const std::string &folder, TSource source, TProgress *progr
     files.Put(CampaignFile::OwedDeletion, message);
   }
   files.Commit();
+  merge.Counters.Unsubscribed = BlacklistUnsubscribed(folder, places);
   return merge.Counters;
 }
 
@@ -327,9 +331,7 @@ TMergeCounters MergeNewResults(const std::string &campaignFolder, const TMergePl
   TFileSet::Recover(campaignFolder);
   BlacklistUnsubscribed(campaignFolder, places);
   if (!FileExists(campaignFolder + ResultsFile::Delivered)) return {};
-  const TMergeCounters counters = Merge(campaignFolder, TSource::Delivered, progress);
-  BlacklistUnsubscribed(campaignFolder, places);
-  return counters;
+  return Merge(campaignFolder, places, TSource::Delivered, progress);
 }
 
 void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &places) {
@@ -346,7 +348,5 @@ void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &pla
 
 TMergeCounters RebuildResults(const std::string &campaignFolder, const TMergePlaces &places, TProgress *progress) {
   MergeNewResults(campaignFolder, places, progress); // what is pending goes into the archive
-  const TMergeCounters counters = Merge(campaignFolder, TSource::Archive, progress);
-  BlacklistUnsubscribed(campaignFolder, places);
-  return counters;
+  return Merge(campaignFolder, places, TSource::Archive, progress);
 }

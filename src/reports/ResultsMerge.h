@@ -35,7 +35,8 @@ struct TMergeCounters {
   int Clicks = 0; // but for those that unsubscribe
   int Opens = 0;
   int Unsubscriptions = 0; // clicks of people in the list, without the doubtful ones
-  int Unsubscribed = 0;    // people, in the list or not; without the doubtful ones (see UnsubscribeClicks.h)
+  int Unsubscribed =
+      0; // who was put into blacklists, in the list or not; without the doubtful ones (see UnsubscribeClicks.h)
   bool operator==(const TMergeCounters &) const = default;
 };
 

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/StoredText.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "message/MessageSnapshot.h"
 #include "reports/Hits.h"
@@ -82,13 +83,21 @@ void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &p
 
 } // namespace
 
-void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
-                       const std::string &message) {
-  if (people.IsEmpty()) return;
+int PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
+                      const std::string &message) {
+  if (people.IsEmpty()) return 0;
   std::vector<std::string> addresses, keys;
   for (const std::string &who : people.Certain) (IsKeyOfPerson(who) ? keys : addresses).push_back(who);
   const std::vector<std::string> paths = PathsOf(rules, places.Blacklists);
-  for (const std::string &path : paths) AddToBlacklist(path, addresses);
+  const TUnsettledPeople before = LoadUnsettled(places.Blacklists);
+  std::set<std::string> added;
+  for (const std::string &path : paths) {
+    if (people.Certain.empty()) break;
+    std::set<std::string> missing = KeysOf(people.Certain);
+    for (const std::string &key : BlockedKeys(before, path)) missing.erase(key);
+    added.merge(missing);
+    AddToBlacklist(path, addresses);
+  }
   ChangeUnsettled(places.Blacklists, [&](TUnsettledPeople &unsettled) {
     DropOutdated(unsettled, people, message);
     AddUnsettled(unsettled, keys, TClaim::Certain, paths, "");
@@ -96,6 +105,16 @@ void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &place
     AddUnsettled(unsettled, people.Early, TClaim::Early, paths, message);
   });
   if (!places.ApplicationData.empty()) NameUnsettled(places.Blacklists, AddressesOfWorkstation(places.ApplicationData));
+  return static_cast<int>(added.size());
+}
+
+void DropFreed(const std::string &campaignFolder, const std::string &blacklistsFolder,
+               std::vector<std::string> &people) {
+  if (people.empty()) return;
+  std::set<std::string> freed;
+  for (const std::string &path : PathsOf(UnsubscribeRulesOf(campaignFolder), blacklistsFolder))
+    freed.merge(KeysOf(RemovedEntries(path)));
+  std::erase_if(people, [&](const std::string &who) { return freed.contains(KeyOf(who)); });
 }
 
 void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
@@ -152,9 +171,10 @@ std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &let
   return people;
 }
 
-void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {
+int PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people) {
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  PutIntoBlacklists(UnsubscribeRulesOf(campaignFolder), places, people, settings.ReadString("Tracking", "IDCMP"));
+  return PutIntoBlacklists(UnsubscribeRulesOf(campaignFolder), places, people,
+                           settings.ReadString("Tracking", "IDCMP"));
 }
 
 int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
@@ -164,6 +184,5 @@ int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &pla
   while (!delivered.empty()) lines.push_back(TakeLine(delivered));
   TUnsubscribed people;
   TakeStrangers(lines, unsubscribing, people);
-  PutIntoBlacklists(rules, places, people, message.Id);
-  return static_cast<int>(people.Certain.size());
+  return PutIntoBlacklists(rules, places, people, message.Id);
 }

@@ -36,14 +36,17 @@ std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &let
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
                    TUnsubscribed &people);
 
-/// What people have said by the links of a message: nothing else of its hits counts. Returns how many have unsubscribed.
+/// What people have said by the links of a message: nothing else of its hits counts. Returns as PutIntoBlacklists does.
 /// `now` as in TUnsubscribeClicks. Throws ETovarelle; it can be done again.
 int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &places, std::string_view delivered,
                          const TFormerMessage &message, int32_t now = std::numeric_limits<int32_t>::max());
 
 /// Into each of the campaign's blacklists of addresses; what can't go there yet waits beside them (see
-/// deliverability/lists/UnsettledPeople.h). Throws ETovarelle; it can be done again.
-void PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people);
+/// deliverability/lists/UnsettledPeople.h). Returns how many weren't blocked before. Throws ETovarelle; it can be done again.
+int PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &places, const TUnsubscribed &people);
 /// The same by the rules of a campaign that may be elsewhere. `message`: by which they have said so.
-void PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
-                       const std::string &message);
+int PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
+                      const std::string &message);
+/// Somebody has taken them off a blacklist of the campaign since they said so.
+void DropFreed(const std::string &campaignFolder, const std::string &blacklistsFolder,
+               std::vector<std::string> &people);

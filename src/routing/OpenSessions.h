@@ -2,7 +2,8 @@
 // program is taken out of them, also when their campaign is closed, renamed or archived by then.
 //
 // "Sessions/<id>.txt" of the blacklists folder, lines ending with CR LF. The first has, with tabs between, the time at which
-// the session begins to leave, in seconds since 1970, and the names of the campaign's blacklists; then an address a line.
+// the session begins to leave, in seconds since 1970 by the clock of that folder, and the names of the campaign's blacklists;
+// then an address a line.
 // "Sessions/<id>.name" is how the campaign was called, for when it is gone.
 // "Sessions/<id>.out" has the addresses that the platform has surely left out, until their campaign has freed them.
 // "Sessions/<id>.gone" has those whom somebody has deleted from the list since, until the platform knows.

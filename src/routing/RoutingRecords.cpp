@@ -35,7 +35,8 @@ void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) 
                                .Recipients = number("recipients_no", 0),
                                .Npai = number("npai", 0),
                                .Percent = number("percent", 0),
-                               .Reason = number("reason", missing.Reason)});
+                               .Reason = number("reason", missing.Reason),
+                               .LeftOut = number("leftout", 0)});
   }
   finished_.Stored = finished_.Items;
   const TIni delayed(ReadFileIfExists(campaignFolder + CampaignFile::DelayedSessions).value_or(""));
@@ -76,7 +77,8 @@ void TRoutingRecords::SaveFinishedRoutingIds(const std::string &campaignFolder) 
     text += "[" + session.Id + "]\r\nstate=" + std::to_string(session.State) + "\r\ndate=" + session.Date +
             "\r\nrecipients_no=" + std::to_string(session.Recipients) + "\r\nnpai=" + std::to_string(session.Npai) +
             "\r\npercent=" + std::to_string(session.Percent) + "\r\nreason=" + std::to_string(session.Reason) +
-            "\r\nauthID=" + session.AuthId + "\r\n\r\n";
+            (session.LeftOut ? "\r\nleftout=" + std::to_string(session.LeftOut) : "") + "\r\nauthID=" + session.AuthId +
+            "\r\n\r\n";
   WriteFile(campaignFolder + CampaignFile::FinishedSessions, text);
 }
 

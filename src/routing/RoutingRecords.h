@@ -7,6 +7,7 @@
 //     recipients_no=1000
 //     npai=3              recipients who couldn't be reached
 //     percent=100
+//     leftout=2           who had been blocked or deleted by then; none without it
 //     reason=6            of a stopped session
 //     authID=...          lets whoever has it cancel the session
 //   HistoKDWDelayed.ini   those that leave later
@@ -36,7 +37,7 @@ enum class RoutingState : int {
 
 struct TFinishedRoutingID {
   std::string Id, Date, AuthId;
-  int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6;
+  int State = 3, Recipients = 0, Npai = 0, Percent = 0, Reason = 6, LeftOut = 0;
   bool operator==(const TFinishedRoutingID &) const = default;
 };
 

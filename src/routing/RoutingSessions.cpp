@@ -275,7 +275,8 @@ void TRoutingSessions::TakeFinished(const TFinishedRoutingID &record) {
        .Recipients = record.Recipients,
        .Npai = record.Npai,
        .Percent = record.Percent,
-       .Reason = record.Reason});
+       .Reason = record.Reason,
+       .LeftOut = record.LeftOut});
 }
 
 void TRoutingSessions::Take(const std::string &id, const std::string &server, const TIni &answer) {
@@ -287,6 +288,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   const std::optional<int> state = number("state");
   if (!state) return;
   answered_.insert(id);
+  const std::string leftOut = answer.ReadString(id, "leftout");
+  const std::vector<std::string> people = ParseTokens(leftOut, " ");
   TRoutingSession session{.Id = id,
                           .State = static_cast<RoutingState>(*state),
                           .Date = DateIn(answer, id),
@@ -296,7 +299,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .Reason = number("reason"),
                           .AuthId = answer.ReadString(id, "authid"),
                           .Server = server,
-                          .Problem = answer.ReadString(id, "problem")};
+                          .Problem = answer.ReadString(id, "problem"),
+                          .LeftOut = static_cast<int>(people.size())};
   if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
     session.SendDate = delayed->SendDate;
     session.EmitDate = delayed->EmitDate;
@@ -305,9 +309,8 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
   Put(session);
   const bool wasDirty = session_.Campaign.IsDirty();
   // Whoever is to be freed must be so before nobody asks for the session any more.
-  const std::string leftOut = answer.ReadString(id, "leftout");
   std::string &known = leftOut_[id]; // it is told again each minute
-  if (!Follow(session, leftOut == known ? std::vector<std::string>() : StringToList(leftOut, ' '))) return;
+  if (!Follow(session, leftOut == known ? std::vector<std::string>() : people)) return;
   if (session.State == RoutingState::Sending) known = leftOut;
   if (!EqualNoCase(answer.ReadString(id, "finished"), "true")) return;
   Finish(session, StringToList(answer.ReadString(id, "indoubt"), ' '));
@@ -327,7 +330,8 @@ void TRoutingSessions::Finish(const TRoutingSession &session, std::vector<std::s
                         .Recipients = session.Recipients.value_or(0),
                         .Npai = session.Npai.value_or(0),
                         .Percent = session.Percent.value_or(0),
-                        .Reason = session.Reason.value_or(missing.Reason)});
+                        .Reason = session.Reason.value_or(missing.Reason),
+                        .LeftOut = session.LeftOut});
   records_.SaveFinishedRoutingIds(session_.Campaign.Folder);
   if (IsRoutingId(id)) {
     const TSessionPeople people(session_.Campaign.Folder, id);

@@ -67,7 +67,10 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
             .LinkText = Loc("qsKDW_10")};
   case RoutingState::Sending:
     if (session.Percent.value_or(0) == 0) return {.State = Loc("qsSuivi01"), .Percent = {}};
-    if (*session.Percent >= 100) return {.State = Loc("qsRoutingAllSent"), .Percent = {}};
+    if (*session.Percent >= 100)
+      return {.State = Loc("qsRoutingAllSent") +
+                       (session.LeftOut ? ". " + LocFormat("qsListedResult", session.LeftOut) : ""),
+              .Percent = {}};
     return {.State = LocFormat("qsKDW_11", *session.Percent), .Percent = session.Percent};
   case RoutingState::Stopped: {
     if (session.IsInterrupted()) return {.State = Loc("qsKDW_24"), .Percent = {}, .IsFault = true};

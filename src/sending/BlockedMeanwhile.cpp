@@ -8,8 +8,10 @@
 #include "routing/Patience.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
+#include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
+#include <QEventLoop>
 #include <algorithm>
 #include <ctime>
 #include <filesystem>
@@ -94,7 +96,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
     const TOpenSessions sessions(look.Folder);
     if (!look.Former.empty() && look.Former != look.Folder) sessions.TakeFrom(look.Former);
     std::vector<TOpenSession> open = sessions.Items();
-    const int64_t now = std::time(nullptr);
+    const int64_t now = open.empty() ? 0 : UTCTimeIn(look.Folder).Milliseconds() / 1000;
     for (const TOpenSession &session : open)
       if (session.Start + longest < now) sessions.Delete(session.Id);
     const auto isDue = [&](const TOpenSession &session) { return session.Start < now + soon; };
@@ -154,6 +156,7 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     const RoutingVerdict verdict =
         platform ? platform->LeaveOut(people.Session, people.Addresses, stop) : RoutingVerdict::NotFound;
     areAnswered = areAnswered && verdict != RoutingVerdict::NoAnswer;
+    if (!platform || verdict == RoutingVerdict::NoAnswer) look.Untold.push_back(people);
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
     if (verdict == RoutingVerdict::Held) look.IsHeld = true;
     if (verdict == RoutingVerdict::Asking) look.Asking[people.Session] = platform->AnswerPage(people.Session, stop);
@@ -265,9 +268,7 @@ void TBlockedMeanwhile::Name(const TLook &told) {
   if (!doubtful.empty()) session_.Ask.Tell(LocFormat("qsDoubtfulGoneCampaigns", files(doubtful)), Picture::Stopped);
 }
 
-void TBlockedMeanwhile::TellAtOnce() {
-  const std::shared_ptr<TRoutingPlatform> platform = routing_.Platform();
-  if (!platform) return;
+TBlockedMeanwhile::TLook TBlockedMeanwhile::FindAtOnce() {
   finding_.Drop();
   looking_.Drop();
   timer_.start(interval_); // the end may be called off
@@ -275,8 +276,74 @@ void TBlockedMeanwhile::TellAtOnce() {
   look.Forgetful.reset(); // the next start has more time
   Find(look);
   std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
-  if (look.People.empty()) return;
+  return look;
+}
+
+void TBlockedMeanwhile::TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPlatform> &platform) {
   const TPatience patience(mostAtEnd);
   Tell(look, platform.get(), patience.Token());
+}
+
+void TBlockedMeanwhile::TellAtOnce() {
+  const std::shared_ptr<TRoutingPlatform> platform = routing_.Platform();
+  if (!platform) return;
+  TLook look = FindAtOnce();
+  if (look.People.empty()) return;
+  TellAtOnce(look, platform);
   seen_ = look.IsComplete ? look.Seen : "";
+}
+
+/// A program that was only just started doesn't know yet where it is.
+std::shared_ptr<TRoutingPlatform> TBlockedMeanwhile::FindPlatformAtOnce() {
+  if (auto platform = routing_.Platform()) return platform;
+  std::shared_ptr<TRoutingPlatform> found;
+  QEventLoop loop;
+  finding_ = routing_.FindPlatform([&](const std::shared_ptr<TRoutingPlatform> &platform) {
+    found = platform;
+    loop.quit();
+  });
+  QTimer::singleShot(mostAtEnd, &loop, &QEventLoop::quit);
+  loop.exec(QEventLoop::ExcludeUserInputEvents);
+  finding_.Drop();
+  return found;
+}
+
+/// A line for each campaign. Who was left out before, and is blocked still, doesn't count.
+std::string TBlockedMeanwhile::TextOfUntold(const TLook &look) {
+  std::string text;
+  for (const TPeople &people : look.Untold) try {
+      const std::string campaign = CampaignOf(people.Session, look.CampaignsFolder);
+      const std::vector<std::string>
+          leftOut = TOpenSessions(look.Folder).LeftOut(people.Session),
+          others = campaign.empty() ? people.Addresses
+                                    : TSessionPeople(look.CampaignsFolder + campaign + "/", people.Session).Read();
+      std::set<std::string> awaiting(others.begin(), others.end());
+      for (const std::string &address : leftOut) awaiting.erase(address);
+      const std::set<std::string> blocked(people.Addresses.begin(), people.Addresses.end());
+      const auto count =
+          std::ranges::count_if(blocked, [&](const auto &address) { return awaiting.contains(address); });
+      const TOpenSession &open = look.Open.at(people.Session);
+      if (count > 0)
+        text += "|\t" + LocFormat("qsUntoldCampaign", campaign.empty() ? open.Campaign : campaign,
+                                  DateAndTimeInWords(StartOf(open)), static_cast<int>(count));
+    } catch (const ETovarelle &) { // a disk that isn't there just now
+    }
+  return text;
+}
+
+bool TBlockedMeanwhile::MayEnd() {
+  for (;;) {
+    TLook look = FindAtOnce();
+    if (look.People.empty()) return true;
+    const std::shared_ptr<TRoutingPlatform> platform = FindPlatformAtOnce();
+    session_.Ask.RunWithProgress(Loc("qsWaitingSessionAsked"), false, [&](TProgress &) { TellAtOnce(look, platform); });
+    seen_ = look.IsComplete ? look.Seen : "";
+    const std::string untold = TextOfUntold(look);
+    if (untold.empty()) return true;
+    const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsUntoldCampaigns", untold),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .picture = Picture::Stopped,
+                                           .acts = {"qsRetry", "qsUntoldQuit"}});
+    if (act != "qsRetry") return act.has_value();
+  }
 }

@@ -25,6 +25,8 @@ public:
                     const std::chrono::milliseconds &interval);
   /// The program ends. Waits a few seconds at most, and only when there is somebody to tell of.
   void TellAtOnce();
+  /// The same while there is a person, who hears whom the platform would still write to. False when the program stays.
+  bool MayEnd();
 
 private:
   struct TPeople {
@@ -39,6 +41,7 @@ private:
     std::function<void()> Renew = {};     // those that come from databases
     bool IsComplete = true;
     std::vector<TPeople> People = {};          // nobody: whether the session is over is asked
+    std::vector<TPeople> Untold = {};          // those of whom the platform hasn't heard
     std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
     std::optional<TForgetfulService> Forgetful = {};
     bool IsHeld = false;                            // the platform waits to be told
@@ -59,6 +62,10 @@ private:
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
   void Name(const TLook &told);
+  TLook FindAtOnce();
+  void TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPlatform> &platform);
+  std::shared_ptr<TRoutingPlatform> FindPlatformAtOnce();
+  static std::string TextOfUntold(const TLook &look);
   std::vector<std::string> KeepDoubtful(const TLook &told);
 
   TSession &session_;

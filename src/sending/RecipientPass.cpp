@@ -144,7 +144,10 @@ private:
 
   void Mark(const TRow &row, SentState state, int &count) {
     ++count;
-    if (ReadSentState(row.GetField(sent_)) != state) result_.States.push_back({row.Id(), state});
+    const SentState now = ReadSentState(row.GetField(sent_));
+    // What has come back may be another campaign's message: who has received this one stays as he is.
+    if (now == state || (now != SentState::NotSent && !request_.Reached.IsBarred(row))) return;
+    result_.States.push_back({row.Id(), state});
   }
 
   void CheckValues(const TRow &row, const TRecipient &recipient) {

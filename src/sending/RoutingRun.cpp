@@ -56,12 +56,13 @@ void TRoutingRun::CountAsReached() {
   const TSessionPeople people(Plan().CampaignFolder, routing_.RoutingId);
   std::vector<std::string> mayRefuse = Addresses();
   std::erase_if(mayRefuse, [this](const std::string &address) { return Plan().Tests.IsTestEmail(address); });
-  const TDateTime start = routing_.Scheduled ? routing_.Scheduled : TDateTime::Now();
+  const std::string &shared = routing_.BlacklistsFolder;
+  const int64_t wait =
+      routing_.Scheduled ? LocalToUTC(routing_.Scheduled).Milliseconds() - UTCTimeNow().Milliseconds() : 0;
   try {
-    TOpenSessions(routing_.BlacklistsFolder)
-        .Add({routing_.RoutingId, LocalToUTC(start).Milliseconds() / 1000, routing_.Blacklists,
-              LastFolder(Plan().CampaignFolder)},
-             mayRefuse);
+    TOpenSessions(shared).Add({routing_.RoutingId, (UTCTimeIn(shared).Milliseconds() + wait + 500) / 1000,
+                               routing_.Blacklists, LastFolder(Plan().CampaignFolder)},
+                              mayRefuse);
     people.Write(Addresses());
     WriteDown(routing_.Scheduled);
   } catch (...) {

@@ -364,7 +364,8 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
                                       .ApplicationData = session_.Folders.ApplicationData(),
                                       .Reached = campaign.Reached,
                                       .HasNeverSent = campaign.Preferences.StartSendCmp.empty() &&
-                                                      campaign.Preferences.SendCount == 0,
+                                                      campaign.Preferences.SendCount == 0 &&
+                                                      campaign.Preferences.SessionCount == 0,
                                       .DeleteDuplicates = session_.Options.DelDupes,
                                       .LongestValue = session_.Options.MaxSubstField};
   TRecipientPassResult result;

@@ -80,7 +80,13 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
 
 TSendSession::~TSendSession() { EndAtOnce(); }
 
+bool TSendSession::MayEnd() {
+  waiting_.EndAtOnce();
+  return blocked_.MayEnd();
+}
+
 void TSendSession::EndAtOnce() {
+  waiting_.EndAtOnce();
   blocked_.TellAtOnce();
   if (!run_) return;
   endsWithProgram_ = true;
@@ -339,7 +345,8 @@ void TSendSession::AskForLatest() {
 void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   std::vector<std::string> failures = latest.Failures;
   try {
-    if (latest.TakePeople) latest.TakePeople();
+    if (const auto waiting = latest.TakePeople ? latest.TakePeople() : std::vector<std::string>(); !waiting.empty())
+      report_.HistoryWrite(LocFormat("qsPlannedMustWait", static_cast<int>(waiting.size())), waiting);
   } catch (const ETovarelle &error) {
     failures.push_back(LocFormat("qsPlannedNotRefreshed", error.what()));
   }

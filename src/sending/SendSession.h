@@ -65,6 +65,9 @@ public:
   void Pause();
   void Resume();
   void Abort();
+  /// The person wants to end the program. False when she would rather stay, as the platform would write to people whom she has
+  /// blocked or deleted: it doesn't answer.
+  bool MayEnd();
   /// The program ends: a run ends after its message. Waits a few seconds for it; what it reached stands in the record,
   /// which the next start reads.
   void EndAtOnce();

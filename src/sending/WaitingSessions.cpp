@@ -1,4 +1,5 @@
 #include "sending/WaitingSessions.h"
+#include "base/Errors.h"
 #include "campaign/ReachedPeople.h"
 #include "routing/OpenSessions.h"
 #include "routing/SessionPeople.h"
@@ -47,26 +48,39 @@ void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &p
     emit PlanAnew(planned);
 }
 
+/// On any thread. Tells all programs who was deleted from the list while a session still writes to him. Once it has begun,
+/// nobody leaves it with a whole list: another one comes for the next message.
+void TWaitingSessions::FindGone(const TSaved &saved) {
+  const int column = saved.List.GetFieldByContent(ContentKind::Email);
+  std::unordered_set<std::string> present;
+  for (const TRow row : saved.List.Rows())
+    if (column >= 0) present.insert(KeyOfAddress(row.GetField(column), saved.List));
+  const TOpenSessions sessions(saved.Blacklists);
+  for (const TOpenSession &session : sessions.Items()) {
+    if (session.Start <= saved.PeopleSince || !TSessionPeople(saved.Folder, session.Id).Exist()) continue;
+    std::vector<std::string> gone = sessions.AddressesOf(session.Id);
+    std::erase_if(gone,
+                  [&](const std::string &address) { return present.contains(KeyOfAddress(address, saved.List)); });
+    sessions.SetGone(session.Id, gone);
+  }
+}
+
 void TWaitingSessions::LookAtPeople() {
-  std::vector<std::string> ids;
-  for (const TDelayedRoutingID &waiting : routing_.Waiting())
-    if (waiting.SendDate > TDateTime::Now()) ids.push_back(waiting.Id);
-  if (ids.empty() || session_.Flags.GetAppFlag(AppFlag::Sending)) return;
-  comparing_ = session_.Jobs.Start<TVerdict>(
-      [ids, list = session_.Campaign.Recipients, blacklists = session_.Folders.Blacklists](TJob &, TVerdict &) {
-        const int column = list.GetFieldByContent(ContentKind::Email);
-        std::unordered_set<std::string> present;
-        for (const TRow row : list.Rows())
-          if (column >= 0) present.insert(KeyOfAddress(row.GetField(column), list));
-        const TOpenSessions sessions(blacklists);
-        for (const std::string &id : ids) {
-          std::vector<std::string> gone = sessions.AddressesOf(id);
-          std::erase_if(gone,
-                        [&](const std::string &address) { return present.contains(KeyOfAddress(address, list)); });
-          sessions.SetGone(id, gone);
-        }
-      },
-      {});
+  const TCampaign &campaign = session_.Campaign;
+  if (session_.Flags.GetAppFlag(AppFlag::Sending) || !TSessionPeople::AreAny(campaign.Folder)) return;
+  saved_ = {campaign.Folder, session_.Folders.Blacklists, campaign.Recipients,
+            converttoint(campaign.Preferences.PeopleSince) / 1000};
+  comparing_ = session_.Jobs.Start<TVerdict>([saved = saved_](TJob &, TVerdict &) { FindGone(saved); },
+                                             {.OnEnd = [this](TVerdict &) { saved_ = {}; }});
+}
+
+void TWaitingSessions::EndAtOnce() {
+  if (!comparing_.Running()) return;
+  comparing_.Drop();
+  try {
+    FindGone(saved_);
+  } catch (const ETovarelle &) { // a disk that isn't there just now
+  }
 }
 
 /// It may have been cancelled on the platform's page, or have left.

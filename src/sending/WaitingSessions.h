@@ -18,12 +18,20 @@ public:
 
   /// Whether a send of now, or of that time, may begin. When it has to wait for the withdrawal of another, PlanAnew follows.
   bool MaySend(TDateTime scheduled);
+  /// The program ends: what was saved last is known to all others now.
+  void EndAtOnce();
 
 signals:
   /// A session was withdrawn, and the person wants another one for this time, or at once without a time.
   void PlanAnew(TDateTime time);
 
 private:
+  struct TSaved {
+    std::string Folder = {}, Blacklists = {};
+    TDataList List = {};
+    int64_t PeopleSince = 0; // seconds since 1970, by the clock of the folder
+  };
+  static void FindGone(const TSaved &saved);
   void LookAtMessage();
   void LookAtPeople();
   bool StillWaits(const TDelayedRoutingID &waiting);
@@ -35,6 +43,7 @@ private:
 
   TSession &session_;
   TRoutingSessions &routing_;
+  TSaved saved_; // what is being compared
   TJobHandle finding_, telling_, comparing_;
   std::set<std::string> answered_; // ids and messages about which the person has decided
   bool isAsking_ = false;

@@ -22,6 +22,7 @@ public:
   Order GetOrder() const;
   /// One of those that were learnt doesn't show its order.
   bool NeedsOrder() const { return needsOrder_; }
+  bool operator==(const TDateReader &) const = default;
 
 private:
   Years years_;

@@ -158,7 +158,7 @@ std::string FormatDateTime(std::string_view mask, TDateTime date) {
   return result;
 }
 
-std::string InterfaceDate(TDateTime date) { return ShortDate(date, InterfaceLanguage()); }
+std::string InterfaceDate(TDateTime date) { return ShortDate(date, LanguageOfValues()); }
 std::string InterfaceTime(TDateTime date) {
   return FormatDateTime(IsDayFirstLanguage() ? "hh:nn" : "h:nn AM/PM", date);
 }

@@ -2,7 +2,6 @@
 // keep. Whoever holds a date knows whether it is local time or UTC.
 #pragma once
 #include <array>
-#include <compare>
 #include <cstdint>
 #include <string>
 #include <string_view>

@@ -1,6 +1,8 @@
 #include "shared/Ini.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <utility>
 
@@ -43,7 +45,11 @@ std::string ValueText(std::string_view value) {
 
 } // namespace
 
-TIni TIni::FromFile(const std::string &path) { return TIni(ReadFileIfExists(path).value_or("")); }
+TIni TIni::FromFile(const std::string &path) {
+  constexpr int64_t longest = 20'000'000; // a stranger's file may have gigabytes
+  if (FileSize(path) > longest) throw EFileError(path, EFBIG);
+  return TIni(ReadFileIfExists(path).value_or(""));
+}
 
 void TIni::Parse(std::string_view text) {
   sections_.assign(1, {});

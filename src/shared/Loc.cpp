@@ -8,6 +8,7 @@
 #include "shared/ValueForms.h"
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <mutex>
@@ -31,6 +32,7 @@ struct TLanguageChoice {
 std::mutex locMutex;
 std::shared_ptr<const TLocTable> presentTable = std::make_shared<const TLocTable>();
 TLanguageChoice languageChoice;
+std::atomic<bool> isBritish = false;
 std::set<std::string> missingKeys;
 std::vector<std::pair<int, std::function<void()>>> languageObservers;
 int lastObserver = 0;
@@ -165,7 +167,16 @@ std::string InterfaceLanguage() {
   return languageChoice.code;
 }
 
-bool IsDayFirstLanguage() { return IsDayFirst(InterfaceLanguage()); }
+std::string LanguageOfValues() {
+  const std::string language = InterfaceLanguage();
+  return language == "us" && isBritish ? std::string(BritishForms) : language;
+}
+
+void SetBritish(bool british) { isBritish = british; }
+
+bool IsDayFirstLanguage() { return IsDayFirst(LanguageOfValues()); }
+
+bool HasDecimalComma() { return HasDecimalComma(InterfaceLanguage()); }
 
 std::string ProductTitle() { return Loc("qsProductName"); }
 

@@ -30,10 +30,14 @@ std::string LocUrl(std::string_view key);
 
 /// In lower case: "fr", "us", "de", "es" or the code of a user's own table; "fr" before the first SetLanguage.
 std::string InterfaceLanguage();
-/// Day before month: French, German and Spanish.
+/// The same for dates and numbers, see ValueForms.h: "gb" for English where the desktop isn't American.
+std::string LanguageOfValues();
+/// To be told at the start; until then English is American.
+void SetBritish(bool british);
+/// Day before month: French, German, Spanish and British.
 bool IsDayFirstLanguage();
-/// Those three also write "1,5" where others write "1.5".
-inline bool HasDecimalComma() { return IsDayFirstLanguage(); }
+/// The first three write "1,5" where others write "1.5".
+bool HasDecimalComma();
 std::string ProductTitle();
 
 /// At start: selects and loads the language that the person has chosen in the options. Where the settings name none, or one

@@ -14,6 +14,9 @@ public:
   /// "-1234.5", the digits as they are written: no separators, no zeros that mean nothing; "0.15" for "15%". Nothing for
   /// what is no number.
   std::optional<std::string> Read(std::string_view text) const;
+  /// The language decides about one of those that were learnt.
+  bool IsOpen() const { return BeforeParts() == Sign::Unknown && (openPoints_ || openCommas_); }
+  bool operator==(const TNumberReader &) const = default;
 
 private:
   enum class Sign { Unknown, Point, Comma, Both };

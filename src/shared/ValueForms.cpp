@@ -13,7 +13,9 @@ std::optional<bool> ReadTruth(std::string_view text) {
   return std::nullopt;
 }
 
-bool IsDayFirst(std::string_view language) { return language == "fr" || language == "de" || language == "es"; }
+bool HasDecimalComma(std::string_view language) { return language == "fr" || language == "de" || language == "es"; }
+
+bool IsDayFirst(std::string_view language) { return HasDecimalComma(language) || language == BritishForms; }
 
 std::string ShortDate(TDateTime date, std::string_view language) {
   return FormatDateTime(language == "de" ? "dd'.'MM'.'yyyy" : IsDayFirst(language) ? "dd/MM/yyyy" : "M/dd/yyyy", date);

@@ -12,6 +12,10 @@ inline std::string_view TruthWord(bool value) { return value ? TrueWord : FalseW
 /// The words of spreadsheets in all languages; none for other texts.
 std::optional<bool> ReadTruth(std::string_view text);
 
-/// Day before month, and "1,5": French, German and Spanish.
+/// English as it is written outside the United States: "31/12/2026", and "1.5". Elsewhere a language is one of the program's.
+constexpr std::string_view BritishForms = "gb";
+/// "1,5": French, German and Spanish.
+bool HasDecimalComma(std::string_view language);
+/// Those, and British.
 bool IsDayFirst(std::string_view language);
 std::string ShortDate(TDateTime date, std::string_view language);

@@ -49,7 +49,8 @@ void EnterPresentMessages(const std::string &campaignsFolder, const std::string 
 
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) {
   const int64_t born = BirthOf(path), began = BirthOf(campaignsFolder + RecordsFolder);
-  return !born || !began || born < began;
+  if (!FileExists(BeginningOf(campaignsFolder)) && (!born || !began)) return true;
+  return born && born < began; // some disks and shares don't tell: then the record knows the own ones
 }
 
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {

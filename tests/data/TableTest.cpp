@@ -146,10 +146,11 @@ TEST(Sorting, LargeTablesSortLikeSmallOnes) {
 TEST(Sorting, DatesFollowTheirFormat) {
   const auto table = Table("Date\n03/02/2024\n2024-01-31\n01/12/2023\n01/03/2024 10:30\n01/03/2024 09:00\n");
   table->Fields()[0].Type = FieldType::Date;
+  table->Fields()[0].Dates = TDateReader(TDateReader::Years::Near, TDateReader::Order::DayFirst);
   table->Rows().Sort(0, CompareType::ByType);
   EXPECT_THAT(Column(table->Rows()),
               ElementsAre("01/12/2023", "2024-01-31", "03/02/2024", "01/03/2024 09:00", "01/03/2024 10:30"));
-  table->SetDateFormat("MM/dd/yyyy");
+  table->Fields()[0].Dates = TDateReader(TDateReader::Years::Near, TDateReader::Order::MonthFirst);
   table->Rows().Sort(0, CompareType::ByType);
   EXPECT_THAT(Column(table->Rows()),
               ElementsAre("01/12/2023", "01/03/2024 09:00", "01/03/2024 10:30", "2024-01-31", "03/02/2024"));

@@ -111,6 +111,13 @@ TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
   lists.Reload(lists.Abuses);
   EXPECT_TRUE(lists.HearsOfComplaints());
   EXPECT_EQ(lists.GetCampaignAbusesCount().All, 1);
+
+  const int sent = people.GetFieldByContent(ContentKind::Sent);
+  people.Get(3).SetField(sent, "2"); // as earlier versions marked him
+  lists.ShowFates();
+  std::string shown;
+  for (const TRow row : people.Rows()) shown += row.GetField(sent);
+  EXPECT_EQ(shown, "3211211") << "the list of recipients says the same";
 }
 
 TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {

@@ -1,6 +1,7 @@
 #include "deliverability/BounceCollection.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/Collections.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -153,6 +154,21 @@ TEST_F(BounceCollection, ReadsAFolderOfMessageFiles) {
   EXPECT_EQ(Run({.MessageFolder = disk / "none/"}).Error, Loc("qsBounceFolderMissing"));
 }
 
+TEST_F(BounceCollection, AProofThatCameEncodedCountsWhateverTheReturnedMailIsCalled) {
+  const std::string quoted = "Message-ID: " + MessageIdFor("lost@c.example");
+  ForcePath(disk / "mails/");
+  WriteFile(
+      disk / "mails/1.eml",
+      "From: MAILER-DAEMON@shop.example\r\nTo: news@shop.example\r\nSubject: Undelivered Mail Returned to Sender\r\n"
+      "Message-Id: <20261229112233.4bXyZ12345z1Abc@mx.example>\r\nMIME-Version: 1.0\r\n"
+      "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain\r\n\r\n"
+      "<lost@c.example>: 550 5.1.1 User unknown\r\n--b\r\nContent-Type: text/rfc822-headers\r\n"
+      "Content-Transfer-Encoding: base64\r\n\r\n" +
+          QByteArray::fromStdString(quoted).toBase64().toStdString() + "\r\n--b--\r\n");
+  EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Found, 1);
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
 TEST_F(BounceCollection, AnOrderThatSpeaksOfAnAbsenceIsKept) {
   const std::string text = "\r\n\r\nTwenty chairs, please. I am out of the office on Friday.\r\n",
                     from = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Chairs";
@@ -178,7 +194,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("3.eml", "anna@c.example", "How do I unsubscribe?", "Please tell me.");
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(results.Found, 0);
-  EXPECT_EQ(results.Unsubscribed, 2);
+  EXPECT_THAT(BounceReport(results, false), AllOf(HasSubstr("zoe@private.example"), HasSubstr("otto@c.example")))
+      << "anybody may write in somebody's name";
   TDataList list;
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
@@ -212,7 +229,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
           "=?utf-8?Q?" + Replace(HTTPEncode(Loc(text)), "%", "=") + "?=", "");
     }
   }
-  EXPECT_EQ(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, people);
+  EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, SizeIs(people));
 }
 
 /// An agency has a blacklist for each customer, and a campaign minds only its own.
@@ -244,7 +261,7 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
     WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nSubject: Unsubscribe\r\n\r\n" +
                                         Replace(Loc("qsUSBMailtoBody"), "{email}", "work." + writer) + "\r\n");
     const TBouncesResults results = Run({.CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
-    EXPECT_EQ(results.Unsubscribed, 1) << to;
+    EXPECT_THAT(results.Unsubscribed, ElementsAre(writer)) << to;
     EXPECT_THAT(listsWith(writer), lists) << to;
     EXPECT_THAT(listsWith("work." + writer), lists) << "the person is asked about him";
   }

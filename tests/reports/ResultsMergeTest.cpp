@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/WrittenText.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -82,6 +83,19 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
     EXPECT_EQ(list.find("bob@x.example"), list.rfind("bob@x.example")) << name;
   }
   EXPECT_FALSE(FileExists(folder / "Evil.dbe") || FileExists(lists + "Gone.dbe"));
+}
+
+TEST_F(ResultsMerge, WhoWasTakenOffABlocklistStaysOffWhenTheResultsAreMadeAnew) {
+  const std::string stranger = lowercaseStringToMd5("stranger@x.example");
+  Merge("202412240830\t" + Bob + "\t2\r\n202412240830\t" + Anne + "\t2\r\n202412240830\t" + stranger + "\t2\r\n");
+  EXPECT_EQ(RebuildResults(campaign, {lists}).Unsubscribed, 0) << "all stood there";
+  for (const char *name : {"One.dbe", "Two.dbe"}) RemoveFromList(lists + name, {"bob@x.example"});
+  WriteFile(lists + "Two.dbe", ""); // lost
+  const TMergeCounters counters = RebuildResults(campaign, {lists});
+  EXPECT_EQ(counters.Unsubscriptions, 2);
+  EXPECT_EQ(counters.Unsubscribed, 1);
+  for (const char *name : {"One.dbe", "Two.dbe"})
+    EXPECT_THAT(ReadFile(lists + name), AllOf(HasSubstr("anne@x.example"), Not(HasSubstr("bob@x.example"))));
 }
 
 TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {

@@ -244,6 +244,8 @@ TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAs
   Ask();
   EXPECT_THAT(SentFlags(), ElementsAre("", "", "1"));
   EXPECT_FALSE(people.Exist());
+  Ask(); // nobody asks the platform any more
+  EXPECT_EQ(sessions.Find("1-8")->LeftOut, 2);
 }
 
 TEST_F(RoutingSessions, UploadsInDoubtAreResolvedByThePlatform) {

@@ -55,4 +55,7 @@ TEST_F(SessionTexts, StatesAndRefusals) {
   EXPECT_EQ(SessionText(session, causes, true).Percent, 40);
   session.Percent = 100;
   EXPECT_EQ(SessionText(session, causes, true).State, "Sending has ended");
+  session.LeftOut = 2;
+  EXPECT_EQ(SessionText(session, causes, true).State,
+            "Sending has ended. 2 recipients left out: blocked or deleted since then");
 }

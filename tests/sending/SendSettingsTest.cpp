@@ -454,7 +454,10 @@ TEST(ChecklistLinks, LeadToThePlaceToMend) {
 // Sending anew
 
 TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.StartSendCmp = "202601010000"; });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    settings.StartSendCmp = "202601010000";
+    settings.SendCount = 2;
+  });
   session.Campaign.Reached.RazSent(recipients.List(), true);
   ForcePath(session.Campaign.Folder + "Tracking/");
   WriteFile(session.Campaign.Folder + "Tracking/Results.txt", "x");
@@ -462,6 +465,7 @@ TEST_F(Checklist, AResetForgetsWhoWasReachedAndTheResults) {
   TrackingAndEmailsDBClear(session.Campaign);
   EXPECT_EQ(session.Campaign.SentCount(), 0);
   EXPECT_EQ(session.Campaign.Preferences.StartSendCmp, "");
+  EXPECT_EQ(session.Campaign.Preferences.SendCount, 0) << "it stands beside that date";
   EXPECT_FALSE(session.Campaign.HasResults());
   EXPECT_TRUE(session.Campaign.IsDirty());
 }

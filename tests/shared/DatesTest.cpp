@@ -75,6 +75,18 @@ TEST(Dates, ShowAsTheLanguageWritesThem) {
   EXPECT_EQ(InterfaceDateTime(TDateTime()), "");
 }
 
+TEST(Dates, EnglishOutsideAmericaHasTheDayFirst) {
+  LoadDateLanguage("us");
+  SetBritish(true);
+  const TDateTime birthday(1980, 4, 3);
+  EXPECT_EQ(InterfaceDate(birthday), "03/04/1980");
+  EXPECT_EQ(TDateReader().Read("03/04/1980"), birthday);
+  EXPECT_FALSE(HasDecimalComma());
+  LoadDateLanguage("de");
+  EXPECT_EQ(InterfaceDate(birthday), "03.04.1980");
+  SetBritish(false);
+}
+
 TEST(Dates, AreReadFromTheirStoredForms) {
   const TDateTime minute(2024, 2, 29, 18, 5), second(2024, 2, 29, 18, 5, 9), day(2024, 2, 29), none;
   const struct {

@@ -26,6 +26,12 @@ std::string DesktopLanguage() {
   return desktop == "FR" || desktop == "DE" || desktop == "ES" ? desktop : "US";
 }
 
+/// A reader in London takes "4/03/1980" for 4 March.
+bool IsDesktopBritish() {
+  const auto country = QLocale::system().territory();
+  return country != QLocale::AnyTerritory && country != QLocale::UnitedStates;
+}
+
 /// Who starts the program for the first time gets it in the language of the desktop.
 bool InitLanguage(TSettings &settings, const std::string &language) {
   if (!InitTrad(settings, language)) return false;
@@ -63,6 +69,7 @@ int Run(TApplication &application) {
   SetLanguage(language);
   LoadLanguage(); // settings that can't be read are told of in it
   TSettings settings(SettingsFile());
+  SetBritish(IsDesktopBritish());
   if (!InitLanguage(settings, language)) {
     TellAndStop(
         "Fatal Error, program stopped: The product localization database has errors. Please contact technical "

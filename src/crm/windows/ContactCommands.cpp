@@ -7,8 +7,10 @@
 #include "crm/windows/ContactsGrid.h"
 #include "crm/windows/ExportForm.h"
 #include "crm/windows/GroupTreeForm.h"
+#include "deliverability/Blacklists.h"
 #include "exchange/lists/windows/MarkExport.h"
 #include "recipients/Recipients.h"
+#include "sending/DoubtfulPeople.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
@@ -23,6 +25,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
+#include <utility>
 
 TContactCommands::TContactCommands(QWidget &window, TWorkspace &workspace, TCRM &crm, TCrmGroups &groups,
                                    TContactList &contacts, TContactsGrid &grid, TContactPanel &panel)
@@ -31,6 +34,10 @@ TContactCommands::TContactCommands(QWidget &window, TWorkspace &workspace, TCRM 
   AddContactCommands();
   AddMarkCommands();
   AddGreetingCommands();
+  contacts_.OnOtherAddress = [this](int64_t id) {
+    moved_.insert(id);
+    PostCommand(this, "moved", [this] { AskAboutMoved(); });
+  };
 }
 
 /// With what the store says.
@@ -274,6 +281,33 @@ std::vector<TRow> TContactCommands::Chosen(ContactChoice choice) const {
   return rows;
 }
 
+/// The message has gone to a former address of some: they get it again only when the person says so. False when nobody is left.
+static bool LeaveOutReached(TWorkspace &workspace, TDataList &list, const std::vector<TRecipients::TMoved> &moved) {
+  std::set<std::string, std::less<>> reached;
+  for (const auto &[former, address] : moved)
+    if (workspace.Campaign.Reached.Has(former)) reached.insert(address);
+  if (reached.empty()) return true;
+  const std::vector<std::string> names(reached.begin(), reached.end());
+  if (AskAct(workspace.Ask, {.text = LocFormat("qsCRMReachedBefore", static_cast<int>(names.size()), NamesOf(names)),
+                             .caption = Loc("qsDialogCaptionAttention"),
+                             .acts = {"qsCRMReachedWrite"},
+                             .leave = "qsCRMReachedLeave",
+                             .enterLeaves = true}))
+    return true;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows()) row.SetFlag(RowFlag::ToDelete, reached.contains(row.GetField(email)));
+  list.Rows().PackToDelete();
+  return list.GetCount() > 0;
+}
+
+/// Of a "no" that was said at the former address.
+void TContactCommands::AskAboutMoved() {
+  std::vector<TRow> rows;
+  for (const int64_t id : std::exchange(moved_, {}))
+    if (const TRow row = contacts_.RowOf(id)) rows.push_back(row);
+  crm_.Succeeds([&] { workspace_.Blacklists.AskAboutMoved(FormerAddressesOf(crm_.Database(), rows)); });
+}
+
 void TContactCommands::Export() {
   const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount();
   const bool isSending = workspace_.Flags.GetAppFlag(AppFlag::Sending);
@@ -286,9 +320,13 @@ void TContactCommands::Export() {
   if (!form.Execute()) return;
   if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
   TImportedList people;
+  std::vector<TRecipients::TMoved> moved;
   {
     const TWaitCursor wait;
-    people.List = RecipientsFromContacts(Chosen(form.Choice()), form.Fields(), groups_);
+    const std::vector<TRow> contacts = Chosen(form.Choice());
+    if (!crm_.Succeeds([&] { moved = FormerAddressesOf(crm_.Database(), contacts); }))
+      return workspace_.Ask.Tell(crm_.LastError(), Picture::Error);
+    people.List = RecipientsFromContacts(contacts, form.Fields(), groups_);
     people.Source = Loc("qsCRMModule");
     people.NeedsAddress = true;
   }
@@ -299,6 +337,7 @@ void TContactCommands::Export() {
     added = recipients.ReplaceWith(std::move(people));
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
+    if (mode != TRecipients::ImportMode::Cancel && !LeaveOutReached(workspace_, people.List, moved)) return;
     if (mode == TRecipients::ImportMode::Complete) {
       WriteAs(recipients.List(), people.List);
       added = recipients.Complete(std::move(people));
@@ -306,6 +345,7 @@ void TContactCommands::Export() {
         workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());
     } else if (mode == TRecipients::ImportMode::Replace) added = recipients.ReplaceWith(std::move(people));
   }
+  if (added > 0) workspace_.Blacklists.AskAboutMoved(moved);
   if (added > 0) recipients.OfferToClean();
   if (added > 0 && form.Target() == ExportTarget::NewCampaign) workspace_.Campaigns.SaveCampaign();
 }

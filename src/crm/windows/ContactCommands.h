@@ -5,6 +5,7 @@
 #include "exchange/sheets/ListSources.h"
 #include <QObject>
 #include <functional>
+#include <set>
 
 class QAction;
 class QMenu;
@@ -58,6 +59,7 @@ private:
   void Import(RecipientSource source);
   std::vector<TRow> Chosen(ContactChoice choice) const;
   void ExportFile(ContactChoice choice);
+  void AskAboutMoved();
 
   QWidget &window_;
   TWorkspace &workspace_;
@@ -66,4 +68,5 @@ private:
   TContactList &contacts_;
   TContactsGrid &grid_;
   TContactPanel &panel_;
+  std::set<int64_t> moved_; // contacts with another address, until the person was asked about them
 };

@@ -88,12 +88,13 @@ TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
 }
 
 std::vector<std::string> FindMessageIds(TParsedMsg &msg, std::string_view mail) {
-  std::vector<std::string> ids = QuotedMessageIds(mail);
-  if (ids.empty())
-    AnyPart(msg, [&](std::string_view text) {
-      ids = QuotedMessageIds(text);
-      return !ids.empty();
-    });
+  constexpr size_t most = 400;
+  std::vector<std::string> ids = QuotedMessageIds(mail); // the returned mail's own id may look like one
+  AnyPart(msg, [&](std::string_view text) {
+    for (std::string &id : QuotedMessageIds(text))
+      if (std::ranges::find(ids, id) == ids.end()) ids.push_back(std::move(id));
+    return ids.size() > most;
+  });
   return ids;
 }
 

@@ -56,8 +56,8 @@ std::vector<std::string> ListsOfAddresses(const std::string &folder) {
   return names;
 }
 
-int AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {
-  int added = 0;
+std::vector<std::string> AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {
+  std::vector<std::string> added;
   ChangeList(path, [&](TDataList &list) {
     KeepFromRenewal(path, entries);
     const int column = LookUpColumn(list, KindOfList(path)), date = list.GetFieldByContent(ContentKind::AbuseDate);
@@ -68,9 +68,9 @@ int AddToBlacklist(const std::string &path, const std::vector<std::string> &entr
       const TRow row = list.AddLine("");
       row.SetField(column, TrimView(entry));
       if (date >= 0) row.SetField(date, ListDate());
-      ++added;
+      added.emplace_back(TrimView(entry));
     }
-    return added > 0 || !FileExists(path);
+    return !added.empty() || !FileExists(path);
   });
   return added;
 }

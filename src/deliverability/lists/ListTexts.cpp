@@ -4,6 +4,7 @@
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <optional>
 
 namespace {
@@ -23,6 +24,13 @@ std::optional<std::string> SourceText(std::string_view value) {
 }
 
 } // namespace
+
+std::string FirstOf(std::span<const std::string> lines) {
+  constexpr size_t shown = 10;
+  std::string text;
+  for (size_t i = 0; i < std::min(lines.size(), shown); ++i) text += "\r\n" + lines[i];
+  return lines.size() > shown ? text + "\r\n..." : text;
+}
 
 std::string NameOfList(std::string_view path) {
   for (const auto &[name, key] : {std::pair(ListName::DefaultEmails, "qsDefaultNameBlacklistEmails"),

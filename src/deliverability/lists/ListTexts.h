@@ -3,11 +3,14 @@
 #include "data/ContentKind.h"
 #include "deliverability/lists/BounceCauses.h"
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
 /// What people call a list that the program keeps in this file.
 std::string NameOfList(std::string_view path);
+/// The first ones, each on a line of its own.
+std::string FirstOf(std::span<const std::string> lines);
 
 class TListTexts {
 public:

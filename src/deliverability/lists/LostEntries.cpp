@@ -68,6 +68,13 @@ void KeepRemoved(const std::string &listPath, const std::vector<std::string> &en
   });
 }
 
+std::vector<std::string> RemovedEntries(const std::string &listPath) {
+  const std::string text = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
+  std::vector<std::string> entries;
+  ForEachLine(text, [&](std::string_view line) { entries.emplace_back(FieldOfLine(line, 0)); });
+  return entries;
+}
+
 int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
   return FileSize(listPath) + FileSize(KnownFile(listPath, ownData));
 }

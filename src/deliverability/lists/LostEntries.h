@@ -18,6 +18,9 @@ void KeepRemoved(const std::string &listPath, const TCustomDataList &before, con
 /// These aren't to be missed any more.
 void KeepRemoved(const std::string &listPath, const std::vector<std::string> &entries);
 
+/// Who was ever taken off the list.
+std::vector<std::string> RemovedEntries(const std::string &listPath);
+
 /// Notes in the person's own data whom the list holds now, and gives who was lost. For any thread. Throws ETovarelle when the
 /// list can't be read.
 std::vector<std::string> LostEntries(const std::string &listPath, const std::string &ownData);

@@ -29,19 +29,23 @@ bool NamesCode(std::string_view caption) {
   });
 }
 
+auto DigitsIn(std::string_view text) {
+  return std::ranges::count_if(text, [](char c) { return digits.find(c) != digits.npos; });
+}
+
 /// Spreadsheets show no more digits of a number, and no zero before it.
 bool LooksLikeCode(std::string_view value) {
   constexpr auto most = 11;
   const size_t first = value.find_first_of(digits);
   return value.starts_with('+') || first == value.npos ||
          (value[first] == '0' && first + 1 < value.size() && digits.find(value[first + 1]) != digits.npos) ||
-         std::ranges::count_if(value, [](char c) { return digits.find(c) != digits.npos; }) > most;
+         DigitsIn(value) > most;
 }
 
 } // namespace
 
-TCellReader::TCellReader(ContentKind content, std::string_view caption) {
-  if (IsCode(content) || NamesCode(caption)) areNumbers_ = areDates_ = false;
+TCellReader::TCellReader(const TFieldDef &column) : numbers_(column.Numbers), dates_(column.Dates) {
+  if (IsCode(column.Content) || NamesCode(column.FName)) areNumbers_ = areDates_ = false;
 }
 
 void TCellReader::Learn(std::string_view value) {
@@ -52,9 +56,12 @@ void TCellReader::Learn(std::string_view value) {
     const size_t begin = value.find_first_of(written), end = value.find_last_of(written);
     const std::string_view before = begin == value.npos ? value : TrimView(value.substr(0, begin)),
                            behind = begin == value.npos ? "" : TrimView(value.substr(end + 1));
-    if (isEmpty_) before_ = before, behind_ = behind;
+    const size_t sign = value.find_last_of(".,");
+    const auto parts = sign == value.npos ? 0 : static_cast<int>(DigitsIn(value.substr(sign)));
+    if (isEmpty_) before_ = before, behind_ = behind, parts_ = parts;
+    if (parts != parts_) parts_ = Various;
+    if (parts) sign_ = value[sign];
     areNumbers_ = !LooksLikeCode(value) && before == before_ && behind == behind_ && numbers_.Learn(value);
-    haveParts_ |= value.find_first_of(".,") != value.npos;
   }
   areDates_ = areDates_ && dates_.Learn(value);
   haveTime_ |= value.find(':') != value.npos;
@@ -64,7 +71,9 @@ void TCellReader::Learn(std::string_view value) {
 TCellReader::Kind TCellReader::GetKind() const {
   if (isEmpty_) return Kind::Text;
   if (areNumbers_) return Kind::Number;
-  if (!areDates_ || dates_.GetOrder() == TDateReader::Order::Mixed) return Kind::Text;
+  using enum TDateReader::Order;
+  if (!areDates_ || dates_.GetOrder() == Mixed || (dates_.GetOrder() == Language && dates_.NeedsOrder()))
+    return Kind::Text;
   return haveTime_ ? Kind::DateTime : Kind::Date;
 }
 
@@ -81,10 +90,16 @@ TDateTime TCellReader::Date(std::string_view value) const {
   return date && date.Fields().year >= firstYear ? date : TDateTime();
 }
 
+std::string TCellReader::Parts() const {
+  if (parts_ == Various) return behind_ == "%" ? ".0#" : ".00";
+  const bool areThousands = parts_ && numbers_.Read(std::string("1") + sign_ + "500") != "1.5";
+  return parts_ && !areThousands ? "." + std::string(static_cast<size_t>(parts_), '0') : "";
+}
+
 std::string TCellReader::Format() const {
-  if (before_.empty() && behind_.empty()) return "";
-  if (behind_ == "%") return haveParts_ ? "0.0#%" : "0%";
+  const std::string parts = Parts();
+  if (before_.empty() && behind_.empty()) return parts_ == Various || parts.empty() ? "" : "0" + parts;
+  if (behind_ == "%") return "0" + parts + "%";
   const auto quoted = [](const std::string &text) { return "\"" + Replace(text, "\"", "") + "\""; };
-  return (before_.empty() ? "" : quoted(before_)) + (haveParts_ ? "#,##0.00" : "#,##0") +
-         (behind_.empty() ? "" : quoted(" " + behind_));
+  return (before_.empty() ? "" : quoted(before_)) + "#,##0" + parts + (behind_.empty() ? "" : quoted(" " + behind_));
 }

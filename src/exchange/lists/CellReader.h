@@ -1,9 +1,7 @@
 // What the cells of a column are for a spreadsheet, which adds up numbers and sorts dates, and spoils a postal code that it
 // takes for a number. All values of a column are learnt before the first is read.
 #pragma once
-#include "data/ContentKind.h"
-#include "shared/DateReader.h"
-#include "shared/NumberReader.h"
+#include "data/FieldDef.h"
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,7 +10,7 @@ class TCellReader {
 public:
   enum class Kind { Text, Number, Date, DateTime };
 
-  TCellReader(ContentKind content, std::string_view caption);
+  explicit TCellReader(const TFieldDef &column);
   void Learn(std::string_view value);
   Kind GetKind() const;
   /// None for a value that stays text.
@@ -23,8 +21,13 @@ public:
   std::string Format() const;
 
 private:
+  /// The point and what a format has behind it.
+  std::string Parts() const;
+  static constexpr int Various = -1;
   TNumberReader numbers_;
   TDateReader dates_;
-  bool areNumbers_ = true, areDates_ = true, haveTime_ = false, haveParts_ = false, isEmpty_ = true;
+  bool areNumbers_ = true, areDates_ = true, haveTime_ = false, isEmpty_ = true;
+  int parts_ = 0;               // that each value is written with
+  char sign_ = 0;               // before them
   std::string before_, behind_; // "€"
 };

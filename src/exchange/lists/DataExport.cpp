@@ -66,13 +66,27 @@ bool TDataExportEngine::ForEachRecord(std::span<const TRowId> rows,
   return true;
 }
 
+/// Rows that stay here show, too, whether "5/01/1968" begins with the month.
+std::vector<TFieldDef> TDataExportEngine::LeavingColumns(std::span<const TRowId> rows) {
+  Rules.Initialize(table_);
+  std::vector<TFieldDef> fields;
+  for (const TExportColumn &column : columns_) {
+    TFieldDef &field = fields.emplace_back(table_.Fields()[column.Field]);
+    field.FName = column.Name;
+    if (std::ssize(rows) == table_.GetCount() || Rules.Of(column.Field)) continue;
+    for (const TRow row : table_.Rows()) {
+      field.Dates.Learn(row.GetField(column.Field));
+      field.Numbers.Learn(row.GetField(column.Field));
+    }
+  }
+  return fields;
+}
+
 /// False when it was stopped.
-bool TDataExportEngine::Learn(std::span<const TRowId> rows, const std::vector<std::string> &names,
-                              TDataExportPlugin &plugin) {
+bool TDataExportEngine::Learn(std::span<const TRowId> rows, TDataExportPlugin &plugin) {
   constexpr int share = 30; // percent of the time
-  std::vector<ContentKind> kinds;
-  for (const TExportColumn &column : columns_) kinds.push_back(table_.GetFieldContent(column.Field));
-  if (!plugin.BeginLearning(kinds, names)) return true;
+  if (!plugin.Learns()) return true;
+  plugin.BeginLearning(LeavingColumns(rows));
   lastPercent_ = share;
   const bool isWhole = ForEachRecord(rows, [&](std::span<const std::string_view> values) { plugin.Learn(values); });
   firstPercent_ = share;
@@ -84,7 +98,7 @@ bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlu
   const std::vector<TRowId> chosen = Chosen(rows);
   std::vector<std::string> names;
   for (const TExportColumn &column : columns_) names.push_back(column.Name);
-  if (!Learn(chosen, names, plugin)) return false;
+  if (!Learn(chosen, plugin)) return false;
   plugin.BeginExport(names, std::max<int64_t>(std::ssize(chosen), 1));
   if (!ForEachRecord(chosen, [&](std::span<const std::string_view> values) { plugin.AddRecord(values); })) return false;
   if (chosen.empty()) plugin.AddRecord(std::vector<std::string_view>(columns_.size()));
@@ -96,15 +110,18 @@ bool TDataExportEngine::Exportation(std::span<const TRowId> rows, TDataExportPlu
 }
 
 std::optional<TDataList> TDataExportEngine::ExportedTable(std::span<const TRowId> rows) {
+  const std::vector<TRowId> chosen = Chosen(rows);
   TDataList exported;
-  for (const TExportColumn &column : columns_) {
-    const ContentKind kind = table_.GetFieldContent(column.Field);
-    exported.InsertColumn(-1, FieldType::Str, kind < ContentKind::Sent ? kind : ContentKind::None,
-                          GetNextFreeColumnNameFrom(exported, column.Name));
+  for (const TFieldDef &column : LeavingColumns(chosen)) {
+    const int field = exported.InsertColumn(-1, FieldType::Str,
+                                            column.Content < ContentKind::Sent ? column.Content : ContentKind::None,
+                                            GetNextFreeColumnNameFrom(exported, column.FName));
+    exported.Fields()[field].Dates = column.Dates;
+    exported.Fields()[field].Numbers = column.Numbers;
   }
   std::string line;
   exported.BeginUpdate();
-  const bool isWhole = ForEachRecord(Chosen(rows), [&](std::span<const std::string_view> values) {
+  const bool isWhole = ForEachRecord(chosen, [&](std::span<const std::string_view> values) {
     line.clear();
     for (const std::string_view value : values) (line += Replace(value, "\t", " ")) += '\t';
     if (!line.empty()) line.pop_back();

@@ -35,7 +35,8 @@ class TDataExportPlugin {
 public:
   virtual ~TDataExportPlugin() = default;
   /// A format with numbers and dates wants to see all values of the columns before it begins.
-  virtual bool BeginLearning(std::span<const ContentKind>, const std::vector<std::string> &) { return false; }
+  virtual bool Learns() const { return false; }
+  virtual void BeginLearning(const std::vector<TFieldDef> &) {}
   virtual void Learn(std::span<const std::string_view>) {}
   /// Throws ETovarelle when the file can't be written, or not added to.
   virtual void BeginExport(const std::vector<std::string> &names, int64_t rows) = 0;
@@ -76,7 +77,8 @@ public:
 
 private:
   std::vector<TRowId> Chosen(std::span<const TRowId> rows);
-  bool Learn(std::span<const TRowId> rows, const std::vector<std::string> &names, TDataExportPlugin &plugin);
+  std::vector<TFieldDef> LeavingColumns(std::span<const TRowId> rows);
+  bool Learn(std::span<const TRowId> rows, TDataExportPlugin &plugin);
   /// False when it was stopped.
   bool ForEachRecord(std::span<const TRowId> rows,
                      const std::function<void(std::span<const std::string_view> values)> &write);

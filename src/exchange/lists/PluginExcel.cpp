@@ -49,9 +49,8 @@ bool IsWhole(const std::string &workbook, int64_t sheetLength) {
 
 TPluginExcel::~TPluginExcel() { Close(); }
 
-bool TPluginExcel::BeginLearning(std::span<const ContentKind> kinds, const std::vector<std::string> &names) {
-  for (size_t i = 0; i < names.size(); ++i) columns_.push_back({TCellReader(kinds[i], names[i])});
-  return true;
+void TPluginExcel::BeginLearning(const std::vector<TFieldDef> &columns) {
+  for (const TFieldDef &column : columns) columns_.push_back({TCellReader(column)});
 }
 
 void TPluginExcel::Learn(std::span<const std::string_view> values) {

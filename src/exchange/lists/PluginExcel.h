@@ -11,7 +11,8 @@ class TPluginExcel : public TDataExportPlugin {
 public:
   explicit TPluginExcel(TExportOptions options) : options_(std::move(options)) {}
   ~TPluginExcel() override;
-  bool BeginLearning(std::span<const ContentKind> kinds, const std::vector<std::string> &names) override;
+  bool Learns() const override { return true; }
+  void BeginLearning(const std::vector<TFieldDef> &columns) override;
   void Learn(std::span<const std::string_view> values) override;
   /// Replaces an old workbook with all its sheets.
   void BeginExport(const std::vector<std::string> &names, int64_t rows) override;

@@ -58,7 +58,7 @@ void TAccountLists::Request(TMailingListJob job, TOnEnd onEnd) {
   }
   job.ServiceUrl = service;
   job.AccountId = session_.Account.RoutID;
-  job.Lng = InterfaceLanguage();
+  job.Lng = LanguageOfValues();
   job.TimeOut = session_.Options.TimeOut_Com;
   job.Proxy = TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
   job.Secret = tracking_.Secret();

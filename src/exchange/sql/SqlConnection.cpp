@@ -286,11 +286,11 @@ private:
   size_t rowsOfBlock_ = 1, next_ = 0;
   SQLULEN fetched_ = 0;
   std::string text_; // of the present field, where the driver gives it in another form
-  const bool hasDecimalComma_ = IsDayFirst(connection_.language_);
+  const bool hasDecimalComma_ = HasDecimalComma(connection_.language_);
 };
 
 TSqlConnection::TSqlConnection(const TSqlSettings &settings)
-    : together_(50), kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)), language_(InterfaceLanguage()) {
+    : together_(50), kind_(settings.Kind()), speaksUtf8_(IsMariaDb(settings.Driver)), language_(LanguageOfValues()) {
   SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
   SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);

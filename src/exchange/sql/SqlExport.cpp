@@ -29,11 +29,23 @@ public:
   /// All values of a list are seen first: they show how the others are meant.
   void Learn(const TDataList &list, int field) {
     if (field < 0) return;
-    if (list.GetFieldContent(field) == ContentKind::BirthDate) dates_ = TDateReader(TDateReader::Years::Past);
+    const TFieldDef &column = list.Fields()[field];
+    const bool isBirth = column.Content == ContentKind::BirthDate;
+    dates_ = TDateReader(isBirth ? TDateReader::Years::Past : TDateReader::Years::Near, column.Dates.GetOrder());
+    numbers_ = column.Numbers;
     if (column_.Kind == TSqlConnection::Value::Text) return;
-    for (const TRow row : list.Rows())
-      column_.Kind == TSqlConnection::Value::Date ? dates_.Learn(row.GetField(field))
-                                                  : numbers_.Learn(row.GetField(field));
+    for (const TRow row : list.Rows()) Learn(row.GetField(field));
+  }
+  void Learn(std::string_view value) { IsDate() ? dates_.Learn(value) : numbers_.Learn(value); }
+  bool IsDate() const { return column_.Kind == TSqlConnection::Value::Date; }
+  /// The language decides about one of them.
+  bool IsOpen() const {
+    return IsDate() ? dates_.GetOrder() == TDateReader::Order::Language && dates_.NeedsOrder() : numbers_.IsOpen();
+  }
+  std::string HowRead(std::string_view shown) const {
+    std::string number = IsDate() ? "" : numbers_.Read(shown).value_or("");
+    if (HasDecimalComma()) std::ranges::replace(number, '.', ',');
+    return LocFormat("qsSQLReadAs", column_.Name, shown, IsDate() ? DateInWords(dates_.Read(shown)) : number);
   }
   /// As the column takes it. No key is empty.
   std::optional<std::string> Read(std::string_view shown) const {
@@ -127,13 +139,15 @@ public:
     for (const size_t i : withoutNumber_) others.push_back(columns_[i]), placesOfOthers.push_back(places[i]);
     insertNew_ =
         "INSERT INTO " + table_ + " (" + Joined(others, ", ") + ") VALUES (" + Joined(placesOfOthers, ", ") + ")";
-    if (!hasKey_) return;
-    TSheetRows known;
-    known.KeepBreaks();
-    connection.Read("SELECT " + columns + " FROM " + table_, known);
-    known_ = known.TakeRows();
-    for (int i = 0; i < known_.GetCount(); ++i) places_.emplace(KeyOf(KnownValues(i)), i);
-    if (numbers_) FindUnnumbered(list);
+    if (hasKey_) {
+      TSheetRows known;
+      known.KeepBreaks();
+      connection.Read("SELECT " + columns + " FROM " + table_, known);
+      known_ = known.TakeRows();
+      for (int i = 0; i < known_.GetCount(); ++i) places_.emplace(KeyOf(KnownValues(i)), i);
+      if (numbers_) FindUnnumbered(list);
+    }
+    for (size_t i = 0; i < fields_.size(); ++i) LearnFromTable(i, list);
   }
 
   void Add(const TRow &row, int number) {
@@ -190,6 +204,50 @@ private:
   };
   static constexpr int Changed = -1; // instead of the place of a known row
 
+  static std::optional<std::string> ReadOrNone(const TValueReader &reader, std::string_view shown) {
+    try {
+      return reader.Read(shown);
+    } catch (const TNotRead &) { // he is refused later
+      return std::nullopt;
+    }
+  }
+
+  /// The known row that has the key of this one of the list; -1 for none.
+  int PlaceOf(const TRow &row) const {
+    TValues values;
+    for (size_t i = 0; i < fields_.size(); ++i)
+      values.push_back(fields_[i].Column.IsKey ? ReadOrNone(readers_[i], row.GetField(fields_[i].Field))
+                                               : std::nullopt);
+    const auto place = places_.find(KeyOf(values));
+    return place == places_.end() ? -1 : place->second;
+  }
+
+  /// Lists go out in another language than they came in, which then would turn "5/01/1968" or "1.500" into something else:
+  /// where no value shows how such ones are meant, those that the table has for the same people do. Else it is told.
+  void LearnFromTable(size_t column, const TDataList &list) {
+    const int field = fields_[column].Field;
+    TValueReader &reader = readers_[column];
+    if (field < 0 || fields_[column].Column.IsKey || !reader.IsOpen()) return;
+    const char *const examples[] = {reader.IsDate() ? "31/12/2000" : "0,5", reader.IsDate() ? "12/31/2000" : "0.5"};
+    TValueReader ways[] = {reader, reader};
+    bool isMeant[2] = {};
+    for (const int way : {0, 1}) ways[way].Learn(examples[way]);
+    std::string open;
+    for (const TRow row : list.Rows()) {
+      const std::string_view shown = row.GetField(field);
+      const std::optional<std::string> read[] = {ReadOrNone(ways[0], shown), ReadOrNone(ways[1], shown)};
+      if (read[0] == read[1]) continue;
+      if (open.empty()) open = shown;
+      const int place = hasKey_ ? PlaceOf(row) : -1;
+      if (place < 0) continue;
+      const std::optional<std::string> known = KnownValues(place)[column];
+      for (const int way : {0, 1}) isMeant[way] |= known && read[way] == known;
+    }
+    for (const int way : {0, 1})
+      if (isMeant[way]) reader.Learn(examples[way]);
+    if (!open.empty() && reader.IsOpen()) Result.Guessed += (Result.Guessed.empty() ? "" : "\n") + reader.HowRead(open);
+  }
+
   // People whom the list has no number for
 
   static bool IsNumber(const TSqlField &field) { return field.Column.IsKey && field.Column.IsNumbered; }
@@ -206,17 +264,8 @@ private:
     while (email < fields_.size() && (fields_[email].Field != emailField_ || emailField_ < 0)) ++email;
     if (email == fields_.size()) return;
     std::vector<bool> isNamed(static_cast<size_t>(known_.GetCount()));
-    for (const TRow row : list.Rows()) {
-      TValues values;
-      try {
-        for (size_t i = 0; i < fields_.size(); ++i)
-          values.push_back(fields_[i].Column.IsKey ? readers_[i].Read(row.GetField(fields_[i].Field)) : std::nullopt);
-      } catch (const TNotRead &) { // he is refused
-        continue;
-      }
-      if (const auto place = places_.find(KeyOf(values)); place != places_.end())
-        isNamed[static_cast<size_t>(place->second)] = true;
-    }
+    for (const TRow row : list.Rows())
+      if (const int place = PlaceOf(row); place >= 0) isNamed[static_cast<size_t>(place)] = true;
     for (int i = known_.GetCount() - 1; i >= 0; --i)
       if (const std::string address = LowerText(Trim(known_.Rows()[i].GetField(static_cast<int>(email))));
           !isNamed[static_cast<size_t>(i)] && !address.empty())

@@ -7,6 +7,7 @@
 struct TSqlExportResult {
   int Added = 0, Errors = 0, Updated = 0;
   std::string Refusal = {}; // a line for each of the first refused rows: who, and why
+  std::string Guessed = {}; // a line for each column with values such as "5/01/1968" that the language decided about
 };
 
 /// The name that a column of the list gets in a database: as long as that allows, and none of `taken`.

@@ -160,7 +160,7 @@ std::vector<TFetchedTable> FetchTables(const std::string &applicationData,
     }
     // The login of a colleague changes nothing.
     if (!infos.Place.IsSameDatabase(answer->Refresh.Place)) infos.Place = answer->Refresh.Place;
-    if (infos.Language.empty()) infos.Language = InterfaceLanguage();
+    if (infos.Language.empty()) infos.Language = LanguageOfValues();
     fetched.push_back({std::move(infos), std::move(answer->List)});
   }
   return fetched;
@@ -379,7 +379,7 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   imported.Refresh.Connection = choice.Connection.Name;
   imported.Refresh.Table = choice.Table;
   if (imported.Refresh.Request.empty()) imported.Refresh.Request = choice.Request;
-  imported.Refresh.Language = InterfaceLanguage();
+  imported.Refresh.Language = LanguageOfValues();
   Approve(imported.Refresh);
   return imported;
 }

@@ -59,7 +59,7 @@ void THitCounter::Take(const TOwnHit &hit) {
   const TPlace place = PlaceOf(hit);
   if (place.Counts) {
     ++counters.HitsInPeriod;
-    counters.BeyondCharts += place.Hour < 0;
+    counters.BeyondCharts += place.Hour < 0 || place.Hour >= period_.ChartHours();
     current_.IsSeen = true;
   } else {
     ++(hit.Minute > time_.Last ? counters.LaterHits : counters.EarlierHits);

@@ -8,7 +8,6 @@
 class TReportPeriod {
 public:
   static constexpr int LongestDayRange = 62;
-  static constexpr int MostHours = (LongestDayRange + 1) * 24;
 
   TReportPeriod() = default;
   /// `firstDate` is local; its minutes don't count. A range that is negative or too long becomes the longest.
@@ -17,6 +16,8 @@ public:
   TDateTime FirstDate() const { return firstDate_; }
   int Days() const { return dayRange_ + 1; }
   int Hours() const { return Days() * 24 - firstHour_; }
+  /// The longest chart ends a day earlier.
+  int ChartHours() const { return Hours() - 24; }
   int FirstHour() const { return firstHour_; } // on the clock of the first day
   /// The hour of the period in which a minute since 1970 (UTC) lies; -1 for one outside.
   int HourOf(int32_t minute);

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "data/ColumnNames.h"
 #include "data/SentState.h"
+#include "deliverability/Blacklists.h"
 #include "recipients/ExpertCommands.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FormDock.h"
@@ -328,6 +329,7 @@ void TResultsPage::Entered() {
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
+  Workspace().Blacklists.ShowFates();
   LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }

@@ -239,7 +239,9 @@ void TProgressView::ShowEnd(const std::string &status) {
     return ShowWhetherEmpty();
   }
   const TSendView &view = workspace_.Sending.View();
-  ShowAction(status != "OK" ? Loc("qsSessionAborted") : LocFormat("qsSentResult", view.Mail.Counts.Delivered));
+  const bool isRouted = workspace_.Campaign.Preferences.Routing.Use; // then nothing may have left yet
+  ShowAction(status != "OK" ? Loc("qsSessionAborted")
+                            : LocFormat(isRouted ? "qsSentResultKDW" : "qsSentResult", view.Mail.Counts.Delivered));
   action_->setFont(Face(Type::Heading));
 }
 
@@ -262,6 +264,7 @@ void TProgressView::ShowHistory() {
     parents.resize(depth);
     last = depth == 0 ? new QTreeWidgetItem(history_) : new QTreeWidgetItem(parents.back());
     last->setText(0, QString::fromStdString(ShownText(nodes[i])));
+    last->setToolTip(0, "<p>" + last->text(0).toHtmlEscaped() + "</p>"); // a window is narrower than some lines
     last->setData(0, NodeRole, static_cast<int>(i));
     parents.push_back(last);
   }

@@ -6,6 +6,8 @@
 #include "crm/windows/GroupTree.h"
 #include "crm/windows/ManagerWindow.h"
 #include "crm/windows/ViewFilter.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/lists/ListChange.h"
 #include "exchange/lists/ExportWindow.h"
 #include "recipients/Recipients.h"
 #include "shared/Greetings.h"
@@ -596,6 +598,42 @@ TEST_F(MainCRMTest, MarkedContactsBecomeRecipients) {
   ASSERT_EQ(list.GetCount(), 1);
   EXPECT_EQ(list.Get(0).GetField(list.GetFieldByContent(ContentKind::Greeting)), "Ms.");
   EXPECT_EQ(list.Get(0).GetField(list.Fields().FindByCaption("Group")), "Customers | <b>Good");
+}
+
+TEST_F(MainCRMTest, ANoAndAMessageBelongToThePersonAlsoAtAnotherAddress) {
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Autumn/"));
+  workspace.Campaign.Reached.Reach(workspace.Campaign.Recipients, std::vector<std::string>{"bob@x.example"});
+  AddToBlacklist(workspace.Folders.Blacklists + ListName::DefaultEmails, {"anna@x.example"});
+  const auto window = Open();
+  TContactsGrid &grid = Grid(*window);
+  const TCol &email = *grid.getColByField(static_cast<int>(ContactField::Email));
+  ask.Answer({.closed = true});
+  grid.SetCellText(email, 0, "anna@new.example");
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("anna@new.example (anna@x.example)"));
+  grid.SetCellText(email, 1, "bob@new.example");
+  QTest::qWait(50);
+  EXPECT_EQ(ask.Asked.size(), 1U) << "he has never said no";
+
+  TPerson person;
+  person.Then([](QWidget &dialog) {
+    dialog.findChild<QListWidget *>("ListType")->setCurrentRow(static_cast<int>(ContactChoice::All));
+    for (int page = 0; page < 3; ++page) Click(dialog, "BNext");
+  });
+  ask.Asked.clear();
+  ask.Answer({.closed = true}); // bob
+  ask.Answer(Modal::Ok);        // what came in
+  ask.Answer(Modal::Yes);       // anna
+  ask.Answer(Modal::No);        // no cleaning
+  Trigger(*window, "AcExportMenu");
+  ASSERT_TRUE(WaitUntil([&] { return ask.Asked.size() >= 4; }));
+  EXPECT_THAT(ask.Asked[0], HasSubstr("bob@new.example"));
+  EXPECT_THAT(ask.Asked[2], HasSubstr("anna@new.example (anna@x.example)"));
+  const TDataList &list = workspace.Recipients.List();
+  EXPECT_EQ(list.GetCount(), 2) << "without bob";
+  const auto lists = workspace.Blacklists.CreateRowlists(false).Lists;
+  EXPECT_TRUE(lists->IsInBlackList("anna@new.example"));
+  EXPECT_FALSE(lists->IsInBlackList("zoe@x.example"));
 }
 
 TEST_F(MainCRMTest, ContactsLeaveWithTheNamesOfAllTheirGroups) {

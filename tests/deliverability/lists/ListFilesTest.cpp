@@ -154,7 +154,7 @@ TEST_F(Lists, WhatSeveralThreadsAddIsAllThere) {
   TDataList list;
   LoadList(list, path);
   EXPECT_EQ(list.GetCount(), 40);
-  EXPECT_EQ(AddToBlacklist(path, {" 7@X.example ", "new@x.example", ""}), 1);
+  EXPECT_THAT(AddToBlacklist(path, {" 7@X.example ", "new@x.example", ""}), ElementsAre("new@x.example"));
 }
 
 TEST_F(Lists, WhatSeveralProgramsAddIsAllThere) {

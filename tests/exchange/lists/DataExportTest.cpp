@@ -36,6 +36,13 @@ protected:
     };
     return engine.Exportation(rows, *MakeExportPlugin(format, options));
   }
+  /// A row of the workbook, as the program's own import reads it; 0 are the names.
+  std::string Sheet(int row) {
+    TSheetRows rows;
+    const auto sheets = OpenSheetFile(file);
+    sheets->Read(sheets->Tables()[0], rows);
+    return std::string(rows.TakeRows().Get(row).TabLine());
+  }
   std::string Written() const { return DecodeText(ReadFile(file).substr(2), 1200); }
   /// What a program of another language reads.
   std::string Python(const std::string &script) const {
@@ -170,6 +177,40 @@ def value(row, column):
 for column, name in enumerate(names): print(f'{name}: {value(2, column)} {value(3, column)}')
 )py");
   EXPECT_EQ(read, expected);
+}
+
+TEST_F(DataExport, TheWholeListShowsHowOneRowOfItIsMeant) {
+  table = {};
+  columns = {{0, "Born"}, {1, "Kilos"}};
+  for (const TExportColumn &column : columns) table.InsertColumn(-1, FieldType::Str, ContentKind::None, column.Name);
+  table.AddLine("5/01/1968\t1.500");
+  SetLanguage("fr");
+  const std::vector<TRowId> rows{0};
+  ASSERT_TRUE(Export(ExportFormat::Excel, {}, rows));
+  EXPECT_EQ(Sheet(1), "5/01/1968\t1500") << "a text is better than a wrong date";
+  table.AddLine("4/28/1967\t0.250");
+  ASSERT_TRUE(Export(ExportFormat::Excel, {}, rows));
+  EXPECT_EQ(Sheet(1), "01/05/1968\t1,500");
+  const std::optional<TDataList> exported = TDataExportEngine(table, columns).ExportedTable(rows);
+  ASSERT_TRUE(exported);
+  EXPECT_EQ(exported->Fields()[0].Dates.Read("5/01/1968"), TDateTime(1968, 5, 1));
+  EXPECT_EQ(exported->Fields()[1].Numbers.Read("1.500"), "1.5");
+  SetLanguage("us");
+}
+
+TEST_F(DataExport, NumbersOfWorkbooksKeepTheirZeros) {
+  table = {};
+  columns.clear();
+  for (const char *name : {"Sales", "Share", "Price", "Kilos", "Mixed"}) {
+    columns.push_back({table.GetfieldCount(), name});
+    table.InsertColumn(-1, FieldType::Str, ContentKind::None, name);
+  }
+  const std::string lines[] = {"130,10\t12,50%\t1 234,50 €\t1,500\t3", "0,00\t7,00%\t7,00 €\t0,250\t2,5"};
+  for (const std::string &line : lines) table.AddLine(line);
+  SetLanguage("fr");
+  ASSERT_TRUE(Export(ExportFormat::Excel));
+  for (const int row : {0, 1}) EXPECT_EQ(Sheet(row + 1), lines[row]);
+  SetLanguage("us");
 }
 
 TEST_F(DataExport, TablesOfDbaseAreReadInBothCodePages) {

@@ -571,6 +571,32 @@ TEST_F(SqlImport, ATableIsUnchangedAfterItsOwnRows) {
             (std::vector<std::vector<std::string>>{{"1", "2", "10"}, {"2", "", "0"}, {"4", "3", "0"}}));
 }
 
+TEST_F(SqlImport, DatesAndNumbersGoBackAsTheyCameInAnotherLanguage) {
+  server->Run("CREATE TABLE shop.measured (email VARCHAR(40) PRIMARY KEY, born DATE, kilos DECIMAL(10,3))");
+  server->Run("INSERT INTO shop.measured VALUES ('a@x.example','2015-03-04',1.500),('b@x.example','2016-05-06',2.250)");
+  TSqlConnection connection(server->Settings());
+  const auto table = [&] {
+    return connection.Rows("SELECT email, CAST(born AS CHAR), CAST(kilos AS CHAR) FROM measured");
+  };
+  const std::vector<std::vector<std::string>> before = table();
+  TDataList list;
+  for (const auto &[in, out] : {std::pair("de", "us"), {"fr", "us"}, {"us", "de"}}) {
+    SetLanguage(in);
+    list = ReadSqlList(Choice("SELECT * FROM measured"), nullptr).List;
+    SetLanguage(out);
+    ASSERT_TRUE(LoadLanguage());
+    const TSqlExportResult result = Export(connection, "measured", list);
+    EXPECT_EQ(result.Updated, 2) << result.Refusal;
+    EXPECT_EQ(result.Guessed, "");
+    EXPECT_EQ(table(), before) << in << " " << out;
+  }
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
+  server->Run("DELETE FROM shop.measured"); // nothing shows how they are meant
+  EXPECT_EQ(Export(connection, "measured", list).Guessed,
+            "born: \"3/04/2015\" was read as Wednesday, March 4, 2015.\nkilos: \"1.500\" was read as 1.5.");
+}
+
 TEST(SqlTables, TheAddressFindsItsColumnInEachLanguage) {
   for (const char *address : {"Adresse e-mail", "Email", "E-Mail", "Correo"}) {
     TDataList list;

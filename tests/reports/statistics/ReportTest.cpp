@@ -8,6 +8,7 @@
 #include "shared/Loc.h"
 #include "support/TemporaryFolder.h"
 #include <gmock/gmock.h>
+#include <numeric>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -106,7 +107,8 @@ TEST_F(Report, PeopleAreCountedByWhatTheyDidInThePeriod) {
                                                 .Clicks = 3,
                                                 .Unsubscribers = 1,
                                                 .LaterHits = 2,
-                                                .EarlierHits = 1}));
+                                                .EarlierHits = 1,
+                                                .BeyondCharts = 1}));
   const TReportCounts &counts = report.Figures().Counts;
   EXPECT_EQ(counts.Links[1].People, 2);
   EXPECT_EQ(counts.Links[0].PeopleEver, 3) << "one of them after the period";
@@ -206,7 +208,8 @@ TEST_F(Report, TheEstimateNeedsMoreThanOnePerson) {
 }
 
 TEST_F(Report, TablesEndWithThePeriod) {
-  WriteHits(Hit("202406031000", 'a', 1) + Hit("202406100930", 'a', 1) + Hit("202407032300", 'a', 1));
+  WriteHits(Hit("202406031000", 'a', 1) + Hit("202406100930", 'a', 1) + Hit("202407032300", 'a', 1) +
+            Hit("202408032359", 'a', 1) + Hit("202408040000", 'a', 1));
   const TTrackingReport report = Counted();
   const TReportFigures &figures = report.Figures();
   const auto hours = figures.Rows(ChartKind::Clicks, {48});
@@ -218,7 +221,9 @@ TEST_F(Report, TablesEndWithThePeriod) {
   EXPECT_THAT(weeks[0].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
   EXPECT_THAT(weeks[1].Values, ElementsAre(1, 0, 0, 0, 0, 0, 0));
   EXPECT_THAT(weeks[4].Values, ElementsAre(0, 0, 1)); // 31 whole days
-  EXPECT_EQ(figures.Series(ChartKind::Clicks, {1488}).Values.size(), 62u);
+  const std::vector<int64_t> days = figures.Series(ChartKind::Clicks, {1488}).Values;
+  EXPECT_EQ(days.size(), 62u);
+  EXPECT_EQ(std::accumulate(days.begin(), days.end(), report.Counters().BeyondCharts), report.Counters().Clicks);
 }
 
 TEST(ReportTemplate, MarkersAreFilledOnce) {

@@ -503,6 +503,11 @@ TEST_F(SendPage, BeforeTheFirstSendASentenceSaysWhatComesThere) {
   EXPECT_TRUE(WaitUntil(isEmpty));
   emit workspace->Sending.Ended(""); // one that didn't begin
   EXPECT_TRUE(isEmpty());
+  for (const bool isRouted : {false, true}) {
+    campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Routing.Use = isRouted; });
+    emit workspace->Sending.Ended("OK");
+    EXPECT_EQ(action->text().toStdString(), isRouted ? "Recipients transferred to the platform: 0" : "0 messages sent");
+  }
 }
 
 // Pages of the online service

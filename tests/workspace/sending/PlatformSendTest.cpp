@@ -27,6 +27,7 @@
 #include <random>
 #include <regex>
 #include <set>
+#include <thread>
 
 using testing::AllOf;
 using testing::Contains;
@@ -34,6 +35,7 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 class PlatformSend : public SendSession {
@@ -572,6 +574,51 @@ TEST_F(PlatformSend, WhoIsDeletedFromTheListGetsNothing) {
   const TRoutingSession *session = WaitForEnd();
   EXPECT_EQ(session->State, RoutingState::Sending);
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2)));
+}
+
+TEST_F(PlatformSend, WhoIsDeletedWhileThePlatformIsAtWorkGetsNothingButAnotherListStopsNobody) {
+  constexpr int people = 60;
+  UseRouting(true);
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  server.OnMessage = [](const auto &) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    return "";
+  };
+  MakeList(people);
+  campaign().ChangePreferences(
+      [](TCampaignPreferences &settings) { settings.PeopleSince = "1"; }); // not in this second
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  list().Get(people - 1).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(WaitUntil([&] { return !GetFiles(workspace->Folders.Blacklists + "Sessions/", "*.gone").empty(); }));
+  std::this_thread::sleep_for(std::chrono::seconds(2));
+  ASSERT_EQ(workspace->Recipients.ImportText("Email\r\nother@x.example\r\n"), 1);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_LT(server.Mails().size(), size_t(people) / 2) << "the platform was too quick for this test";
+  WaitForEnd();
+  EXPECT_THAT(server.Reached(), AllOf(SizeIs(people - 1), Not(Contains(Address(people - 1)))));
+}
+
+TEST_F(PlatformSend, WhoQuitsHearsWhomASilentPlatformWouldStillWriteTo) {
+  MakeList(4);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  service.Kill();
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {Address(1)});
+  list().Get(2).SetFlag(RowFlag::ToDelete, true);
+  list().Rows().PackToDelete();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.Answer(Modal::Cancel);
+  EXPECT_FALSE(workspace->Sending.MayEnd());
+  EXPECT_THAT(ask.Asked.back(),
+              AllOf(HasSubstr("isn't responding"), HasSubstr(campaign().Name()), HasSubstr(": 2\r\n")));
+  ask.Answer(Modal::No);
+  EXPECT_TRUE(workspace->Sending.MayEnd());
+  service.Start();
+  ask.Asked.clear();
+  EXPECT_TRUE(workspace->Sending.MayEnd());
+  EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
 TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {

@@ -389,6 +389,11 @@ TEST_F(SendSession, WhoBouncedOrComplainedIsLeftOutOnceThatIsCollected) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(3)));
   EXPECT_EQ(workspace->Sending.View().Faults.Bounces, 1);
   EXPECT_EQ(workspace->Sending.View().Faults.Abuses, 1);
+
+  AddMailedBounces(workspace->Folders.Blacklists, {{Address(0), "another", "20260101"}}, ListSource::Pop);
+  SetAddress(campaign().Reached, list(), list().AddLine(""), "new@x.example", PersonOfRow::Another);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "2", "3", "1", "1")) << "the first has received this message";
 }
 
 /// Colleagues and customers are asked to look at tests, too.

@@ -253,7 +253,8 @@ void TSqlExportForm::Export() {
     const std::optional<TSqlExportResult> result = Write(settings, table, paired->Fields);
     if (!result) return ErrorMessage(Loc("qsSQLExportInterrupted"));
     const std::string report = LocFormat("qsSQLExportReport", result->Added, result->Errors, result->Updated);
-    session_.Ask.Tell(report + (result->Refusal.empty() ? "" : "||" + result->Refusal),
+    const auto lines = [](const std::string &text) { return text.empty() ? "" : "||" + text; };
+    session_.Ask.Tell(report + lines(result->Guessed) + lines(result->Refusal),
                       result->Errors ? Picture::Error : Picture::Information);
   } catch (const EAbort &) {
     return;
