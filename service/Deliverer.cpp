@@ -73,8 +73,9 @@ struct TDeliverer::TPass {
   TBuiltMessage built = {};
 };
 
-TDeliverer::TDeliverer(TSessionStore &store, std::string data, const TSmtpSetup &mailServer, int retrySeconds)
-    : store_(store), data_(std::move(data)), mailServer_(mailServer), retrySeconds_(retrySeconds),
+TDeliverer::TDeliverer(TSessionStore &store, std::string data, const TPublicAddress &address,
+                       const TSmtpSetup &mailServer, int retrySeconds)
+    : store_(store), data_(std::move(data)), address_(address), mailServer_(mailServer), retrySeconds_(retrySeconds),
       thread_([this] { Run(); }) {}
 
 TDeliverer::~TDeliverer() {
@@ -164,7 +165,8 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     lines.remove_prefix(std::min(line.size() + 2, lines.size()));
     return line;
   };
-  auto message = std::make_unique<TMergeMessage>(files.Message());
+  auto message = std::make_unique<TMergeMessage>(
+      files.Message(), TServiceMove{ReadFileIfExists(files.Address()).value_or(""), address_.Get()});
   message->SetColumns(next());
   TSmtpSetup setup = mailServer_;
   if (setup.Sender.empty()) setup.Sender = message->Sender();

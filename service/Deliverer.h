@@ -5,6 +5,7 @@
 #include "message/SmtpSetup.h"
 #include "sending/smtp/SPAM.h"
 #include "service/BusyTime.h"
+#include "service/PublicAddress.h"
 #include "service/SessionFiles.h"
 #include "service/SessionStore.h"
 #include <atomic>
@@ -19,7 +20,8 @@ class TDeliveryRecord;
 class TDeliverer {
 public:
   /// `retrySeconds`: the time between two tries.
-  TDeliverer(TSessionStore &store, std::string data, const TSmtpSetup &mailServer, int retrySeconds);
+  TDeliverer(TSessionStore &store, std::string data, const TPublicAddress &address, const TSmtpSetup &mailServer,
+             int retrySeconds);
   /// Ends after the message that is on its way.
   ~TDeliverer();
   /// There is something new.
@@ -39,6 +41,7 @@ private:
 
   TSessionStore &store_;
   const std::string data_;
+  const TPublicAddress &address_;
   const TSmtpSetup mailServer_;
   const int retrySeconds_;
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when

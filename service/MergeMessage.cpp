@@ -137,7 +137,8 @@ private:
 
 } // namespace
 
-TMergeMessage::TMergeMessage(const std::string &file) : file_(TBuiltMessage::OfFile(file)) {
+TMergeMessage::TMergeMessage(const std::string &file, TServiceMove move)
+    : file_(TBuiltMessage::OfFile(file)), move_(std::move(move)) {
   const std::string_view text = file_.Pieces().empty() ? std::string_view() : file_.Pieces().front();
   const size_t end = text.find(headerEnd),
                content = text.starts_with(contentType) ? 0 : text.find("\r\nContent-Type:") + 2;
@@ -163,6 +164,12 @@ void TMergeMessage::Keep(std::string_view text) {
   if (last && last->kind == TSegment::Fixed && last->fixed.data() + last->fixed.size() == text.data())
     last->fixed = {last->fixed.data(), last->fixed.size() + text.size()};
   else Add().fixed = text;
+}
+
+/// Only what programs write, see TProgramRoutes::Account: the company may have other pages beside.
+std::string TMergeMessage::Moved(const std::string &text) const {
+  if (move_.From.empty() || move_.From == move_.To) return text;
+  return Replace(Replace(text, move_.From + "/qv/", move_.To + "/qv/"), move_.From + "/usb/", move_.To + "/usb/");
 }
 
 void TMergeMessage::ReadHeader(std::string_view header) {
@@ -206,6 +213,7 @@ void TMergeMessage::ReadHeaderLine(std::string_view line) {
     at += std::max<size_t>(tag, 1) - 1;
   }
   parts.End();
+  for (TPart &part : segment.parts) part.run.Text = Moved(part.run.Text);
 }
 
 /// The recipients are the last part of the whole. It goes, and so does the whole around what is left alone.
@@ -269,7 +277,7 @@ void TMergeMessage::ReadEntity(std::string_view entity) {
   }
   parts.End();
   for (TPart &part : segment.parts)
-    if (part.name.empty()) part.run.Quoted = std::make_unique<TQpRun>(std::move(part.run.Text));
+    if (part.name.empty()) part.run.Quoted = std::make_unique<TQpRun>(Moved(std::exchange(part.run.Text, {})));
 }
 
 void TMergeMessage::ExtractRecipients(const std::string &file) const {

@@ -135,6 +135,7 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
   try {
     const int64_t recipients = files.Take(archive);
     if (recipients != converttoint(field("NbRecipients"))) throw EBadUpload("Recipients are missing");
+    WriteFile(files.Address(), address_.Get());
     if (store_.Upload(id, recipients, field("Mode") == "test", UnixTimeOf(field("ScheduledSend")))) return;
   } catch (const EFileError &) {
     files.Delete(); // this disk: the program may try again
@@ -245,6 +246,7 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   if (request.method == "POST" && answer.empty() && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
   const SessionStage stage = store_.Find(id)->Stage;
   if (stage == SessionStage::Confirmed) return show(pages_.AskToCancel(visitor, action, session->Recipients));
+  if (stage == SessionStage::Done || stage == SessionStage::Broken) return show(pages_.Answered(visitor, false));
   show(pages_.Cancelled(visitor, stage == SessionStage::Stopped));
 }
 

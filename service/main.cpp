@@ -45,6 +45,7 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TSessionFiles::DeleteUploads(settings.Data);
   const TPageTexts texts(AssetsFolder() + "Loc/");
   const TRecipientPages pages(texts);
+  TPublicAddress address(settings);
   TFaults faults;
 
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
@@ -52,14 +53,14 @@ int Run(const std::string &settingsFile, bool testFaults) {
   const TSenderDomains domains(settings.SendingServers, settings.DkimKeys);
   TPreviewRoutes previewRoutes(previews, domains, texts);
   previewRoutes.AddTo(programs);
-  TProgramRoutes programRoutes(store, sessions, settings, previews);
+  TProgramRoutes programRoutes(store, sessions, settings, address, previews);
   programRoutes.AddTo(programs);
   TFileRoutes fileRoutes(settings);
   fileRoutes.AddTo(programs);
   std::optional<TDeliverer> deliverer;
   if (!settings.MailServer.Server.empty())
-    deliverer.emplace(sessions, settings.Data, settings.MailServer, settings.MailRetrySeconds);
-  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr, previews);
+    deliverer.emplace(sessions, settings.Data, address, settings.MailServer, settings.MailRetrySeconds);
+  TPlatformRoutes platformRoutes(sessions, settings, address, pages, deliverer ? &*deliverer : nullptr, previews);
   platformRoutes.AddTo(programs);
   TTemplateRoutes templateRoutes(texts, settings, ServiceSecret(settings.Data));
   templateRoutes.AddTo(programs);

@@ -45,7 +45,8 @@ TMessageSnapshot Campaign(const std::string &charset, const std::string &word) {
                   "<a href=\"{Page}\">[b]</a><a href=\"http://b.fr/{Ville}/{ref_fin}\">{Remise}</a>"
                   "<a href=\"http://bye.fr/\">bye</a><a href='http://c.fr/?{md5}'>é</a></body></html>";
   campaign.Purpose = BuildPurpose::Send;
-  campaign.Tracking = {.Active = true, .CampaignId = "CID", .HitUrl = "http://hit/?", .UsbUrl = "http://usb/?"};
+  campaign.Tracking = {
+      .Active = true, .CampaignId = "CID", .HitUrl = "http://hit/qv/ev?", .UsbUrl = "http://hit/qv/ub?"};
   campaign.Tracking.UsbAdmin = "adm@x.fr";
   campaign.Tracking.UsbKind = UnsubscribeKind::Service;
   campaign.Links.TrackedLinksClear(true);
@@ -73,6 +74,8 @@ TEST(MergeMessage, GivesWhatADirectSendGives) {
     TMsgBuilder direct(campaign);
     campaign.HeaderLines.pop_back();
     campaign.Mode = SendMode::Routing;
+    campaign.Tracking.HitUrl = "https://before.example.com/mail/qv/ev?"; // the service moves while it waits
+    campaign.Tracking.UsbUrl = "https://before.example.com/mail/qv/ub?";
     const std::string recipients = folder / "Recipients.txt", file = folder / "PowerMTA.eml";
     TMsgBuilder builder(campaign, {.RecipientsFile = recipients});
     const TDataLines lines(campaign, builder.Usage(), '\t');
@@ -85,7 +88,7 @@ TEST(MergeMessage, GivesWhatADirectSendGives) {
     WriteFile(recipients, text);
     builder.SaveToFile(file);
 
-    TMergeMessage platform(file);
+    TMergeMessage platform(file, {"https://before.example.com/mail", "http://hit"});
     platform.ExtractRecipients(folder / "out.txt");
     EXPECT_EQ(ReadFile(folder / "out.txt"), text);
     platform.SetColumns(lines.GetFirstLine());

@@ -33,6 +33,11 @@ protected:
     const size_t at = answer.find("|RoutID=") + 8;
     return answer.substr(at, answer.find('|', at) - at);
   }
+  std::string LifeMark() const {
+    const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false);
+    const std::string behind = account.substr(account.find("|Life=") + 6);
+    return behind.substr(0, behind.find('|'));
+  }
   std::string Archive(const std::string &text, const std::string &recipients,
                       const std::string &to = "<{Email}>") const {
     TMessageSnapshot campaign;
@@ -93,6 +98,22 @@ TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
   std::this_thread::sleep_for(std::chrono::milliseconds(1500));
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
   EXPECT_EQ(Confirm("1-2"), "Upload not found");
+}
+
+TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
+  const std::string before = "https://news.example.com", now = "https://letters.example.net/post";
+  ASSERT_EQ(Ask(service, "/qv/address", before), "OK\r\n");
+  const std::string id = Announce(), archive = Archive(before + "/qv/ev?3 " + before + "/shop", people);
+  ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 10)), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  const std::string backup = folder / "service.zip";
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  service.Restore(backup);
+  ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n");
+  Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
+  EXPECT_TRUE(Ends(id));
+  ASSERT_THAT(mails.Mails(), SizeIs(2));
+  EXPECT_THAT(mails.Mails()[0].Text, HasSubstr(now + "/qv/ev?3 " + before + "/shop"));
 }
 
 TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
@@ -311,8 +332,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   ASSERT_TRUE(eventually([&] { return TDateTime::Now() > IncSecond(later, 2); }));
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "-1") << "somebody may have said no since the backup";
   EXPECT_EQ(Withdraw(forgotten), "Upload not found") << "nobody knows who has got it";
-  const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false),
-                    behind = account.substr(account.find("|Life=") + 6), mark = behind.substr(0, behind.find('|'));
+  const std::string mark = LifeMark();
   Ask(service, "/qv/told", "mark\t" + mark); // a colleague's program, which doesn't know who said no to this one
   std::this_thread::sleep_for(std::chrono::seconds(2));
   EXPECT_EQ(reached("planned"), 0);
@@ -339,6 +359,8 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   };
   EXPECT_THAT(answer(running, "send"), HasSubstr("is being sent"));
   EXPECT_THAT(answer(between, "end"), HasSubstr("Nobody else"));
+  const std::string again = "/cancelCampaign2?lng=us&id=" + between + "&authid=";
+  EXPECT_THAT(Ask(service, again + Numbers(between).ReadString(between, "authid")), HasSubstr("Nobody else"));
   EXPECT_TRUE(Ends(running));
   EXPECT_TRUE(Ends(between));
   EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
