@@ -74,8 +74,8 @@ TEST(MergeMessage, GivesWhatADirectSendGives) {
     TMsgBuilder direct(campaign);
     campaign.HeaderLines.pop_back();
     campaign.Mode = SendMode::Routing;
-    campaign.Tracking.HitUrl = "https://before.example.com/mail/qv/ev?"; // the service moves while it waits
-    campaign.Tracking.UsbUrl = "https://before.example.com/mail/qv/ub?";
+    campaign.Tracking.HitUrl = "http://before.example.com/mail/qv/ev?"; // the service moves while it waits
+    campaign.Tracking.UsbUrl = "http://before.example.com/mail/qv/ub?";
     const std::string recipients = folder / "Recipients.txt", file = folder / "PowerMTA.eml";
     TMsgBuilder builder(campaign, {.RecipientsFile = recipients});
     const TDataLines lines(campaign, builder.Usage(), '\t');
@@ -88,7 +88,7 @@ TEST(MergeMessage, GivesWhatADirectSendGives) {
     WriteFile(recipients, text);
     builder.SaveToFile(file);
 
-    TMergeMessage platform(file, {"https://before.example.com/mail", "http://hit"});
+    TMergeMessage platform(file, {"http://before.example.com/mail", "http://hit"});
     platform.ExtractRecipients(folder / "out.txt");
     EXPECT_EQ(ReadFile(folder / "out.txt"), text);
     platform.SetColumns(lines.GetFirstLine());

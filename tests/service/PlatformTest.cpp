@@ -358,9 +358,10 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     return Ask(service, page + "&answer=" + leaves, "x");
   };
   EXPECT_THAT(answer(running, "send"), HasSubstr("is being sent"));
+  const std::string again =
+      "/cancelCampaign2?lng=us&id=" + between + "&authid=" + Numbers(between).ReadString(between, "authid");
   EXPECT_THAT(answer(between, "end"), HasSubstr("Nobody else"));
-  const std::string again = "/cancelCampaign2?lng=us&id=" + between + "&authid=";
-  EXPECT_THAT(Ask(service, again + Numbers(between).ReadString(between, "authid")), HasSubstr("Nobody else"));
+  EXPECT_THAT(Ask(service, again), HasSubstr("Nobody else")) << "nothing is on its way";
   EXPECT_TRUE(Ends(running));
   EXPECT_TRUE(Ends(between));
   EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
