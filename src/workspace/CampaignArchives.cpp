@@ -121,15 +121,10 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
 /// It has the record of a campaign that is here, and its message: somebody gives back what he got.
 bool IsLetterFromHere(const std::string &folder, const std::string &campaignsFolder) {
   const std::string id = RecordIdOf(folder);
-  const auto messageOf = [](const std::string &campaign) {
-    TCampaignDocument document;
-    document.LoadMessage(campaign);
-    return Replace(document.Content.GetSource() + '\0' + document.Content.GetText(), campaign, "");
-  };
   return std::ranges::any_of(CampaignFolders(campaignsFolder), [&](const TCampaignFolder &campaign) {
     const std::string other = campaignsFolder + campaign.Name + "/";
     try {
-      return other != folder && RecordIdOf(other) == id && messageOf(other) == messageOf(folder);
+      return other != folder && RecordIdOf(other) == id && DigestOfWords(other) == DigestOfWords(folder);
     } catch (const ETovarelle &) {
       return false;
     }
@@ -182,7 +177,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
                                     const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
-  const bool liesHere = FolderOf(archive) == folders.Archives,
+  const bool liesHere = FolderOf(archive) == folders.Archives && IsArchivedOne(folder, data) != false,
              isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
   if (isOwn) EnterMessages(folder, target, data);
   std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
@@ -267,7 +262,13 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
-  ArchiveCampaign(what, &progress);
+  if (!isOfOthers) NoteArchived(what.Folder, places.ApplicationData);
+  try {
+    ArchiveCampaign(what, &progress);
+  } catch (const std::exception &) {
+    ForgetArchived(what.Folder, places.ApplicationData);
+    throw;
+  }
 }
 
 bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
@@ -430,7 +431,12 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       TUnpackedCampaign campaign(archive, campaigns, &progress);
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
-      const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
+      const std::string &data = w_.Folders.ApplicationData();
+      std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
+      if (!other.empty() && IsArchivedOne(campaign.Folder(), data) == true && IsArchivedOne(other, data) == false) {
+        KeepOwnMessages(other, data); // somebody else's, which has taken its ids meanwhile
+        other.clear();
+      }
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
@@ -444,6 +450,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepResults(target, campaign.Folder());
       }
       campaign.MoveTo(target);
+      ForgetArchived(target, data);
     });
   } catch (const EAbort &) {
     return "";

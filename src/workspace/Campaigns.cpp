@@ -282,6 +282,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
     const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
+    if (RecordIdOf(folder) != document.Id) return Open(folder);
     if (!*isOurs) {
       preferences.ForgetTracking();
       preferences.Tracking.FormerIds.clear();

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
@@ -10,16 +11,51 @@
 #include "reports/ResultsMerge.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
+#include "shared/Ciphers.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
+#include "shared/StoredPaths.h"
+#include "shared/Strings.h"
 #include <vector>
 
 namespace {
 
 std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
 
+constexpr const char *archived = "Archived";
+std::string ArchivedFile(const std::string &ownData) { return ownData + "Sent/archived"; }
+
+void WriteArchived(const std::string &campaignFolder, const std::string &ownData, const std::string &digest) {
+  TIni known = TIni::FromFile(ArchivedFile(ownData));
+  if (known.ReadString(archived, RecordIdOf(campaignFolder)) == digest) return;
+  known.WriteString(archived, RecordIdOf(campaignFolder), digest);
+  if (digest.empty()) known.EraseKey(archived, RecordIdOf(campaignFolder));
+  ForcePath(ownData + "Sent");
+  known.SaveTo(ArchivedFile(ownData));
+}
+
 } // namespace
+
+std::string DigestOfWords(const std::string &campaignFolder) {
+  TCampaignDocument document;
+  document.LoadMessage(campaignFolder);
+  const std::string words = document.Content.GetSource() + '\0' + document.Content.GetText();
+  return lowercaseStringToMd5(Replace(Replace(words, FileUrl(campaignFolder), ""), campaignFolder, ""));
+}
+
+void NoteArchived(const std::string &campaignFolder, const std::string &ownData) {
+  WriteArchived(campaignFolder, ownData, DigestOfWords(campaignFolder));
+}
+
+void ForgetArchived(const std::string &campaignFolder, const std::string &ownData) {
+  WriteArchived(campaignFolder, ownData, "");
+}
+
+std::optional<bool> IsArchivedOne(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string digest = TIni::FromFile(ArchivedFile(ownData)).ReadString(archived, RecordIdOf(campaignFolder));
+  return digest.empty() ? std::nullopt : std::optional(digest == DigestOfWords(campaignFolder));
+}
 
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
@@ -30,6 +66,7 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
     WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
   const TRecordPlaces places = RecordPlacesOf(place, id, ownData);
   KnowComputersOf(places);
+  ForgetArchived(campaignFolder, ownData);
   for (const TFormerMessage &message : messages) NoteLetter(places, message.Id);
 }
 
@@ -59,7 +96,7 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   if (settings.ReadString("Tracking", "IDCMP").empty())
     return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
-  return !WasSentFromHere(campaignFolder, campaignFolder, ownData);
+  return !WasSentFromHere(campaignFolder, campaignFolder, ownData) || IsArchivedOne(campaignFolder, ownData) == false;
 }
 
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
@@ -71,7 +108,13 @@ std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
-  if (WasSentFromHere(campaignFolder, campaignFolder, ownData))
-    ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
-  else ForgetForeignMessages(campaignFolder);
+  const bool isAnother = IsArchivedOne(campaignFolder, ownData) == false;
+  if (!isAnother && WasSentFromHere(campaignFolder, campaignFolder, ownData))
+    return ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
+  ForgetForeignMessages(campaignFolder);
+  if (!isAnother) return;
+  WriteFile(campaignFolder + CampaignFile::Id, NewRecordId()); // whom the archived one has reached may get this
+  TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  settings.EraseKey("Others", "CampaignID");
+  settings.SaveTo(campaignFolder + CampaignFile::Preferences);
 }

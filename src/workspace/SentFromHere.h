@@ -8,6 +8,14 @@
 #include <optional>
 #include <string>
 
+/// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
+std::string DigestOfWords(const std::string &campaignFolder);
+/// While the campaign lies in the archive, the person's own data know its digest by its record.
+void NoteArchived(const std::string &campaignFolder, const std::string &ownData);
+void ForgetArchived(const std::string &campaignFolder, const std::string &ownData);
+/// Whether this is the one that was archived under its record; none when no one was.
+std::optional<bool> IsArchivedOne(const std::string &campaignFolder, const std::string &ownData);
+
 /// They were sent from here. `place`: the folder that the campaign gets.
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// Does so for all campaigns of the folder, unless it was done. The folder's file ".sent/begun" tells.

@@ -2,12 +2,14 @@
 #include "workspace/CampaignWatch.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/RecordFile.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "sending/SessionHistory.h"
 #include "shared/FileTrees.h"
 #include "shared/StoredPaths.h"
 #include "support/Share.h"
+#include "support/WaitUntil.h"
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/StoredSending.h"
@@ -264,6 +266,13 @@ TEST_F(CampaignWatch, WhatASendTellsGoesIntoTheCopyThatIsOpenByThen) {
   EXPECT_EQ(other.Watch.Look(), Found::Asked);
   session.HistoryWrite("ended");
   EXPECT_EQ(other.Campaign.History.Nodes.back().Text, "ended");
+}
+
+TEST_F(CampaignWatch, KnowsWhatColleaguesSendInCampaignsThatNobodyHasOpenHere) {
+  const TRecordPlaces places = RecordPlacesOf(Folder("Another"), NewRecordId(), workspace->Folders.ApplicationData());
+  TSendRecord({places.Shared, ""}, "letter").Write(std::vector{std::string(22, 'a')}, MessageFate::Arrived);
+  workspace->Watch.Start([] { return true; });
+  EXPECT_TRUE(WaitUntil([&] { return !GetFiles(places.Own, "*").empty(); }));
 }
 
 /// The campaigns lie on a share.

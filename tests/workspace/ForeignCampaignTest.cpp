@@ -323,7 +323,21 @@ TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   const std::string archive = disk / "Downloads/Partner.tvz";
   ForcePath(FolderOf(archive));
   CompressStreams(archive, ArchiveEntriesOf(gift));
+  CopyTree(gift, disk / "Downloads/Partner/");
+  WriteFile(gift + CampaignFile::Html, "<p>News</p>");
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  CopyTree(disk / "Downloads/Partner/", Folder("Idea"));
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Idea")));
+  EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
+  EXPECT_NE(RecordIdOf(Folder("Idea")), record);
+  CopyTree(disk / "Downloads/Partner/", Folder("Never opened"));
+  ask.Answer(Modal::Yes);
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), gift);
+  EXPECT_EQ(TIni::FromFile(gift + CampaignFile::Preferences).ReadString("Tracking", "IDCMP"), "news");
+  DeleteFile(workspace->Folders.Archives + "Gift.tvz");
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
   for (const bool isOurs : {false, true}) {

@@ -104,6 +104,13 @@ void TRecipientsView::RowsChanged() {
   if (std::exchange(countedRows_, count) != count) RowsEdited();
 }
 
+/// The view gives up groups by a column that is gone, also when the list has got it anew.
+void TRecipientsView::ColumnsChanged(const std::vector<int> &) {
+  PostOnce(this, "groups", [this] {
+    if (indexation_ != Indexation::None && grid_->View().GetKeyField() < 0) DestFileChanged();
+  });
+}
+
 void TRecipientsView::RowsEdited() {
   if (indexation_ != Indexation::None) keysTimer_->start();
 }

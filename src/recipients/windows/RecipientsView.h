@@ -41,6 +41,7 @@ protected:
 
 private:
   void RowsChanged() override;
+  void ColumnsChanged(const std::vector<int> &origins) override;
   int KeyFieldOf(Indexation by, int linkId);
   void DestFileChanged();
   void PaintKey(QPainter &painter, QString &text, bool &drawText, int &offset, const QRect &area) const;

@@ -401,6 +401,10 @@ TEST_F(RecipientsPage, GroupsFollowTheirColumn) {
   const TKeyList &keys = workspace.Recipients.View.Keys();
   List().AddLine("d@x.example"); // by whatever way people come and go
   EXPECT_TRUE(WaitUntil([&] { return keys.GetKeyCount(keys.IndexOf("x.example")) == 3; }, 3000));
+
+  List() = TDataList(List()); // columns that only look the same
+  EXPECT_TRUE(WaitUntil([&] { return keys.GetCount() == 2; }, 3000));
+  EXPECT_EQ(View().IndexedBy(), Indexation::Domains);
 }
 
 TEST_F(RecipientsPage, ColumnsAreInsertedAndSorted) {
