@@ -2,6 +2,7 @@
 #include "routing/RoutingSessions.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "peers/RawServer.h"
 #include "routing/OpenSessions.h"
@@ -227,7 +228,10 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
 TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAsReached) {
   Reach({0, 1, 2});
   session.Campaign.History.Nodes = {{0, "Session 1-8"}};
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 3; });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    SetFirstSending(settings, TDateTime::Now());
+    settings.SendCount = 3;
+  });
   const TSessionPeople people(Folder(), "1-8");
   people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
   people.Confirm();
