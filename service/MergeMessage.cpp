@@ -104,7 +104,7 @@ namespace {
 /// Puts the parts of a text together.
 template <class TPart> class TPartList {
 public:
-  TPartList(std::vector<TPart> &parts, const TMovedService &moved) : parts_(parts), moved_(moved) {}
+  explicit TPartList(std::vector<TPart> &parts) : parts_(parts) {}
   void Byte(char c) { run_ += c; }
   void Tag(std::string_view tag) {
     if (tag == "[[") return Byte('[');
@@ -128,19 +128,17 @@ private:
   void EndRun() {
     if (run_.empty()) return;
     parts_.push_back({""});
-    const std::string text = std::exchange(run_, {});
-    parts_.back().run.Text = moved_.From.empty() ? text : Replace(text, moved_.From + "/qv/", moved_.To + "/qv/");
+    parts_.back().run.Text = std::exchange(run_, {});
   }
   std::vector<TPart> &parts_;
-  const TMovedService &moved_;
   std::string run_;
   std::vector<size_t> open_;
 };
 
 } // namespace
 
-TMergeMessage::TMergeMessage(const std::string &file, const TMovedService &moved)
-    : file_(TBuiltMessage::OfFile(file)), moved_(moved) {
+TMergeMessage::TMergeMessage(const std::string &file, TServiceMove move)
+    : file_(TBuiltMessage::OfFile(file)), move_(std::move(move)) {
   const std::string_view text = file_.Pieces().empty() ? std::string_view() : file_.Pieces().front();
   const size_t end = text.find(headerEnd),
                content = text.starts_with(contentType) ? 0 : text.find("\r\nContent-Type:") + 2;
@@ -166,6 +164,12 @@ void TMergeMessage::Keep(std::string_view text) {
   if (last && last->kind == TSegment::Fixed && last->fixed.data() + last->fixed.size() == text.data())
     last->fixed = {last->fixed.data(), last->fixed.size() + text.size()};
   else Add().fixed = text;
+}
+
+/// Only what programs write, see TProgramRoutes::Account: the company may have other pages beside.
+std::string TMergeMessage::Moved(const std::string &text) const {
+  if (move_.From.empty() || move_.From == move_.To) return text;
+  return Replace(Replace(text, move_.From + "/qv/", move_.To + "/qv/"), move_.From + "/usb/", move_.To + "/usb/");
 }
 
 void TMergeMessage::ReadHeader(std::string_view header) {
@@ -201,7 +205,7 @@ void TMergeMessage::ReadHeaderLine(std::string_view line) {
   const std::string_view value = TrimView(line.substr(colon + 2));
   const std::string text =
       kind < 0 ? std::string(value) : DecodeHeaderValue(value, static_cast<HeaderKind>(kind), codePage_);
-  TPartList parts(segment.parts, moved_);
+  TPartList parts(segment.parts);
   for (size_t at = 0; at < text.size(); ++at) {
     const size_t tag = TagLength(std::string_view(text).substr(at));
     if (tag == 0) parts.Byte(text[at]);
@@ -209,6 +213,7 @@ void TMergeMessage::ReadHeaderLine(std::string_view line) {
     at += std::max<size_t>(tag, 1) - 1;
   }
   parts.End();
+  for (TPart &part : segment.parts) part.run.Text = Moved(part.run.Text);
 }
 
 /// The recipients are the last part of the whole. It goes, and so does the whole around what is left alone.
@@ -256,7 +261,7 @@ void TMergeMessage::ReadEntity(std::string_view entity) {
   segment.kind = TSegment::Body;
   segment.form = BeginsNoCase(header, "Content-Type: text/html") ? TextForm::Html : TextForm::Plain;
   const std::string_view body = entity.substr(end + headerEnd.size());
-  TPartList parts(segment.parts, moved_);
+  TPartList parts(segment.parts);
   for (size_t at = 0; at < body.size(); ++at) {
     if (const size_t tag = TagLength(body.substr(at)); tag > 0) {
       parts.Tag(body.substr(at, tag));
@@ -272,7 +277,7 @@ void TMergeMessage::ReadEntity(std::string_view entity) {
   }
   parts.End();
   for (TPart &part : segment.parts)
-    if (part.name.empty()) part.run.Quoted = std::make_unique<TQpRun>(std::move(part.run.Text));
+    if (part.name.empty()) part.run.Quoted = std::make_unique<TQpRun>(Moved(std::exchange(part.run.Text, {})));
 }
 
 void TMergeMessage::ExtractRecipients(const std::string &file) const {

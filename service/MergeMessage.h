@@ -23,15 +23,15 @@ public:
   using ETovarelle::ETovarelle;
 };
 
-/// Where recipients reached the service when a message was made, and where they do now. Empty: links stay as they are.
-struct TMovedService {
-  std::string From = {}, To = {};
+/// Where recipients reached the service when the message came, and where they do now.
+struct TServiceMove {
+  std::string From, To;
 };
 
 class TMergeMessage {
 public:
-  /// Throws EFileError and EBadUpload. The file must stay as it is.
-  explicit TMergeMessage(const std::string &file, const TMovedService &moved = {});
+  /// Throws EFileError and EBadUpload. The file must stay as it is. Links to the service follow a move.
+  explicit TMergeMessage(const std::string &file, TServiceMove move = {});
   ~TMergeMessage();
 
   /// Writes the recipients into a file of their own: the names of their columns, then a line for each.
@@ -52,13 +52,14 @@ private:
   void ReadHeader(std::string_view header);
   void ReadHeaderLine(std::string_view line);
   void Keep(std::string_view text);
+  std::string Moved(const std::string &text) const;
   TSegment &Add();
   std::string_view ValueOf(const TPart &part) const;
   template <class TTake> void Walk(const std::vector<TPart> &parts, TTake take) const;
   std::string TextOf(const TSegment &segment) const;
 
   const TBuiltMessage file_; // holds the bytes
-  const TMovedService moved_;
+  const TServiceMove move_;
   std::string_view recipients_;
   std::string charset_ = "UTF-8", sender_, hostName_;
   int codePage_;

@@ -87,8 +87,8 @@ std::string TProgramRoutes::RoutingAnswer(const httplib::Request &request) {
   const bool isSession = request.get_param_value("KindOfRequest") == newSession;
   const bool isRouted = converttoint(request.get_param_value("TotalRout")) > 0;
   return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}|NbRoutSrv=1|Routsrv1={}:{}",
-                     isSession && isRouted ? sessions_.Announce(address_.Get()) : "", server.Host, server.Port,
-                     server.Host, server.Port);
+                     isSession && isRouted ? sessions_.Announce() : "", server.Host, server.Port, server.Host,
+                     server.Port);
 }
 
 std::string TProgramRoutes::PreviewAnswer() const {

@@ -34,9 +34,9 @@
 
 class TProgramRoutes {
 public:
-  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings,
-                 const TPreviewQueue &previews, TPublicAddress &address)
-      : store_(store), sessions_(sessions), settings_(settings), previews_(previews), address_(address) {}
+  TProgramRoutes(TStore &store, TSessionStore &sessions, const TServiceSettings &settings, TPublicAddress &address,
+                 const TPreviewQueue &previews)
+      : store_(store), sessions_(sessions), settings_(settings), address_(address), previews_(previews) {}
   void AddTo(TWebServer &server);
 
 private:
@@ -60,7 +60,7 @@ private:
   TStore &store_;
   TSessionStore &sessions_;
   const TServiceSettings &settings_;
-  const TPreviewQueue &previews_;
   TPublicAddress &address_;
+  const TPreviewQueue &previews_;
   std::mutex supportMutex_;
 };

@@ -216,8 +216,11 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     }
     database_->Prepare("UPDATE life SET lastHit = ?").Run(number);
     transaction.Commit();
+    if (std::exchange(toldWaiting_, 0) > 0) fmt::print(stderr, "All hits are written again\n");
     return true;
   } catch (const ETovarelle &error) {
+    if (hits.size() < 2 * toldWaiting_) return false; // a line for each try would fill the disk of the journal
+    toldWaiting_ = hits.size();
     fmt::print(stderr,
                "{} hits can't be written: {}. They wait in memory: put that right before the service is restarted\n",
                hits.size(), error.what());

@@ -139,7 +139,8 @@ private:
 
   std::mutex batchMutex_;
   std::condition_variable_any hitsWait_;
-  bool failing_ = false; // nobody waits for a disk that refused the last hits
-  TBatch batch_;         // what comes while the one before is written
+  bool failing_ = false;   // nobody waits for a disk that refused the last hits
+  TBatch batch_;           // what comes while the one before is written
+  size_t toldWaiting_ = 0; // hits, by the latest line about such a disk
   std::jthread writer_;
 };

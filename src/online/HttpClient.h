@@ -21,8 +21,9 @@
 /// Results that no server gives.
 struct HttpResult {
   enum : int {
-    NotExchanged = 1001,  // no connection, no trust in the server, or no whole answer
+    NotExchanged = 1001,  // no connection, or no whole answer
     NoCredentials = 1002, // a login was asked for and the person gave none
+    NotTrusted = 1003,    // nobody vouches for the server's certificate, so nothing was said to it
     NotSent = 2000        // there was nothing to post, or the exchange was stopped
   };
 };

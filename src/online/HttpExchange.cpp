@@ -117,6 +117,7 @@ int THttpExchange::Conclude(CURLcode result) {
     Body.Restart();
     params_.ErrorNumber = result == CURLE_OK ? CURLE_GOT_NOTHING : result;
     params_.ErrorText = NetErrorText(params_.ErrorNumber);
+    if (result == CURLE_PEER_FAILED_VERIFICATION) return HttpResult::NotTrusted;
     const bool stopped = result == CURLE_ABORTED_BY_CALLBACK;
     return stopped || (posts_ && RequestLeft()) ? HttpResult::NotSent : HttpResult::NotExchanged;
   }

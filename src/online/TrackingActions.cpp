@@ -49,6 +49,7 @@ std::string ServiceFailure(int status) {
   constexpr int wrongKey = 403;
   if (status == wrongKey) return Loc("qsServiceSecretUnknown");
   if (status / 100 == 5) return Loc("qsServiceFailing");
+  if (status == HttpResult::NotTrusted) return Loc("qsServiceNotTrusted");
   return Loc(IsLoopback(LocUrl("~qvservice")) ? "qsServiceNotStarted" : "qsTrackingAccessError");
 }
 

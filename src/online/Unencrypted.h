@@ -6,7 +6,8 @@
 
 class TTransfer;
 
-/// "Unencrypted.txt" of the application-data folder: the servers for which he has agreed, "host:port" a line.
+/// "Unencrypted.txt" of the application-data folder: the servers for which he has agreed, "host:port" a line. One of databases
+/// stands there as the person has typed it.
 bool MayBeUnencrypted(const std::string &applicationData, const std::string &server);
 /// Throws EFileError.
 void AllowUnencrypted(const std::string &applicationData, const std::string &server);

@@ -120,7 +120,9 @@ void TOpenSessions::ChangeLeftOut(const std::string &id,
   edit(addresses);
   std::string text;
   for (const std::string &address : addresses) text += address + "\r\n";
-  text.empty() ? DeleteFile(PathOf(id, leftOut)) : WriteFile(PathOf(id, leftOut), text);
+  if (text.empty()) return void(DeleteFile(PathOf(id, leftOut)));
+  ForcePath(folder_);
+  WriteFile(PathOf(id, leftOut), text);
 }
 
 void TOpenSessions::AddLeftOut(const std::string &id, const std::vector<std::string> &addresses) const {

@@ -186,6 +186,7 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
     }
   } else {
     serverFailed_ = true;
+    failure_ = answer.Status == 403 || answer.Status == HttpResult::NotTrusted ? ServiceFailure(answer.Status) : "";
   }
   if (pending_ == 0) EndRound();
 }
@@ -197,6 +198,7 @@ void TRoutingSessions::EndRound() {
         const TRoutingSession *known = Find(id);
         TRoutingSession silent = known ? *known : TRoutingSession{.Id = id};
         silent.State = RoutingState::NoAnswer;
+        silent.Problem = failure_;
         Put(std::move(silent));
       }
   } else {

@@ -151,6 +151,7 @@ private:
   std::vector<TRoutingSession> items_;
   size_t pending_ = 0; // servers that still owe an answer
   bool serverFailed_ = false, isShown_ = false;
+  std::string failure_;                        // what the person can do about it
   std::set<std::string> answered_;             // ids of this round
   std::map<std::string, TDateTime> unknown_;   // ids that a platform doesn't know, which has lived since then
   std::map<std::string, std::string> leftOut_; // by id: whom the platform has left out of it, and who are free again

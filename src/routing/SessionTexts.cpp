@@ -85,7 +85,10 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
   case RoutingState::Scheduled:
     return {
         .State = session.TimeLeft(), .Percent = session.PercentWaited(), .Link = cancel, .LinkText = Loc("qsKDW_12")};
-  case RoutingState::NoAnswer: return {.State = Loc("qsKDW_14"), .Percent = {}, .IsFault = true};
+  case RoutingState::NoAnswer:
+    return {.State = session.Problem.empty() ? Loc("qsKDW_14") : Replace(session.Problem, "|", " "),
+            .Percent = {},
+            .IsFault = true};
   }
   return {};
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cstring>
+#include <netdb.h>
 #include <netinet/in.h>
 
 namespace {
@@ -60,4 +61,15 @@ bool IsInOwnNetwork(std::string_view host, const std::string &number) {
   else if (inet_pton(AF_INET6, number.c_str(), &longer.sin6_addr) == 1)
     network = NetworkOf(reinterpret_cast<const sockaddr &>(longer));
   return network == TNetwork::ThisMachine || (network == TNetwork::Private && IsOwnNetworkName(host));
+}
+
+bool WillBeInOwnNetwork(const std::string &host) {
+  if (!IsOwnNetworkName(host)) return false;
+  addrinfo hints{}, *first = nullptr;
+  hints.ai_socktype = SOCK_STREAM;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &first) != 0) return true; // nobody will reach it
+  bool isOwn = true;
+  for (const addrinfo *each = first; each; each = each->ai_next) isOwn &= NetworkOf(*each->ai_addr) != TNetwork::Public;
+  freeaddrinfo(first);
+  return isOwn;
 }

@@ -11,3 +11,6 @@ TNetwork NetworkOf(const sockaddr &address);
 bool IsOwnNetworkName(std::string_view host);
 /// `number`: the address at which the server was reached, "192.168.1.5".
 bool IsInOwnNetwork(std::string_view host, const std::string &number);
+/// For servers that a driver will reach by itself. A name that could lead elsewhere by then doesn't count. Asks the name
+/// server, which may take long.
+bool WillBeInOwnNetwork(const std::string &host);

@@ -1,6 +1,7 @@
 // The real servers that the program talks to, each with a configuration, a folder and free ports of its own, and
 // reached only from this machine.
 #pragma once
+#include "base/Files.h"
 #include "peers/ChildProcess.h"
 #include "support/TemporaryFolder.h"
 #include <memory>
@@ -20,6 +21,8 @@ public:
   /// It is another machine afterwards: only the backup is left.
   void Restore(const std::string &backup);
   pid_t Pid() const { return process_->Pid(); }
+  /// What its journal would hold.
+  std::string Output() const { return ReadFile(folder_ / "output"); }
   std::string Data() const { return folder_ / "data/"; }
   std::string ProgramsUrl() const { return "http://127.0.0.1:" + std::to_string(programsPort_); }
   std::string RecipientsUrl() const { return "http://127.0.0.1:" + std::to_string(recipientsPort_); }

@@ -2,11 +2,13 @@
 #include "routing/RoutingSessions.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
 #include "peers/RawServer.h"
 #include "routing/OpenSessions.h"
 #include "routing/ScriptedPlatform.h"
 #include "routing/SessionPeople.h"
+#include "routing/SessionTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/WorkFolder.h"
@@ -61,9 +63,9 @@ protected:
     QObject::disconnect(connection);
   }
 
-  std::string answer;
+  std::string answer, refusal = "500 Oh";
   TRawServer server{[this](TRawServer::TConnection &connection, const std::string &) {
-    connection.Send(answer.empty() ? "HTTP/1.1 500 Oh\r\nContent-Length: 0\r\n\r\n" : TRawServer::Ok(answer));
+    connection.Send(answer.empty() ? "HTTP/1.1 " + refusal + "\r\nContent-Length: 0\r\n\r\n" : TRawServer::Ok(answer));
   }};
   TTestSession session;
   TInternetContext internet;
@@ -94,6 +96,10 @@ TEST_F(RoutingSessions, AreListedNewestFirstWithTheirStates) {
   EXPECT_EQ(sessions.Items().size(), 6U);
   EXPECT_EQ(sessions.Items()[3].State, RoutingState::NoAnswer);
   EXPECT_EQ(sessions.Items()[3].Date, "today") << "what was known stays";
+  EXPECT_EQ(SessionText(sessions.Items()[3], TIni(), false).State, Loc("qsKDW_14"));
+  refusal = "403 Who";
+  Ask();
+  EXPECT_THAT(SessionText(sessions.Items()[3], TIni(), false).State, HasSubstr("Enter its key in the options"));
 }
 
 TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
@@ -222,7 +228,10 @@ TEST_F(RoutingSessions, NobodyIsForgottenWhenAPlatformFailsWhileItDelivers) {
 TEST_F(RoutingSessions, WhomThePlatformLeftOutByItselfIsNamedAndNoLongerCountsAsReached) {
   Reach({0, 1, 2});
   session.Campaign.History.Nodes = {{0, "Session 1-8"}};
-  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.SendCount = 3; });
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
+    SetFirstSending(settings, TDateTime::Now());
+    settings.SendCount = 3;
+  });
   const TSessionPeople people(Folder(), "1-8");
   people.Write(std::vector<std::string>{"a@x.example", "b@x.example", "c@x.example"});
   people.Confirm();

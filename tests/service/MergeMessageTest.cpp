@@ -1,5 +1,4 @@
-// What the platform fills in is what the program would have sent itself, byte for byte but for ids, dates and boundaries,
-// also when the service has moved since.
+// What the platform fills in is what the program would have sent itself, byte for byte but for ids, dates and boundaries.
 #include "service/MergeMessage.h"
 #include "base/Files.h"
 #include "message/DataLines.h"
@@ -47,7 +46,7 @@ TMessageSnapshot Campaign(const std::string &charset, const std::string &word) {
                   "<a href=\"http://bye.fr/\">bye</a><a href='http://c.fr/?{md5}'>é</a></body></html>";
   campaign.Purpose = BuildPurpose::Send;
   campaign.Tracking = {
-      .Active = true, .CampaignId = "CID", .HitUrl = "https://new.x/qv/ev?", .UsbUrl = "https://new.x/qv/ub?"};
+      .Active = true, .CampaignId = "CID", .HitUrl = "http://hit/qv/ev?", .UsbUrl = "http://hit/qv/ub?"};
   campaign.Tracking.UsbAdmin = "adm@x.fr";
   campaign.Tracking.UsbKind = UnsubscribeKind::Service;
   campaign.Links.TrackedLinksClear(true);
@@ -75,8 +74,8 @@ TEST(MergeMessage, GivesWhatADirectSendGives) {
     TMsgBuilder direct(campaign);
     campaign.HeaderLines.pop_back();
     campaign.Mode = SendMode::Routing;
-    campaign.Tracking.HitUrl = "https://news.example.com/mail/qv/ev?";
-    campaign.Tracking.UsbUrl = "https://news.example.com/mail/qv/ub?";
+    campaign.Tracking.HitUrl = "http://before.example.com/mail/qv/ev?"; // the service moves while it waits
+    campaign.Tracking.UsbUrl = "http://before.example.com/mail/qv/ub?";
     const std::string recipients = folder / "Recipients.txt", file = folder / "PowerMTA.eml";
     TMsgBuilder builder(campaign, {.RecipientsFile = recipients});
     const TDataLines lines(campaign, builder.Usage(), '\t');
@@ -89,7 +88,7 @@ TEST(MergeMessage, GivesWhatADirectSendGives) {
     WriteFile(recipients, text);
     builder.SaveToFile(file);
 
-    TMergeMessage platform(file, {.From = "https://news.example.com/mail", .To = "https://new.x"});
+    TMergeMessage platform(file, {"http://before.example.com/mail", "http://hit"});
     platform.ExtractRecipients(folder / "out.txt");
     EXPECT_EQ(ReadFile(folder / "out.txt"), text);
     platform.SetColumns(lines.GetFirstLine());

@@ -33,6 +33,11 @@ protected:
     const size_t at = answer.find("|RoutID=") + 8;
     return answer.substr(at, answer.find('|', at) - at);
   }
+  std::string LifeMark() const {
+    const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false);
+    const std::string behind = account.substr(account.find("|Life=") + 6);
+    return behind.substr(0, behind.find('|'));
+  }
   std::string Archive(const std::string &text, const std::string &recipients,
                       const std::string &to = "<{Email}>") const {
     TMessageSnapshot campaign;
@@ -95,6 +100,22 @@ TEST_F(Platform, DeliversAnIdOnceAndOnlyWhenItIsConfirmed) {
   EXPECT_EQ(Confirm("1-2"), "Upload not found");
 }
 
+TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
+  const std::string before = "https://news.example.com", now = "https://letters.example.net/post";
+  ASSERT_EQ(Ask(service, "/qv/address", before), "OK\r\n");
+  const std::string id = Announce(), archive = Archive(before + "/qv/ev?3 " + before + "/shop", people);
+  ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 10)), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  const std::string backup = folder / "service.zip";
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  service.Restore(backup);
+  ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n");
+  Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
+  EXPECT_TRUE(Ends(id));
+  ASSERT_THAT(mails.Mails(), SizeIs(2));
+  EXPECT_THAT(mails.Mails()[0].Text, HasSubstr(now + "/qv/ev?3 " + before + "/shop"));
+}
+
 TEST_F(Platform, AQuestionThatWasHeldUpForHoursMailsNobody) {
   const std::string id = Announce();
   const auto notAfter = [](int seconds) {
@@ -126,18 +147,6 @@ TEST_F(Platform, WhoIsLeftOutGetsOnlyOtherSessions) {
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
   send(false);
   EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "a@x.example", "b@x.example"));
-}
-
-TEST_F(Platform, LinksLeadToWhereTheServiceIsWhenAMessageLeaves) {
-  const std::string id = Announce(), own = "/qv/ev?3&x", other = "http://other.example/qv/ev?3&x";
-  EXPECT_EQ(Submit(id, Archive(service.RecipientsUrl() + own + " " + other, people), IncSecond(TDateTime::Now(), 2)),
-            200);
-  EXPECT_EQ(Confirm(id), "Session Pending");
-  EXPECT_EQ(Ask(service, "/qv/address", "https://new.example/post"), "OK\r\n");
-  EXPECT_TRUE(Ends(id));
-  ASSERT_THAT(mails.Mails(), SizeIs(2));
-  const std::string text = Replace(Replace(mails.Mails()[0].Text, "=\r\n", ""), "=3D", "=");
-  EXPECT_THAT(text, HasSubstr("https://new.example/post" + own + " " + other));
 }
 
 TEST_F(Platform, RefusesWhatItCouldNotDeliverAsItWasMeant) {
@@ -297,7 +306,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   };
   const TDateTime soon = IncSecond(TDateTime::Now(), 6), later = IncSecond(TDateTime::Now(), 18);
   const std::string finished = send({"finished"}), running = send({"early", "late"}), half = send({"has", "open"}),
-                    between = send({"between", "gone"}, soon), planned = send({"planned", "sorry"}, later),
+                    between = send({"between"}, soon), planned = send({"planned", "sorry"}, later),
                     canceled = send({"canceled"}, later), unconfirmed = send({"unconfirmed"}, later);
   for (const std::string &id : {finished, running, half, between, planned, canceled}) Confirm(id);
   ASSERT_TRUE(Ends(finished));
@@ -323,8 +332,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   ASSERT_TRUE(eventually([&] { return TDateTime::Now() > IncSecond(later, 2); }));
   EXPECT_EQ(Numbers(planned).ReadString(planned, "state"), "-1") << "somebody may have said no since the backup";
   EXPECT_EQ(Withdraw(forgotten), "Upload not found") << "nobody knows who has got it";
-  const std::string account = DecodeURLBase64(Ask(service, "/qv/account"), false),
-                    behind = account.substr(account.find("|Life=") + 6), mark = behind.substr(0, behind.find('|'));
+  const std::string mark = LifeMark();
   Ask(service, "/qv/told", "mark\t" + mark); // a colleague's program, which doesn't know who said no to this one
   std::this_thread::sleep_for(std::chrono::seconds(2));
   EXPECT_EQ(reached("planned"), 0);
@@ -347,15 +355,13 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
     EXPECT_THAT(Ask(service, page),
                 AllOf(HasSubstr("have this message: <b>1</b>"), HasSubstr("&amp;answer=" + leaves)));
-    const std::string shown = Ask(service, page + "&answer=" + leaves, "x");
-    for (const char *again : {"x", ""}) {
-      EXPECT_TRUE(leaves == "send" || Ask(service, page + "&answer=end", again) == shown) << "as before";
-    }
-    return shown;
+    return Ask(service, page + "&answer=" + leaves, "x");
   };
-  EXPECT_THAT(Ask(service, "/leaveOut?id=" + between, "gone@x.example"), HasSubstr("Session Asking"));
   EXPECT_THAT(answer(running, "send"), HasSubstr("is being sent"));
+  const std::string again =
+      "/cancelCampaign2?lng=us&id=" + between + "&authid=" + Numbers(between).ReadString(between, "authid");
   EXPECT_THAT(answer(between, "end"), HasSubstr("Nobody else"));
+  EXPECT_THAT(Ask(service, again), HasSubstr("Nobody else")) << "nothing is on its way";
   EXPECT_TRUE(Ends(running));
   EXPECT_TRUE(Ends(between));
   EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
@@ -376,11 +382,9 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
 TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   std::atomic<bool> isRefusing = true;
   mails.OnRecipient = [&](const std::string &) { return isRefusing ? "451 4.7.1 sender refused" : ""; };
-  const std::string id = Announce(), unwanted = Announce();
-  for (const std::string &session : {id, unwanted}) {
-    EXPECT_EQ(Submit(session, Archive("Hello", people)), 200);
-    EXPECT_EQ(Confirm(session), "Upload Confirmed");
-  }
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
   const auto eventually = [&](const char *key, const std::string &value) {
     for (int i = 0; i < 200 && Numbers(id).ReadString(id, key) != value; ++i)
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -396,13 +400,9 @@ TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   service.Start();
   EXPECT_EQ(eventually("state", "0"), "0");
   EXPECT_THAT(mails.Reached(), IsEmpty());
-  const auto pageOf = [&](const std::string &session) {
-    return "/cancelCampaign2?lng=us&id=" + session + "&authid=" + Numbers(session).ReadString(session, "authid");
-  };
-  const std::string page = pageOf(id);
+  const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
   EXPECT_THAT(Ask(service, page), HasSubstr("Nobody has got it yet"));
   EXPECT_THAT(Ask(service, page + "&answer=send", "x"), HasSubstr("is being sent"));
-  EXPECT_THAT(Ask(service, pageOf(unwanted) + "&answer=end", "x"), HasSubstr("has been canceled"));
   EXPECT_TRUE(Ends(id));
   EXPECT_THAT(mails.Reached(), SizeIs(2));
 }

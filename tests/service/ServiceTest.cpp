@@ -208,12 +208,15 @@ TEST(Service, TellsEverybodyWhenItCanNotWrite) {
   int status = 0;
   Ask(service, "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + id, true), "", &status);
   EXPECT_EQ(status, 500) << "nobody is told that there is nothing new";
+  std::this_thread::sleep_for(std::chrono::milliseconds(1500)); // it has tried again
+  EXPECT_EQ(service.Output().find("can't be written"), service.Output().rfind("can't be written"));
   database.Execute("DROP TRIGGER full");
   for (int i = 0; i < 100 && status != 200; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     Ask(service, "/qv/ev?" + EncodeURLBase64("01\tGetResults\t" + id, true), "", &status);
   }
   EXPECT_EQ(HitsWaiting(service, id), "Hits = 1");
+  EXPECT_THAT(service.Output(), HasSubstr("All hits are written again"));
 }
 
 TEST(Service, FollowsLinksOfMessages) {

@@ -1,6 +1,7 @@
 #include "editor/windows/SourceView.h"
 #include "editor/IncludedPictures.h"
 #include "editor/RulesOfTexts.h"
+#include "editor/windows/HtmlLexer.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
@@ -11,7 +12,6 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
-#include <Qsci/qscilexerhtml.h>
 #include <Qsci/qsciscintilla.h>
 
 namespace {
@@ -38,7 +38,7 @@ TSourceView::TSourceView(TWorkspace &workspace, std::unique_ptr<TEditedText> tex
       memo_(new TSourceMemo(workspace)) {
   memo_->setObjectName("HtmlMemo");
   memo_->setUtf8(true);
-  memo_->setLexer(new QsciLexerHTML(memo_));
+  memo_->setLexer(new THtmlLexer(memo_));
   memo_->setMarginType(0, QsciScintilla::NumberMargin);
   memo_->setMarginWidth(1, 0);
   memo_->setAutoIndent(true);
@@ -73,21 +73,16 @@ void TSourceView::Paint() {
   QsciLexer *lexer = memo_->lexer();
   lexer->setDefaultPaper(colors.surface);
   lexer->setDefaultColor(colors.text);
-  for (int style = 0; style < 128; ++style) {
+  for (const auto &[style, color] : {std::pair(THtmlLexer::Text, colors.text),
+                                     {THtmlLexer::Tag, colors.accent},
+                                     {THtmlLexer::Attribute, colors.warning},
+                                     {THtmlLexer::Value, colors.success},
+                                     {THtmlLexer::Entity, colors.danger},
+                                     {THtmlLexer::Comment, colors.mutedText}}) {
     lexer->setFont(font, style);
     lexer->setPaper(colors.surface, style);
-    lexer->setColor(colors.text, style);
+    lexer->setColor(color, style);
   }
-  for (const int style : {QsciLexerHTML::Tag, QsciLexerHTML::UnknownTag, QsciLexerHTML::XMLTagEnd})
-    lexer->setColor(colors.accent, style);
-  for (const int style : {QsciLexerHTML::Attribute, QsciLexerHTML::UnknownAttribute})
-    lexer->setColor(colors.warning, style);
-  for (const int style :
-       {QsciLexerHTML::HTMLDoubleQuotedString, QsciLexerHTML::HTMLSingleQuotedString, QsciLexerHTML::HTMLValue})
-    lexer->setColor(colors.success, style);
-  lexer->setColor(colors.danger, QsciLexerHTML::Entity);
-  for (const int style : {QsciLexerHTML::HTMLComment, QsciLexerHTML::SGMLDefault, QsciLexerHTML::SGMLCommand})
-    lexer->setColor(colors.mutedText, style);
   memo_->setColor(colors.text);
   memo_->setPaper(colors.surface);
   memo_->setCaretForegroundColor(colors.text);

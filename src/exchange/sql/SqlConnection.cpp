@@ -1,8 +1,8 @@
 #include "exchange/sql/SqlConnection.h"
-#include "base/Errors.h"
 #include "exchange/sheets/CellFormat.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include "shared/OwnNetwork.h"
 #include "shared/Programs.h"
 #include "shared/Strings.h"
 #include "shared/ValueForms.h"
@@ -72,15 +72,21 @@ TDatabasePlace TSqlSettings::Place() const {
           .User = kind == SqlKind::SqlServer && WindowsLogin ? "" : User};
 }
 
+/// A port may stand behind its last ":".
+static size_t EndOfHost(const std::string &server) {
+  const size_t colon = server.rfind(':');
+  const bool hasPort = colon != std::string::npos && IsInCharSet(server.substr(colon + 1), "0123456789");
+  return hasPort ? colon : std::string::npos;
+}
+
 std::string TSqlSettings::ConnectionString() const {
   const SqlKind kind = Kind();
   std::string text = "Driver={" + Driver + "};";
   if (kind == SqlKind::Oracle)
     return text + "Dbq=" + Value(Driver, Server) + "Uid=" + Value(Driver, User) + "Pwd=" + Value(Driver, Password);
-  const size_t colon = Server.rfind(':');
-  const bool hasPort = colon != std::string::npos && IsInCharSet(Server.substr(colon + 1), "0123456789");
-  const std::string host = Server.substr(0, hasPort ? colon : std::string::npos);
-  const std::string port = hasPort ? Server.substr(colon + 1) : "";
+  const size_t end = EndOfHost(Server);
+  const bool hasPort = end != std::string::npos;
+  const std::string host = Server.substr(0, end), port = hasPort ? Server.substr(end + 1) : "";
   if (kind == SqlKind::SqlServer && hasPort && !IsFreeTds(Driver)) text += "Server=" + Value(Driver, host + "," + port);
   else text += "Server=" + Value(Driver, host) + (hasPort ? "Port=" + port + ";" : "");
   text += "Database=" + Value(Driver, Database);
@@ -290,17 +296,38 @@ TSqlConnection::TSqlConnection(const TSqlSettings &settings)
   SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
   constexpr intptr_t seconds = 15;
   SQLSetConnectAttrW(connection_, SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(seconds), 0);
-  std::vector<SQLWCHAR> text = Wide(settings.ConnectionString());
-  if (SQL_SUCCEEDED(
-          SQLDriverConnectW(connection_, nullptr, text.data(), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT)))
-    return;
   try {
-    Fail(SQL_HANDLE_DBC, connection_);
+    LogIn(settings);
   } catch (...) {
     SQLFreeHandle(SQL_HANDLE_DBC, connection_);
     SQLFreeHandle(SQL_HANDLE_ENV, environment_);
     throw;
   }
+}
+
+bool TSqlConnection::Connect(const TSqlSettings &settings, const char *more) {
+  std::vector<SQLWCHAR> text = Wide(settings.ConnectionString() + more);
+  return SQL_SUCCEEDED(
+      SQLDriverConnectW(connection_, nullptr, text.data(), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+}
+
+/// MariaDB's driver tells the password to a server that asks for it in clear, those for SQL Server to one that offers no
+/// encryption. The others never send it so.
+void TSqlConnection::LogIn(const TSqlSettings &settings) {
+  const bool isMariaDb = IsMariaDb(settings.Driver), isSqlServer = kind_ == SqlKind::SqlServer;
+  std::string host = settings.Server.substr(0, EndOfHost(settings.Server));
+  if (isSqlServer) host = host.substr(0, host.find('\\')); // the name of an instance
+  if ((isMariaDb || (isSqlServer && !settings.WindowsLogin)) && !WillBeInOwnNetwork(host)) {
+    isChecked_ = !settings.MayBeUnencrypted;
+    // When the person has agreed, it still encrypts where it can.
+    if (isMariaDb && Connect(settings, isChecked_ ? "SSLVERIFY=1;" : "FORCETLS=1;")) return;
+    constexpr SQLINTEGER noEncryption = 2026; // or a certificate that isn't the server's own
+    SQLINTEGER error = noEncryption;          // FreeTDS can't be told to check one
+    if (isMariaDb) SQLGetDiagFieldW(SQL_HANDLE_DBC, connection_, 1, SQL_DIAG_NATIVE, &error, 0, nullptr);
+    if (error != noEncryption) Fail(SQL_HANDLE_DBC, connection_);
+    if (isChecked_) throw EUnencrypted(LocFormat("qsLoginNotEncrypted", settings.Server));
+  }
+  if (!Connect(settings)) Fail(SQL_HANDLE_DBC, connection_);
 }
 
 TSqlConnection::~TSqlConnection() {
@@ -326,7 +353,8 @@ void TSqlConnection::ReadOnly() {
 void TSqlConnection::Cancel() {
   isCancelled_ = true;
   const std::lock_guard lock(cancelling_);
-  if (running_) SQLCancel(running_);
+  // MariaDB's driver would log in once more for it, without encryption.
+  if (running_ && !isChecked_) SQLCancel(running_);
 }
 
 void TSqlConnection::CheckCancelled() const {

@@ -2,6 +2,7 @@
 //
 // Drivers take and give texts in UTF-16, as some spoil letters in narrow ones; MariaDB's is told to use UTF-8.
 #pragma once
+#include "base/Errors.h"
 #include "data/AutoUpdateListInfos.h"
 #include "exchange/sheets/SheetRows.h"
 #include <atomic>
@@ -23,7 +24,8 @@ struct TSqlSettings {
   std::string Name, Driver; // a driver as "odbcinst.ini" calls it
   std::string Server;       // with its port behind ":"; for Oracle the name of its service
   std::string Database, User, Password;
-  bool WindowsLogin = false; // of SQL Server
+  bool WindowsLogin = false;     // of SQL Server
+  bool MayBeUnencrypted = false; // the person has agreed to it for this server (online/Unencrypted.h)
   SqlKind Kind() const;
   TDatabasePlace Place() const;
   /// Without what is required nothing is tried.
@@ -32,6 +34,12 @@ struct TSqlSettings {
   }
   /// For the driver.
   std::string ConnectionString() const;
+};
+
+/// The server has heard nothing of the password, as no encryption that can be trusted would have protected it.
+class EUnencrypted : public ETovarelle {
+public:
+  using ETovarelle::ETovarelle;
 };
 
 class TSqlConnection {
@@ -77,6 +85,9 @@ public:
 private:
   class TStatement;
   class TRunning;
+  /// Also with more for the driver than the settings say.
+  bool Connect(const TSqlSettings &settings, const char *more = "");
+  void LogIn(const TSqlSettings &settings);
   /// Empty when all went well, else what the driver says.
   std::string RunTogether(const std::string &command, std::span<const TValues> rows);
   void RunPart(const std::string &command, std::span<const TValues> rows, size_t first, const TSettled &settled);
@@ -92,5 +103,6 @@ private:
   size_t together_; // rows that an exchange takes; fewer on a slow line
   const SqlKind kind_;
   const bool speaksUtf8_;
+  bool isChecked_ = false; // the server has proved who it is
   std::string language_;
 };

@@ -1,4 +1,5 @@
 #include "exchange/sql/SqlConnections.h"
+#include "online/Unencrypted.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/OptionsFile.h"
@@ -80,6 +81,22 @@ void TSqlConnections::Put(const TSqlSettings &settings) {
 
 void TSqlConnections::Delete(std::string_view name) {
   if (const TSqlSettings *old = Find(name)) items_.erase(items_.begin() + (old - items_.data()));
+}
+
+bool TSqlConnections::MayBeUnencrypted(const std::string &server) const {
+  return ::MayBeUnencrypted(applicationData_, server);
+}
+
+void TSqlConnections::LogIn(TSqlSettings &settings, TAsk &ask, const std::function<void()> &talk) const {
+  settings.MayBeUnencrypted = MayBeUnencrypted(settings.Server);
+  try {
+    return talk();
+  } catch (const EUnencrypted &) {
+    if (!AskAct(ask, UnencryptedQuestion(settings.Server))) throw;
+  }
+  AllowUnencrypted(applicationData_, settings.Server);
+  settings.MayBeUnencrypted = true;
+  talk();
 }
 
 bool TSqlConnections::IsFreeName(std::string_view name) const {

@@ -2,6 +2,8 @@
 // 0 or 1 for a Windows login¤user¤enciphered password". Letter case doesn't tell names apart.
 #pragma once
 #include "exchange/sql/SqlConnection.h"
+#include "shared/Ask.h"
+#include <functional>
 #include <optional>
 
 class TSqlConnections {
@@ -17,6 +19,11 @@ public:
   /// Replaces the one of that name, else adds it.
   void Put(const TSqlSettings &settings);
   void Delete(std::string_view name);
+  /// Whether the person has agreed to it for this server.
+  bool MayBeUnencrypted(const std::string &server) const;
+  /// Runs `talk`, which connects with these settings. When that would need the person's agreement, asks for it and talks again;
+  /// without it throws EUnencrypted.
+  void LogIn(TSqlSettings &settings, TAsk &ask, const std::function<void()> &talk) const;
   /// Free, not empty, and without the sign that stands between fields.
   bool IsFreeName(std::string_view name) const;
   std::string LastUsed;

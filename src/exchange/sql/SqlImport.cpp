@@ -42,7 +42,8 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
   std::string error;
   bool isAsked = false; // the server
   try {
-    const std::optional<TSqlSettings> settings = TSqlConnections(applicationData).For(infos);
+    const TSqlConnections connections(applicationData);
+    std::optional<TSqlSettings> settings = connections.For(infos);
     if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
     TAutoUpdateListInfos now = infos;
     now.Connection = settings->Name;
@@ -50,17 +51,22 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
     if (!MayRun(applicationData, now, ask, infos.Place)) return std::nullopt;
     TImportedList imported;
     isAsked = true;
-    ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
-      imported = ReadSqlList({.Connection = *settings,
-                              .Table = infos.Table,
-                              .Request = infos.Request,
-                              .Columns = columns,
-                              .Language = infos.Language},
-                             &progress);
+    connections.LogIn(*settings, ask, [&] {
+      ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
+        imported = ReadSqlList({.Connection = *settings,
+                                .Table = infos.Table,
+                                .Request = infos.Request,
+                                .Columns = columns,
+                                .Language = infos.Language},
+                               &progress);
+      });
     });
     return imported;
   } catch (const EAbort &) {
     return std::nullopt;
+  } catch (const EUnencrypted &failure) {
+    error = failure.what();
+    isAsked = false;
   } catch (const ETovarelle &failure) {
     error = failure.what();
   }

@@ -406,6 +406,25 @@ TEST_F(MessagePage, SearchKeysActOnTheViewThatIsShown) {
   }
 }
 
+/// A lexer that comes with the editor component ends the program over the first of these.
+TEST_F(MessagePage, AnySourceGetsItsColours) {
+  Content().SetSource("<p>a</p>");
+  Show("tsSource");
+  std::mt19937 random(1);
+  const auto show = [&](const QString &text) {
+    Source().setText(text);
+    Source().recolor();
+    EXPECT_EQ(Source().text(), text);
+  };
+  for (const char *text : {"R&D<!", "&nbsp<!--[if mso]>x", "<a href='\n&amp;\n'>é</a>", "", "<", "<!--\n-->&eacute;"})
+    show(text);
+  for (int i = 0; i < 500; ++i) {
+    QString text;
+    for (int length = 0; length < 60; ++length) text += QString("&<>?%!-\"'= a;#/\n")[int(random() % 16)];
+    show(text);
+  }
+}
+
 TEST_F(MessagePage, TheMessageIsSearchedBothWaysAndEscapeLeadsBack) {
   Content().SetSource("<p>word one</p><p>word two</p>");
   Show("tsWysiwyg");

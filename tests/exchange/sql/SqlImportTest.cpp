@@ -206,6 +206,36 @@ TEST_F(SqlImport, AListComesFromItsOwnDatabaseWhereverTheConnectionLeads) {
   EXPECT_THAT(ReadFile(blocked), AllOf(HasSubstr("guest@x.example"), testing::Not(HasSubstr("stranger"))));
 }
 
+/// This server offers no encryption. No own network gives such a name, which leads here without a name server.
+TEST_F(SqlImport, AServerOutsideGetsThePasswordByEncryptionOrOnceAgreed) {
+  server->Run("CREATE TABLE shop.far (email VARCHAR(40))");
+  server->Run("INSERT INTO shop.far VALUES ('far@x.example')");
+  TSqlChoice choice = Choice("SELECT email FROM far", true);
+  choice.Connection.Server = "0x7f.0.0.1:" + std::to_string(server->Port);
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(choice.Connection);
+  connections.Save();
+  EXPECT_THROW(ReadSqlList(choice, nullptr), EUnencrypted);
+  choice.Connection.MayBeUnencrypted = true;
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(choice)), 1);
+
+  const std::string why = LocFormat("qsLoginNotEncrypted", choice.Connection.Server);
+  EXPECT_EQ(imports.FetchOfRecipients()().Error, why) << "nobody is there to be asked";
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.UpdateRecipients());
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(imports.UpdateRecipients());
+  session.Person.Asked.clear();
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_TRUE(session.Person.Asked.empty());
+  EXPECT_EQ(imports.FetchOfRecipients()().Error, "");
+
+  choice.Connection.Driver = "FreeTDS";
+  choice.Connection.MayBeUnencrypted = false;
+  EXPECT_THROW(TSqlConnection{choice.Connection}, EUnencrypted);
+}
+
 TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
   server->Run("CREATE TABLE shop.buyers (email VARCHAR(40), name VARCHAR(40), ware VARCHAR(40), child VARCHAR(40))");
   server->Run(

@@ -95,7 +95,7 @@ TEST(HttpPeers, TrustsOnlySignedServers) {
   const TWebPeer web;
   WriteFile(web.Folder() + "page", "secret");
   TRequestHttpParams params = RequestTo(web.SecureUrl() + "page");
-  EXPECT_EQ(RequestHttp(params), 1001);
+  EXPECT_EQ(RequestHttp(params), HttpResult::NotTrusted);
   EXPECT_EQ(params.Content, "");
   EXPECT_EQ(web.Log(), "") << "nothing was asked of it";
   setenv("SSL_CERT_FILE", web.Certificate().c_str(), 1);

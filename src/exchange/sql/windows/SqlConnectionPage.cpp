@@ -119,7 +119,8 @@ TSqlSettings TSqlConnectionPage::Settings() const {
           .Database = TextOf(*database_),
           .User = TextOf(*user_),
           .Password = password_->text().toStdString(),
-          .WindowsLogin = login_->currentIndex() == 1};
+          .WindowsLogin = login_->currentIndex() == 1,
+          .MayBeUnencrypted = connections_.MayBeUnencrypted(TextOf(*server_))};
 }
 
 void TSqlConnectionPage::Keep() {
@@ -210,7 +211,7 @@ void TSqlConnectionPage::EnableControls() {
 
 std::optional<std::vector<std::string>> TSqlConnectionPage::ConnectAndListTables(TAsk &ask) {
   Keep();
-  const TSqlSettings settings = Settings();
+  TSqlSettings settings = Settings();
   const auto tables = std::make_shared<std::vector<std::string>>();
   if (!settings.IsComplete()) {
     ModalMessage(Loc("qsSQLIncomplete"), Loc("qsDialogCaptionAttention"), Picture::Information);
@@ -218,11 +219,14 @@ std::optional<std::vector<std::string>> TSqlConnectionPage::ConnectAndListTables
     return std::nullopt;
   }
   try {
-    ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
-      TalkToServer([=](TSqlTalk &talk) { *tables = ListTables(talk.Connect(settings)); }, &progress);
+    connections_.LogIn(settings, ask, [&] {
+      ask.RunWithProgress(Loc("qsSQLConnecting"), true, [&](TProgress &progress) {
+        TalkToServer([=](TSqlTalk &talk) { *tables = ListTables(talk.Connect(settings)); }, &progress);
+      });
     });
     return std::move(*tables);
   } catch (const EAbort &) {
+  } catch (const EUnencrypted &) { // they don't want to
   } catch (const ETovarelle &failure) {
     const std::string error = failure.what(); // nothing of the password stands in it
     QApplication::clipboard()->setText(QString::fromStdString(error));
