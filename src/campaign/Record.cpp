@@ -265,11 +265,38 @@ void TRecord::KeepCopies(const std::map<std::string, TSource> &sources) const {
       if (own < shared && !IsOld(source.Shared))
         AppendMissing(source.Shared, source.Own.empty() ? places_.Own + name : source.Own);
       if (own == shared && IsOld(source.Own)) DeleteFile(source.Own);
-      if (shared < own) MakeRecordFolder(places_);
-      if (shared < own) AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
+      if (shared >= own) continue;
+      MakeRecordFolder(places_);
+      const TFolderLock one(places_.Shared); // a colleague's program may bring back the same
+      AppendMissing(source.Own, source.Shared.empty() ? places_.Shared + name : source.Shared);
     }
   } catch (const EFileError &) { // the next look tries again
   }
+}
+
+void TRecord::KeepCopies() {
+  const auto isIn = [](const std::string &folder, const std::string &path) {
+    return FileSize(folder + FileNameOf(path)) == FileSize(path);
+  };
+  const std::vector<std::string> shared = FilesOf(places_.Shared), own = FilesOf(places_.Own);
+  if (std::ranges::all_of(shared, [&](const auto &path) { return isIn(places_.Own, path) || IsOld(path); }) &&
+      std::ranges::all_of(own, [&](const auto &path) { return isIn(places_.Shared, path) && !IsOld(path); }))
+    return;
+  isSent_ = TSendRecord::IsInUse(places_);
+  KeepCopies(Sources());
+}
+
+void KeepRecords(const std::string &campaignsFolder, const std::string &ownData) {
+  const std::string records = campaignsFolder + RecordsFolder + "/", copies = AddEndSlash(ownData) + "Sent/";
+  std::set<std::string> ids, lost;
+  for (const TSubFolder &record : GetFolders(records)) ids.insert(record.name);
+  for (const TSubFolder &copy : GetFolders(copies))
+    if (!ids.contains(copy.name)) lost.insert(copy.name);
+  if (!lost.empty()) // or those of campaigns in another folder
+    for (const TSubFolder &campaign : GetFolders(campaignsFolder))
+      if (const std::string id = RecordIdOf(campaignsFolder + campaign.name + "/"); lost.contains(id)) ids.insert(id);
+  for (const std::string &id : ids)
+    if (IsRecordId(id)) TRecord({records + id + "/", copies + id + "/"}).KeepCopies();
 }
 
 std::vector<TRecord::TNews> TRecord::News(const std::map<std::string, TSource> &sources) {

@@ -4,8 +4,8 @@
 //
 // A campaign has an id from its making, in the file CampaignFile::Id. Copies of its folder, archives and a version that is
 // kept beside a colleague's have the same: they write to the same people. The files lie beside the campaign, in
-// "../.sent/<id>/", whatever they are called; the person's own data keep a copy of each that was read, which brings back
-// what the shared folder has lost.
+// "../.sent/<id>/", whatever they are called; the data of each person keep a copy of all that were written while his program
+// ran (KeepRecords), which brings back what the shared folder has lost.
 //
 // People are known by the keys of their addresses (KeyOfAddress). A file, a line each; an unfinished last one doesn't count:
 //
@@ -66,6 +66,10 @@ std::string SizesOfRecord(const TRecordPlaces &places);
 std::set<std::string> ComputersOf(const std::string &folder);
 /// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
+
+/// What stands in only one of the two places, of all campaigns in the folder, comes to the other: an old copy of a shared folder
+/// may return while the one who has sent isn't there. To be called again and again, on any thread.
+void KeepRecords(const std::string &campaignsFolder, const std::string &ownData);
 
 /// Counts of people. Keys are digests: their letters say where in the table they stand.
 class TKeyCounts {
@@ -146,6 +150,8 @@ public:
   /// Takes in what was added since. True for news. Throws EFileError while the campaigns folder is away.
   enum class Sender { Others, This }; // who may be sending the campaign now
   bool Read(Sender sender = Sender::Others);
+  /// The copies alone, without a look at the people. Throws EFileError.
+  void KeepCopies();
   /// True when something is known that wasn't at the last call.
   bool HasNews() { return std::exchange(hasNews_, false); }
 

@@ -54,12 +54,12 @@ signals:
 
 protected:
   void RunLong(const char *caption, int rows, const std::function<void(TProgress *)> &work);
+  TListHistory::TBeside Source();
 
   TCampaign &campaign_;
   TAsk &ask_;
 
 private:
-  TListHistory::TBeside Source();
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   /// False when the person gave up, and then this list stays.
   bool Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names);

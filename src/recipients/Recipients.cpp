@@ -11,6 +11,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
+#include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -18,6 +19,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -341,10 +343,43 @@ void TRecipients::RefreshAndSave(const std::vector<TFetchedTable> &tables) {
   SaveList(before);
 }
 
+std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string> &named) {
+  const TEdited before = Edited();
+  const TDataList &list = List();
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::unordered_set<std::string> present, keys;
+  for (const TRow row : list.Rows()) present.emplace(row.GetField(md5));
+  TRenewedPeople people(campaign_.Renewed);
+  std::vector<std::string> added;
+  for (const std::string &address : named) {
+    const std::string key = KeyOfAddress(address, list);
+    if (keys.insert(key).second && !people.Has(key) && !present.contains(key)) added.push_back(address);
+  }
+  std::vector<TRow> gone;
+  for (const TRow row : list.Rows()) {
+    const std::string key(row.GetField(md5));
+    if (key.empty() || keys.contains(key) || !people.CameAlone(key)) continue;
+    people.TakeOut(key); // he comes back when he is named again
+    gone.push_back(row);
+  }
+  if (gone.empty()) return added;
+  {
+    const TListHistory::TStep step(History, Source());
+    campaign_.Renewed = people.Text();
+    Delete(gone);
+  }
+  SaveList(before);
+  return added;
+}
+
 bool TRecipients::FreePeople(std::span<const std::string> addresses) {
   const TEdited before = Edited();
-  campaign_.Reached.Free(List(), addresses);
-  return MeetRecord() && SaveList(before);
+  bool isMet = false;
+  History.Follow([&] { // the platform tells of them while people are at work
+    campaign_.Reached.Free(List(), addresses);
+    isMet = MeetRecord();
+  });
+  return isMet && SaveList(before);
 }
 
 bool TRecipients::MeetRecord(const TReachedPeople::TStateOf &stateOf) {

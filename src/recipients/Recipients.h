@@ -71,6 +71,9 @@ public:
   bool EmailsDbMerge(std::span<const std::string> ofRun = {});
   /// Refresh for who is alone: the list is stored at once, so that nobody is asked about it later. Throws ETovarelle.
   void RefreshAndSave(const std::vector<TFetchedTable> &tables);
+  /// Only the addresses in the databases are known, all of them: who came from there alone and isn't named any more goes. Who
+  /// is new there waits for a whole answer: the result.
+  std::vector<std::string> DropUnnamed(const std::vector<std::string> &named);
   /// These didn't get the message after all, and can be written to again. False when that couldn't be written down.
   bool FreePeople(std::span<const std::string> addresses);
 

@@ -12,6 +12,12 @@ template <class TItems> auto FindId(TItems &items, std::string_view id) {
   return std::find_if(items.begin(), items.end(), [&](const auto &item) { return EqualNoCase(item.Id, id); });
 }
 
+/// How many seconds the clock of a folder is before this computer's.
+int64_t SecondsAhead(const std::string &folder) {
+  const int64_t ahead = UTCTimeIn(folder).Milliseconds() - UTCTimeNow().Milliseconds();
+  return (ahead + (ahead < 0 ? -500 : 500)) / 1000;
+}
+
 } // namespace
 
 void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) {
@@ -33,10 +39,17 @@ void TRoutingRecords::LoadFinishedRoutingIds(const std::string &campaignFolder) 
   }
   finished_.Stored = finished_.Items;
   const TIni delayed(ReadFileIfExists(campaignFolder + CampaignFile::DelayedSessions).value_or(""));
-  for (const std::string &id : delayed.Sections())
-    delayed_.Items.push_back(
-        {id, delayed.ReadString(id, "authID"), DecodeDateISO8601(delayed.ReadString(id, "senddate")),
-         DecodeDateISO8601(delayed.ReadString(id, "emitdate")), delayed.ReadString(id, "message")});
+  const std::vector<std::string> ids = delayed.Sections();
+  const int64_t ahead = ids.empty() ? 0 : SecondsAhead(campaignFolder);
+  for (const std::string &id : ids) {
+    const TDateTime written = DecodeDateISO8601(delayed.ReadString(id, "senddate")),
+                    leaves = DecodeDateISO8601(delayed.ReadString(id, "leaves"), true),
+                    sendDate = leaves ? UTCToLocal(IncSecond(leaves, -ahead)) : written;
+    const int64_t shift = written && leaves ? (sendDate.Milliseconds() - written.Milliseconds()) / 1000 : 0;
+    delayed_.Items.push_back({id, delayed.ReadString(id, "authID"), sendDate,
+                              IncSecond(DecodeDateISO8601(delayed.ReadString(id, "emitdate")), shift),
+                              delayed.ReadString(id, "message")});
+  }
   delayed_.Stored = delayed_.Items;
 }
 
@@ -72,9 +85,11 @@ void TRoutingRecords::SaveDelayedRoutingIds(const std::string &campaignFolder) {
   TRoutingRecords there;
   there.LoadFinishedRoutingIds(campaignFolder);
   delayed_.Join(there.delayed_.Items);
+  const int64_t ahead = delayed_.Items.empty() ? 0 : SecondsAhead(campaignFolder);
   std::string text;
   for (const TDelayedRoutingID &session : delayed_.Items)
     text += "[" + session.Id + "]\r\nsenddate=" + EncodeDateISO8601(session.SendDate) +
+            "\r\nleaves=" + EncodeDateISO8601(IncSecond(LocalToUTC(session.SendDate), ahead), true) +
             "\r\nemitdate=" + EncodeDateISO8601(session.EmitDate) + "\r\nauthID=" + session.AuthId +
             "\r\nmessage=" + session.Message + "\r\n\r\n";
   const std::string path = campaignFolder + CampaignFile::DelayedSessions;

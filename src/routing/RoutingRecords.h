@@ -11,8 +11,10 @@
 //     authID=...          lets whoever has it cancel the session
 //   HistoKDWDelayed.ini   those that leave later
 //     [1-1766654445]
-//     senddate=20261226T080000   local time, as the next
+//     senddate=20261226T080000   by the clock of the computer that wrote it, as the next
 //     emitdate=20261225T100000
+//     leaves=20261226T070000Z    the same moment by the clock of the folder: colleagues live in other zones, or their clocks
+//                                are wrong. Each reads both dates by his own clock.
 //     authID=...
 //     message=...                of what people will read, see DigestOfMessage
 #pragma once

@@ -13,7 +13,6 @@
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
 #include "session/Senders.h"
-#include "session/WebCopyLink.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
@@ -283,7 +282,7 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session) {
     found.SignatureOf = senders.OwnerOf(SenderPart::Signature, settings.SignatureId, sender);
   }
   if (const TUploadFtpSite *site = session.WebCopySite()) {
-    found.WebCopy = WebAddressOf(*site);
+    found.WebCopy = site->HostWebFolder; // as the person knows it
     found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
   }
   found.LoginOf = senders.OwnerOf(settings.Smtp, sender);

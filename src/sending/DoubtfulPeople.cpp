@@ -32,10 +32,10 @@ void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
 
 /// Whoever puts a record beside the campaigns could leave out a company's customers (campaign/KnownComputers.h).
 void AskAboutUnknownComputers(TAsk &ask, TCampaignDocument &campaign) {
-  const std::vector<std::string> keys = campaign.Record->WhoGotItFromUnknown(),
-                                 people = AddressesOf(campaign.Recipients, keys);
-  if (people.empty()) return;
-  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasReached", static_cast<int>(people.size()), NamesOf(people)),
+  const std::vector<std::string> keys = campaign.Record->WhoGotItFromUnknown(); // they may come into the list later
+  if (keys.empty()) return;
+  const std::string names = NamesOf(AddressesOf(campaign.Recipients, keys));
+  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasReached", static_cast<int>(keys.size()), names),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
                                 .enterLeaves = true});
@@ -72,6 +72,7 @@ std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign
 }
 
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign) {
-  if (!campaign.Record || !campaign.Record->Read()) return;
+  if (!campaign.Record) return;
+  if (!campaign.Record->Read()) return AskAboutUnknownComputers(ask, campaign);
   if (WriteInterruptedSession(campaign, AskAboutDoubtful(ask, campaign))) campaign.SetDirty(true);
 }

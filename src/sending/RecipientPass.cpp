@@ -156,10 +156,14 @@ private:
     if (!row) return;
     if (recipient.Fields.size() > static_cast<size_t>(list_.GetfieldCount()))
       result_.TooManySeparators.push_back(row.Id());
-    if (request_.LongestValue >= 0 && std::any_of(used_.begin(), used_.end(), [&](int column) {
-          return IsLonger(recipient.Field(column), request_.LongestValue);
-        }))
-      result_.TooLongData.push_back(row.Id());
+    if (request_.LongestValue < 0) return;
+    bool isTooLong = false;
+    for (const int column : used_)
+      if (IsLonger(recipient.Field(column), request_.LongestValue)) {
+        result_.TooLongColumns.insert(column);
+        isTooLong = true;
+      }
+    if (isTooLong) result_.TooLongData.push_back(row.Id());
   }
 
   void Count(std::string_view address) { workstation_.InsertStr(EncodeText(LowerText(address), WindowsCodePage)); }

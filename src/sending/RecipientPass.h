@@ -50,6 +50,7 @@ struct TRecipientPassResult {
   TDeletedPeople Deleted; // who they are, without the blank rows
 
   std::vector<TRowId> HeaderFaults, TooManySeparators, TooLongData;
+  std::set<int> TooLongColumns; // of TooLongData
   bool HasTooLongHeader = false, HasBadAddress = false;
 
   int UniqueCount = 0, UniqueGenerics = 0; // of this workstation

@@ -430,8 +430,14 @@ bool TSendChecks::JudgeRows(const TRecipientPassResult &result) {
   }
   if (!result.TooManySeparators.empty())
     return AskToMark(result.TooManySeparators, Loc("qsSomeTooMuchSepMark"), "qsSomeTooMuchSepIndex");
-  if (!result.TooLongData.empty())
-    return AskToMark(result.TooLongData, Loc("qsSomeTooMuchSubstDataMark"), "qsSomeTooMuchSubstDataIndex");
+  if (!result.TooLongData.empty()) {
+    std::string columns;
+    for (const int column : result.TooLongColumns)
+      columns += (columns.empty() ? "" : ", ") + list.Fields()[column].FName;
+    return AskToMark(result.TooLongData,
+                     LocFormat("qsSomeTooMuchSubstDataMark", session_.Options.MaxSubstField, columns),
+                     "qsSomeTooMuchSubstDataIndex");
+  }
   return true;
 }
 

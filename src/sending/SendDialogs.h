@@ -97,7 +97,8 @@ public:
   /// What a planned send asks at its time, on any thread: people in the database, and who has unsubscribed.
   struct TLatest {
     std::vector<std::string> Failures = {}; // for the history: perhaps nobody is there to be told
-    std::function<void()> TakePeople = {};  // on the interface thread, when there are any. Throws ETovarelle
+    /// On the interface thread, when there are any. Who is new and has to wait for a person. Throws ETovarelle.
+    std::function<std::vector<std::string>()> TakePeople = {};
   };
   virtual std::function<TLatest()> AskForLatest() { return {}; }
   /// Renews recipients that come from a database. False when that failed.

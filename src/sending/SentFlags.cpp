@@ -1,9 +1,12 @@
 #include "sending/SentFlags.h"
+#include "base/Files.h"
 #include "campaign/Campaign.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "data/RowsWhere.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
+#include "session/CampaignFolders.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
 
@@ -35,6 +38,18 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   record.Read();
   record.EachOfLetter([&](std::string_view key) { people.emplace_back(key); });
   return people;
+}
+
+void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
+  const auto isShared = [&](const TCampaignFolder &other) {
+    const std::string folder = campaignsFolder + other.Name + "/";
+    return folder != campaign.Folder && FileExists(folder + CampaignFile::Id) && RecordIdOf(folder) == campaign.Id;
+  };
+  if (std::ranges::none_of(CampaignFolders(campaignsFolder), isShared)) return;
+  const std::string id = NewRecordId();
+  WriteFile(campaign.Folder + CampaignFile::Id, id);
+  campaign.Id = id;
+  campaign.Record = std::make_shared<TRecord>(campaign.RecordPlaces());
 }
 
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {

@@ -16,6 +16,9 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
 /// The same of a campaign in which everybody is included again, perhaps by a colleague who is about to write another one.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
+/// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
+/// is about to forget doesn't concern the other. Throws EFileError.
+void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder);
 /// Nobody counts as reached but these keys, and the campaign as never sent.
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except = {});
 /// The same, and the results go. Throws ETovarelle when their files have to stay (see TCampaign::DeleteResults); then nothing

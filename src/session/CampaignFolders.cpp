@@ -6,7 +6,16 @@
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
+
+/// File managers make links: one to another campaign of the folder is no second one.
+static bool LeadsBeside(const std::filesystem::path &campaign) {
+  std::error_code error;
+  return std::filesystem::is_symlink(campaign, error) &&
+         std::filesystem::equivalent(std::filesystem::canonical(campaign, error).parent_path(), campaign.parent_path(),
+                                     error);
+}
 
 std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder) {
   constexpr size_t threads = 16; // on a share each waits for the server: they wait together
@@ -15,6 +24,7 @@ std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder)
     if (!folder.name.starts_with('.')) campaigns.push_back({.Name = std::move(folder.name)});
   EachAtOnce(campaigns.size(), threads, [&](size_t i) {
     TCampaignFolder &campaign = campaigns[i];
+    if (LeadsBeside(campaignsFolder + campaign.Name)) return campaign.Name.clear();
     try {
       const TIni settings =
           TIni::FromFile(FindWhateverCase(campaignsFolder + campaign.Name + "/" + CampaignFile::Preferences));
@@ -27,6 +37,7 @@ std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder)
       // It is only looked at.
     }
   });
+  std::erase_if(campaigns, [](const TCampaignFolder &campaign) { return campaign.Name.empty(); });
   return campaigns;
 }
 

@@ -190,7 +190,10 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   const std::string message = before.ReadString("Tracking", "IDCMP");
   // Whoever once got the archive of a newsletter has its ids, and may write another one under them.
   const auto isItsLetter = [&] {
-    return liesHere || IsLetterFromHere(folder, folders.Campaigns) || AskWhoHasSent(ask, LastFolder(target)) == true;
+    if (liesHere || IsLetterFromHere(folder, folders.Campaigns)) return true;
+    const std::optional<bool> isOurs = AskWhoHasSent(ask, LastFolder(target));
+    if (!isOurs) throw EAbort();
+    return *isOurs;
   };
   if (!ofOthers.contains(message) && (isOwn || (WasSentFromHere(folder, target, data) && isItsLetter()))) {
     ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, data));
@@ -524,7 +527,10 @@ const std::vector<std::string> TCampaignToRead::Message = {
 TCampaignToRead::TCampaignToRead(const TWorkspace &workspace, const std::string &path,
                                  const std::vector<std::string> &masks)
     : folder_(path) {
-  if (!IsArchive(path)) return;
+  if (!IsArchive(path)) {
+    if (!PrepareCampaignFolder(path)) throw ETovarelle(LocFormat("qsNoCampaignFolder", path));
+    return;
+  }
   workspace.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true,
                                 [&, parent = workspace.Folders.ApplicationData() + "Archive/"](TProgress &progress) {
                                   unpacked_ = std::make_unique<TUnpackedCampaign>(path, parent, &progress, masks);

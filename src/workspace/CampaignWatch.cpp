@@ -25,6 +25,7 @@ constexpr int WatchInterval = 500; // milliseconds
 // A colleague's program needs a moment to show what was saved here. Who begins to write before that still finds the pen taken.
 constexpr int LooksAfterSave = 2;
 constexpr int LooksForRecord = 10;
+constexpr int LooksForAllRecords = 120; // a minute
 
 std::string WhenInWords(TDateTime time) {
   return InterfaceDate(time) == InterfaceDate(TDateTime::Now()) ? InterfaceTime(time) : InterfaceDateTime(time);
@@ -147,6 +148,7 @@ FolderState TCampaignWatch::LookAtFolder() {
 }
 
 void TCampaignWatch::LookByItself() {
+  KeepAllRecords();
   const TCampaign &campaign = w_.Campaign;
   if (isSending_ && w_.Sending.Stage() > SendStage::Registering) pen_.LetGo();
   if (isLooking_ || !campaign.Place() || IsWorking() || (isFree_ && !isFree_())) return;
@@ -192,6 +194,19 @@ void TCampaignWatch::LookAtRecord() {
   const int sent = w_.Campaign.SentCount();
   w_.Recipients.FreePeople({}); // nobody but those whom the record frees
   if (w_.Campaign.SentCount() != sent) emit ResultsChanged();
+}
+
+/// Those of the campaigns that colleagues send, too, whatever goes on here.
+void TCampaignWatch::KeepAllRecords() {
+  if (looksAtAllRecords_++ % LooksForAllRecords || keeping_.Running()) return;
+  struct TNothing {};
+  const auto keep = [campaigns = w_.Folders.Campaigns, own = w_.Folders.ApplicationData()](TJob &, TNothing &) {
+    try {
+      KeepRecords(campaigns, own);
+    } catch (const EFileError &) { // the next minute tries again
+    }
+  };
+  keeping_ = w_.Jobs.Start<TNothing>(keep, {});
 }
 
 void TCampaignWatch::ShowWriter(TPen::THeld writer) {

@@ -17,6 +17,7 @@
 #include "campaign/FolderState.h"
 #include "campaign/Pen.h"
 #include "campaign/SeenFiles.h"
+#include "jobs/Jobs.h"
 #include <QObject>
 #include <QTimer>
 #include <functional>
@@ -67,6 +68,7 @@ private:
   void LookByItself();
   void LookAtPen();
   void LookAtRecord();
+  void KeepAllRecords();
   void ShowWriter(TPen::THeld writer);
   FolderState LookAtFolder();
   void SetAway(bool isAway);
@@ -86,7 +88,8 @@ private:
   std::function<bool()> isFree_;
   bool isLooking_ = false, isSending_ = false, isAway_ = false, hasFailed_ = false;
   std::function<void()> whenBack_;
-  int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0;
+  int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0, looksAtAllRecords_ = 0;
+  TJobHandle keeping_;
   int64_t recorded_ = 0;                            // the size of the record
   std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done
   std::optional<TSeenFiles> putOff_;                // the person hasn't decided about this state

@@ -10,6 +10,7 @@
 #include "session/CampaignFolders.h"
 #include "session/CampaignIds.h"
 #include "shared/Ini.h"
+#include "shared/OwnFiles.h"
 #include "workspace/SentFromHere.h"
 #include <filesystem>
 #include <map>
@@ -107,7 +108,7 @@ void ForgetMessagesOfOthers(const std::string &campaignsFolder, const std::strin
     std::set<std::string> ofOthers;
     for (const std::string &id : MessagesOf(campaign))
       if (owners.at(id) != folder) ofOthers.insert(id);
-    if (ofOthers.empty() || !BirthOf(folder) || IsOpenSomewhere(folder)) continue;
+    if (ofOthers.empty() || !BirthOf(folder) || IsOpenSomewhere(folder) || !ForeignEntries(folder).empty()) continue;
     const TFolderLock lock(folder);
     ofOthers.contains(campaign.TrackingId) ? ForgetForeignMessages(folder) : ForgetFormerMessages(folder, ofOthers);
   }

@@ -12,6 +12,7 @@
 #include "shared/Acts.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/OwnFiles.h"
 #include <vector>
 
 namespace {
@@ -36,20 +37,18 @@ void EnterPresentMessages(const std::string &campaignsFolder, const std::string 
   const std::string beginning = BeginningOf(campaignsFolder);
   if (DirectoryExists(campaignsFolder)) KnowPresentComputers(campaignsFolder, ownData);
   if (!DirectoryExists(campaignsFolder) || FileExists(beginning)) return;
-  bool areEntered = false;
   for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
     if (campaign.TrackingId.empty() && campaign.FormerMessages.empty()) continue;
     const std::string folder = campaignsFolder + campaign.Name + "/";
-    EnterMessages(folder, folder, ownData);
-    areEntered = true;
+    if (WasHereBefore(folder, campaignsFolder) && ForeignEntries(folder).empty())
+      EnterMessages(folder, folder, ownData);
   }
-  if (!areEntered) return; // on a new computer people may still bring their campaigns
   ForcePath(campaignsFolder + RecordsFolder);
   WriteFile(beginning, "");
 }
 
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) {
-  const int64_t born = BirthOf(path), began = BirthOf(BeginningOf(campaignsFolder));
+  const int64_t born = BirthOf(path), began = BirthOf(campaignsFolder + RecordsFolder);
   return !born || !began || born < began;
 }
 

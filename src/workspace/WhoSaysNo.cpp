@@ -67,11 +67,16 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
     TSendRooms::TLatest latest;
     if (const std::string noAnswer = service.Ask({}).NoAnswer; !noAnswer.empty())
       latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
-    TSqlImports::TFetched fetched = fetch();
-    if (!fetched.Error.empty()) latest.Failures.push_back(LocFormat("qsPlannedNotRefreshed", fetched.Error));
-    if (!fetched.Tables.empty())
-      latest.TakePeople = [&recipients, tables = std::make_shared<const std::vector<TFetchedTable>>(
-                                            std::move(fetched.Tables))] { recipients.RefreshAndSave(*tables); };
+    const auto fetched = std::make_shared<const TSqlImports::TFetched>(fetch());
+    if (!fetched->Error.empty())
+      latest.Failures.push_back(
+          LocFormat(fetched->Addresses.empty() ? "qsPlannedNotRefreshed" : "qsPlannedOtherColumns", fetched->Error));
+    if (!fetched->Tables.empty() || !fetched->Addresses.empty())
+      latest.TakePeople = [&recipients, fetched]() -> std::vector<std::string> {
+        if (fetched->Tables.empty()) return recipients.DropUnnamed(fetched->Addresses);
+        recipients.RefreshAndSave(fetched->Tables);
+        return {};
+      };
     return latest;
   };
 }

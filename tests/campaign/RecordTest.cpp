@@ -1,5 +1,6 @@
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "shared/FileTrees.h"
@@ -189,6 +190,26 @@ TEST_F(Record, TheSumOfAllFilesCountsWhateverBecomesOfThem) {
   EXPECT_THROW(Reached(), EFileError) << "nobody takes a missing disk for an empty record";
   EXPECT_THROW(TSendRecord(places, ""), EFileError);
   EXPECT_FALSE(DirectoryExists(campaigns)) << "and nothing is made there";
+}
+
+TEST_F(Record, WhoeverWasThereDuringASendKnowsItWhenAnOldCopyOfTheFolderReturns) {
+  const std::string campaign = campaigns + "Summer/", id = NewRecordId();
+  ForcePath(campaign);
+  WriteFile(campaign + CampaignFile::Id, id);
+  const auto placesOf = [&](const char *person) { return RecordPlacesOf(campaign, id, disk / person); };
+  const auto reached = [&](const char *person) {
+    TRecord record(placesOf(person));
+    record.Read();
+    return record.StateOf(Key('a')) == TRecord::State::Reached;
+  };
+  { TSendRecord(placesOf("sender/"), "letter").Write(Keys("a"), MessageFate::Arrived); }
+  KeepRecords(campaigns, disk / "colleague/"); // who hasn't opened the campaign
+  std::filesystem::remove_all(campaigns + RecordsFolder);
+  EXPECT_FALSE(reached("newcomer/"));
+  KeepRecords(campaigns, disk / "colleague/");
+  EXPECT_TRUE(reached("newcomer/")) << "it is back for everybody";
+  EXPECT_EQ(ReadFile(GetFiles(placesOf("").Shared, "*").front()),
+            ReadFile(GetFiles(placesOf("sender/").Own, "*").front()));
 }
 
 TEST_F(Record, OwnCopiesLastAsLongAsSomebodyMayNeedThem) {

@@ -310,4 +310,23 @@ TEST_F(ContactImportTest, ContactsLeaveAsRecipients) {
   EXPECT_EQ(list.Get(0).TabLine(), "anna@x.example\tA | C\tMme");
 }
 
+TEST_F(ContactImportTest, ContactsJoinAListInItsLanguage) {
+  const auto made = [](const std::string &rows) {
+    TDataList list;
+    list.LoadFromText("Email\tAnrede\tGeburtstag\n" + rows, {.Separator = '\t', .Header = HeaderLine::Present});
+    list.Fields()[1].Content = ContentKind::Greeting;
+    list.Fields()[2].Content = ContentKind::BirthDate;
+    return list;
+  };
+  const TDataList german = made("a@x.example\tFrau Dr.\t03.11.1954\nb@x.example\tFrau\t\nc@x.example\tFrau\t\n"),
+                  english = made("a@x.example\tMs.\t12/25/1954\n"), empty = made("");
+  for (const auto &[list, row] : {std::pair(&german, "d@x.example\tFrau\t11.03.1960"),
+                                  {&english, "d@x.example\tMs.\t3/11/1960"},
+                                  {&empty, "d@x.example\tMme\t11/03/1960"}}) {
+    TDataList people = made("d@x.example\tMme\t11/03/1960\n"); // in French, as the window
+    WriteAs(*list, people);
+    EXPECT_EQ(people.Get(0).TabLine(), row);
+  }
+}
+
 } // namespace

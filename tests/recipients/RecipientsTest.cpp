@@ -261,6 +261,12 @@ TEST_F(Recipients, WhoWasReachedStaysSoWhateverIsTakenBack) {
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "", ""));
   Type(1, "Email", "e@x.example");
   ASSERT_TRUE(recipients.EmailsDbMerge()); // before the checklist, which shows who is missing
+  const std::string blocked[] = {"a@x.example"};
+  ASSERT_TRUE(recipients.FreePeople(blocked)) << "the platform has left him out";
+  recipients.Undo();
+  EXPECT_THAT(Values("Email"), ElementsAre("a@x.example", "b@x.example", "c@x.example"));
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
+  recipients.Redo();
   EXPECT_TRUE(recipients.History.CanUndo());
   ASSERT_TRUE(recipients.EmailsDbMerge(others)); // a send has ended
   EXPECT_FALSE(recipients.History.CanUndo());

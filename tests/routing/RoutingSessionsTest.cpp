@@ -327,6 +327,32 @@ TEST(RoutingRecords, ProgramsOfColleaguesKeepEachOthersSessions) {
   EXPECT_EQ(ids(), "b ");
 }
 
+TEST(RoutingRecords, ColleaguesInOtherZonesReadTheirOwnTime) {
+  const TTemporaryFolder disk;
+  const auto moveTo = [](const char *zone) {
+    setenv("TZ", zone, 1);
+    tzset();
+  };
+  const std::string here = getenv("TZ") ? getenv("TZ") : "";
+  moveTo("Atlantic/Canary");
+  TRoutingRecords planner, colleague;
+  planner.AddDelayedRoutingID("a", TDateTime(2026, 12, 28, 12, 45), TDateTime(2026, 12, 28, 12, 40));
+  planner.SaveDelayedRoutingIds(disk.Path());
+  moveTo("Europe/Paris");
+  colleague.LoadFinishedRoutingIds(disk.Path());
+  const TDelayedRoutingID read = *colleague.GetDelayedRoutingID("a");
+  colleague.GetDelayedRoutingID("a")->AuthId = "x"; // he writes it anew
+  colleague.SaveDelayedRoutingIds(disk.Path());
+  moveTo("Atlantic/Canary");
+  planner.LoadFinishedRoutingIds(disk.Path());
+  const TDateTime again = planner.GetDelayedRoutingID("a")->SendDate;
+  here.empty() ? void(unsetenv("TZ")) : moveTo(here.c_str());
+  tzset();
+  EXPECT_EQ(read.SendDate, TDateTime(2026, 12, 28, 13, 45));
+  EXPECT_EQ(read.EmitDate, TDateTime(2026, 12, 28, 13, 40));
+  EXPECT_EQ(again, TDateTime(2026, 12, 28, 12, 45));
+}
+
 TEST(SessionWork, ThatOfAnotherProgramStays) {
   const TTemporaryFolder campaigns;
   const std::string campaign = campaigns / "Spring/", former = campaign + "Sessions/Work/";

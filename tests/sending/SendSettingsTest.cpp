@@ -332,7 +332,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
   TWebCopyInfos copy;
   copy.Name = "Copy";
   copy.FTPNickName = session.UploadSites.AddSite().NickName;
-  session.UploadSites.Sites[0].HostWebFolder = "http://north.example/";
+  session.UploadSites.Sites[0].HostWebFolder = "http://north.example/Über uns/";
   const std::string signature = session.Signatures.AddSignature("North", "<i>North</i>", "North");
   session.Campaign.ChangePreferences([&, webCopy = session.WebCopies.AddItem(copy)](TCampaignPreferences &own) {
     own.SignatureId = signature;
@@ -347,7 +347,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
     for (const char *section :
          {"AddedSignature", "AddedSignatureOf", "AddedWebCopy", "AddedWebCopyOf", "SendParamsLoginOf", "SendParamsOK"})
       if (list.ShowSection("Section" + std::string(section))) shown.insert(section);
-    EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/");
+    EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/Über uns/");
     TSenders(session).Note(session.Campaign);
     return shown;
   };

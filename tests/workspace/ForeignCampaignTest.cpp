@@ -20,6 +20,7 @@
 #include "workspace/CopiedCampaign.h"
 #include "workspace/OnDisk.h"
 #include "workspace/SentFromHere.h"
+#include <filesystem>
 #include <gmock/gmock.h>
 #include <map>
 
@@ -413,6 +414,26 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   ask.Answer(Modal::No); // somebody else's
   open();
   EXPECT_EQ(TIni::FromFile(gift + CampaignFile::Preferences).ReadString("Tracking", "FormerIDs"), "");
+}
+
+/// ZIP and tar files keep links, and file managers make them.
+TEST_F(AForeignCampaignSays, NothingThroughLinks) {
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string news = Folder("Gift"), gift = Folder("A gift"), precious = disk / "precious";
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  std::filesystem::create_directory_symlink("Gift", workspace->Folders.Campaigns + "A link to Gift");
+  ForcePath(gift + "Recipients");
+  std::filesystem::create_symlink("../Gift/Preferences.ini", gift + CampaignFile::Preferences);
+  WriteFile(precious, "all who said no");
+  WriteFile(gift + "Recipients/.replace", "files to replace\n- x\nend\n");
+  std::filesystem::create_symlink(precious, gift + "Recipients/x");
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, workspace->Folders.ApplicationData());
+  EXPECT_EQ(TIni::FromFile(news + CampaignFile::Preferences).ReadString("Tracking", "IDCMP"), "news");
+  ask.Answer(Modal::Ok);
+  EXPECT_FALSE(TCampaignArchives(*workspace).ReadRecipients(gift));
+  EXPECT_EQ(ReadFile(precious), "all who said no");
 }
 
 /// Whoever gets a newsletter can read its id in the links. People put into their folder what they were given.

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "routing/RoutingRecords.h"
+#include "sending/SentFlags.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -12,6 +13,7 @@
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/ScriptedDialogs.h"
+#include <array>
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -115,6 +117,22 @@ TEST_F(Workspace, ACampaignCopiedInTheFileManagerIsOneOfItsOwn) {
     ASSERT_TRUE(program.Campaigns.LoadCampaign(Folder("Spring")));
     EXPECT_EQ(program.Campaign.Preferences.CampaignId, id) << "the original stays what it is";
   }
+}
+
+/// Both have one record, so that nobody gets a message twice.
+TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
+  MakeSentCampaign("Spring");
+  TRecord(Campaign().RecordPlaces()).Add(std::array{KeyOfAddress("a@x.example", Campaign().Recipients)});
+  CopyTree(Folder("Spring"), Folder("Again"));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
+  TakeOwnRecord(Campaign(), workspace->Folders.Campaigns);
+  EmailsDbClear(Campaign());
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  EXPECT_EQ(Campaign().Reached.Count(), 0);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  EXPECT_GT(Campaign().Reached.Count(), 0);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
+  EXPECT_EQ(Campaign().Reached.Count(), 0);
 }
 
 TEST_F(Workspace, ACopyForOtherPeopleHoldsNobody) {

@@ -300,6 +300,7 @@ void TContactCommands::Export() {
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
     if (mode == TRecipients::ImportMode::Complete) {
+      WriteAs(recipients.List(), people.List);
       added = recipients.Complete(std::move(people));
       if (added > 0)
         workspace_.Ask.Tell(Loc("qsCRMNbAddedContact") + " " + InterfaceLocale().toString(added).toStdString());

@@ -97,8 +97,8 @@ private:
   void EndCell() {
     isCell_ = false;
     TSheetRows::CheckSize(rowBytes_ += text_.size());
-    if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts")); // 1035 may be the postcode 01035
-    if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.LacksResult(column_);   // a calculated text may be empty
+    if (!paragraphs_ && hasValue_) throw ETovarelle(Loc("qsSheetWithoutTexts"));     // 1035 may be the postcode 01035
+    if (hasFormula_ && !paragraphs_ && !isHidden_) rows_.NoteMissingResult(column_); // a calculated text may be empty
     const int end = std::min(column_ + std::min(width_, ColumnCount), ColumnCount);
     if (!text_.empty() && !isError_ && column_ < end) cells_.push_back({column_, end, text_}); // "#N/A" is no value
     column_ = end;

@@ -83,7 +83,7 @@ void TSheetRows::Cell(int column, std::string_view value) {
   CheckSize(text_.size());
 }
 
-void TSheetRows::FormulaGives(int column, double value) {
+void TSheetRows::NoteResult(int column, double value) {
   TResults &results = results_[column];
   value == 0 ? void(++results.Zeros) : void(results.HasOthers = true);
 }

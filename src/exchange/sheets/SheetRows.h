@@ -27,9 +27,9 @@ public:
   /// than a list of a million people has.
   static void CheckSize(size_t bytes);
   /// This cell has a formula that no program has calculated yet: TakeList throws, since nobody knows who is meant.
-  void LacksResult(int column) { lacking_.insert(column), ++lackingCells_; }
+  void NoteMissingResult(int column) { lacking_.insert(column), ++lackingCells_; }
   /// The number that the file has for a formula.
-  void FormulaGives(int column, double value);
+  void NoteResult(int column, double value);
   /// "C, F": only 0 came of all their formulas. LibreOffice writes that for texts that it hasn't calculated again.
   std::string ZeroColumns() const;
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.

@@ -297,7 +297,7 @@ void TXlsFile::ReadCell(const TCellPlace &place, TSheetRows &rows) const {
     if (value.size() < 8) break;
     if (LittleEndian<uint16_t>(value, 6) != 0xFFFF) {
       const auto result = LittleEndian<double>(value, 0);
-      rows.FormulaGives(column, result);
+      rows.NoteResult(column, result);
       Number(column, style, result, rows);
     } else if (value[0] == 0) rows.Cell(column, FormulaText(record.Next));
     else if (value[0] == 1) boolean(value[2]);

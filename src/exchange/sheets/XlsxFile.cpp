@@ -203,7 +203,7 @@ private:
 
   void TakeCell() {
     if (value_.empty()) { // a calculated text may be empty
-      if (hasFormula_ && type_ == 'n' && !isHidden_) rows_.LacksResult(column_);
+      if (hasFormula_ && type_ == 'n' && !isHidden_) rows_.NoteMissingResult(column_);
       return;
     }
     switch (type_) {

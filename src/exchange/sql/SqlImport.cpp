@@ -11,6 +11,7 @@
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/OptionsFile.h"
 #include "shared/Programs.h"
@@ -80,6 +81,40 @@ std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vec
   if (!gone.empty()) text += "||" + LocFormat("qsSQLColumnsGone", gone);
   if (!added.empty()) text += (gone.empty() ? "||" : "|") + LocFormat("qsSQLColumnsNew", added);
   return text;
+}
+
+/// The place of the column that fills this one of the list; -1 for none.
+std::ptrdiff_t SourceOf(const std::vector<TAutoUpdateListMapEntry> &mapping, const std::string &target) {
+  const auto entry = std::ranges::find_if(mapping, [&](const TAutoUpdateListMapEntry &each) {
+    return std::ranges::find(each.Targets, target) != each.Targets.end();
+  });
+  return entry == mapping.end() ? -1 : entry - mapping.begin();
+}
+
+/// Of a table with other columns the one with the addresses alone, known by its name. False when it isn't there.
+bool PairAddresses(TAutoUpdateListInfos &infos, const std::vector<std::string> &columns, const std::string &target) {
+  const std::ptrdiff_t source = SourceOf(infos.Mapping, target);
+  const std::string name = source < 0 ? "" : infos.Mapping[static_cast<size_t>(source)].Source;
+  if (std::ranges::count(columns, name) != 1) return false;
+  infos.Mapping.clear();
+  for (const std::string &column : columns)
+    infos.Mapping.push_back({column, column == name ? std::vector{target} : std::vector<std::string>()});
+  return true;
+}
+
+/// Nobody when a table names nobody.
+std::vector<std::string> AddressesIn(const std::vector<TFetchedTable> &tables, const std::string &target) {
+  std::vector<std::string> addresses;
+  for (const TFetchedTable &table : tables) {
+    const size_t before = addresses.size();
+    const std::ptrdiff_t column = SourceOf(table.Infos.Mapping, target);
+    if (column >= 0)
+      for (const TRow row : table.People.Rows())
+        if (std::string address = CorrectEmail(row.GetField(static_cast<int>(column))); IsEmail(address))
+          addresses.push_back(std::move(address));
+    if (addresses.size() == before) return {};
+  }
+  return addresses;
 }
 
 /// Where a column of the former request probably stands in the present one: by its name, also when several have it, or under a
@@ -373,14 +408,19 @@ bool TSqlImports::UpdateRecipients() {
 }
 
 std::function<TSqlImports::TFetched()> TSqlImports::FetchOfRecipients() const {
-  return [data = session_.Folders.ApplicationData(), tables = session_.Campaign.Preferences.AutoUpdate]() -> TFetched {
+  const TDataList &list = recipients_.List();
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  return [data = session_.Folders.ApplicationData(), tables = session_.Campaign.Preferences.AutoUpdate,
+          address = email < 0 ? "" : list.getFieldCaption(email)]() -> TFetched {
     if (tables.empty()) return {};
     TNobody nobody(std::chrono::minutes(10));
+    bool haveOthers = false;
     std::vector<TFetchedTable> fetched =
-        FetchTables(data, tables, nobody, [&](const auto &infos, const std::vector<std::string> &columns) {
+        FetchTables(data, tables, nobody, [&](TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
           nobody.Told = TextOfOtherColumns(infos, columns);
-          return false;
+          return haveOthers = PairAddresses(infos, columns, address);
         });
+    if (!fetched.empty() && haveOthers) return {.Addresses = AddressesIn(fetched, address), .Error = nobody.Told};
     if (!fetched.empty()) return {.Tables = std::move(fetched)};
     return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", tables.front().Table) : nobody.Told};
   };
@@ -403,13 +443,8 @@ bool TSqlImports::PairColumns(TAutoUpdateListInfos &infos, const std::vector<std
   pairs.NeedsAddress = true;
   for (int pair = 0; pair < static_cast<int>(pairs.Pairs().size()); ++pair) {
     const std::string target = list.getFieldCaption(pairs.Pairs()[static_cast<size_t>(pair)].Target);
-    const auto fills = [&](const auto &entry) {
-      return std::ranges::find(entry.Targets, target) != entry.Targets.end();
-    };
-    const auto entry = std::ranges::find_if(infos.Mapping, fills);
-    if (entry != infos.Mapping.end()) {
-      if (const int column = PlaceNow(infos.Mapping, entry - infos.Mapping.begin(), columns); column >= 0)
-        pairs.Choose(pair, column);
+    if (const std::ptrdiff_t source = SourceOf(infos.Mapping, target); source >= 0) {
+      if (const int column = PlaceNow(infos.Mapping, source, columns); column >= 0) pairs.Choose(pair, column);
     } else if (!infos.Mapping.empty()) {
       pairs.Choose(pair, TColumnPairs::Nothing); // what stands there is the person's own
     }

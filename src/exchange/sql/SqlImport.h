@@ -33,8 +33,9 @@ public:
   bool UpdateRecipients();
   /// The same in two steps for who has nobody to ask: the first runs on any thread and needs nothing of the program.
   struct TFetched {
-    std::vector<TFetchedTable> Tables; // all or none
-    std::string Error;                 // empty without a database, too
+    std::vector<TFetchedTable> Tables = {};  // all or none
+    std::vector<std::string> Addresses = {}; // of all tables, when one has other columns and nothing else of it is sure
+    std::string Error = {};                  // empty without a database, too
   };
   std::function<TFetched()> FetchOfRecipients() const;
   /// Asks; then the people of that table stay as they are from now on.

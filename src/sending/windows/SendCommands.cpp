@@ -131,6 +131,7 @@ void TSendCommands::InitSentFlags() {
       !isWanted(Loc("qsConfirmRAZResults"), "qsDeleteResults"))
     return;
   try {
+    TakeOwnRecord(w_.Campaign, w_.Folders.Campaigns);
     isTracked ? TrackingAndEmailsDBClear(w_.Campaign, except) : EmailsDbClear(w_.Campaign, except);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);

@@ -287,9 +287,7 @@ void TSendViews::ComboChanged(const std::string &name, const std::string &value)
 TPageValue TSendViews::BtnClick(const std::string &name, const std::string &argument) {
   if (EqualNoCase(name, "BtnAddEmail")) {
     const std::string address = CorrectEmail(argument);
-    const bool isNew = IsEmail(address) && settings_.CanAddTestEmail(address);
-    if (!isNew) QApplication::beep();
-    return isNew;
+    return IsEmail(address) && settings_.CanAddTestEmail(address);
   }
   const auto run = [&](const char *button, void (TSendCommands::*command)()) {
     if (EqualNoCase(name, button)) Later(button, [this, command] { (commands_.*command)(); });

@@ -148,9 +148,10 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Type("Sendwb2", "EditNewAddress", "me@@example");
   Click("Sendwb2", "AddAddress");
   EXPECT_EQ(Property("Sendwb2", "EditNewAddress", "className"), "wrong");
-  Type("Sendwb2", "EditNewAddress", "me@example.org");
+  Type("Sendwb2", "EditNewAddress", "me@example,org; boss@@example, you@example.org");
   Click("Sendwb2", "AddAddress");
-  EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org");
+  EXPECT_EQ(campaign().Preferences.TestEmails, "me@example.org;you@example.org");
+  EXPECT_EQ(Property("Sendwb2", "EditNewAddress", "value"), "boss@@example");
 
   ask.Answer(Modal::No); // the test address isn't in the list: "Test anyway"
   TPerson person;        // the checklist
@@ -161,9 +162,9 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Click("Sendwb2", "BtnSend");
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
   EXPECT_EQ(*ended, "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Reached(), testing::ElementsAre("me@example.org"));
+  EXPECT_THAT(server.Reached(), testing::ElementsAre("me@example.org", "you@example.org"));
   EXPECT_EQ(page->ActiveTab(), "tsSuivi");
-  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "1 of 1");
+  EXPECT_EQ(Property("SuiviNormalwb", "stSessionCount", "textContent"), "2 of 2");
 
   ended.reset();
   person.Then(confirm);
@@ -171,7 +172,7 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Click("Sendwb2", "RadioSend");
   Click("Sendwb2", "BtnSend");
   ASSERT_TRUE(WaitUntil([&] { return ended.has_value(); }));
-  EXPECT_THAT(server.Reached(), SizeIs(4));
+  EXPECT_THAT(server.Reached(), SizeIs(5));
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false)) << "nobody is left";
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
 

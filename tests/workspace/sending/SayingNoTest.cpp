@@ -5,6 +5,7 @@
 #include "deliverability/PopSites.h"
 #include "exchange/sql/DatabaseServer.h"
 #include "exchange/sql/SqlImport.h"
+#include "exchange/sql/SqlTables.h"
 #include "online/HttpClient.h"
 #include "online/LocalServers.h"
 #include "peers/Peers.h"
@@ -270,6 +271,36 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilen
   EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(7), "new@x.example"));
   EXPECT_THAT(campaign().History.ToText(), testing::HasSubstr("latest unsubscribes couldn't be checked"));
   EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything";
+}
+
+TEST_F(SayingNo, WhoHasLeftADatabaseWithOtherColumnsGetsNothingPlanned) {
+  database.Run("CREATE TABLE shop.friends (email VARCHAR(40), name VARCHAR(40))");
+  database.Run("INSERT INTO shop.friends VALUES ('ann@x.example','Ann'),('bob@x.example','Bob')");
+  ASSERT_NO_FATAL_FAILURE(Make(3, false, false, UnsubscribeKind::Own));
+  ask.Answer(Modal::Yes);
+  const std::vector<std::string> columns = {"email", "name"};
+  ASSERT_EQ(workspace->Recipients.ReplaceWith(
+                *workspace->SqlImports.Import({.Connection = database.Settings(),
+                                               .Table = "friends",
+                                               .Request = GetRequest(SqlKind::MySql, "friends", columns),
+                                               .Refresh = true})),
+            2);
+  campaign().Content.SetText("Hello {name}");
+  std::optional<std::string> status;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+  workspace->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 15));
+  ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Waiting; }, 14'000))
+      << testing::PrintToString(ask.Asked);
+  database.Run("DELETE FROM shop.friends WHERE name = 'Ann'");
+  database.Run("INSERT INTO shop.friends VALUES ('new@x.example','New')");
+  database.Run("ALTER TABLE shop.friends CHANGE name nickname VARCHAR(40)");
+  ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
+  EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), testing::ElementsAre("bob@x.example"));
+  EXPECT_THAT(server.Mails().front().Text, testing::HasSubstr("Hello Bob"));
+  const std::string history = campaign().History.ToText();
+  for (const char *person : {"\tann@x.example", "\tnew@x.example"}) EXPECT_THAT(history, testing::HasSubstr(person));
+  EXPECT_EQ(campaign().Preferences.AutoUpdate.front().Mapping.back().Source, "name") << "a person is still asked";
 }
 
 TEST_F(SayingNo, WithoutItsServiceACampaignLeavesUntracked) {

@@ -17,7 +17,7 @@
 #include <gmock/gmock.h>
 #include <optional>
 
-class TSendWindows : public TSendDialogs {
+class TScriptedSendDialogs : public TSendDialogs {
 public:
   std::vector<SendPlace> Places;
   bool Marked = false;
@@ -106,6 +106,6 @@ protected:
   TSettings settings;
   TScriptedAsk ask;
   TScriptedDialogs dialogs;
-  TSendWindows windows;
+  TScriptedSendDialogs windows;
   std::optional<TWorkspace> workspace;
 };

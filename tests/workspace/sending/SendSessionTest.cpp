@@ -964,6 +964,14 @@ TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
   EXPECT_THAT(server.Mails(), IsEmpty());
 }
 
+TEST_F(SendSession, AValueThatIsTooLongIsToldWithItsColumnAndTheLimit) {
+  MakeList(2);
+  list().Get(1).SetField(1, std::string(257, 'x'));
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("more than 256 characters (column: Name)")));
+}
+
 TEST_F(SendSession, AsManyTrackedLinksAsAllowed) {
   MakeList(1);
   Track(campaign(), 150, true);
