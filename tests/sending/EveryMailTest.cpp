@@ -60,7 +60,7 @@ const std::vector<TPiece> Pieces = {Same("News. "),
                                     Around("<a href=\"http://shop.example/?n=", NameInLink, "\">Shop</a>"),
                                     Around("<!--[if mso]><b>", Name, "</b><![endif]-->"),
                                     Around("<!--[if !mso]><!-->", Name, "<!--<![endif]-->"),
-                                    Same("<!-- {First name} -->"),
+                                    {"<!-- {First name} -->", [](const TPerson &) { return ""; }},
                                     Around("<style>p:after{content:\"", Name, "\"}</style>")};
 constexpr size_t PlainPieces = 5;
 
