@@ -43,7 +43,6 @@ private:
   void LeaveOut(const httplib::Request &request, httplib::Response &response);
   void Numbers(const httplib::Request &request, httplib::Response &response);
   void Cancel(const httplib::Request &request, httplib::Response &response);
-  bool Answer(const std::string &id, bool leaves);
 
   TSessionStore &store_;
   const TServiceSettings &settings_;
