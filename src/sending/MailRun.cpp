@@ -12,6 +12,7 @@
 #include "shared/Logs.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 
 namespace {
@@ -125,7 +126,8 @@ std::string TMailRun::Work() {
     mendAt_ = error.Place;
   } catch (const EFileError &error) {
     // Who was reached can't be written down.
-    status = LocFormat("qsSendNoDisk", error.what());
+    const bool isFull = error.SystemError() == ENOSPC || error.SystemError() == EDQUOT;
+    status = LocFormat(isFull ? "qsSendNoDisk" : "qsSendNoFolder", error.what());
   } catch (const std::exception &error) {
     status = error.what();
   }

@@ -571,6 +571,24 @@ TEST_F(TEditorTest, WordsLookLikeTheParagraphThatTheyComeInto) {
               testing::ContainsRegex("<span style=\"font-family: Georgia; font-size: 16px;[^>]*>two</span>Welcome"));
 }
 
+/// White on orange is hard to read, and link blue more so.
+TEST_F(TEditorTest, WordsOnAGroundOfTheirOwnKeepTheirColour) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  const std::string button = "background-color: rgb(255, 138, 0); color: rgb(255, 255, 255);";
+  editor.InsertFragment("<p style=\"" + button + "\">Offer</p><p><a href=\"https://e.org/\" style=\"" + button +
+                            "\">Order</a></p><p style=\"color: rgb(255, 255, 255);\">unseen</p><p>end</p>",
+                        "", false);
+  const auto colour = [&](const char *word) {
+    GoTo(word);
+    return Eval("getComputedStyle(getSelection().anchorNode.parentElement).color").toString().toStdString();
+  };
+  const std::string white = "rgb(255, 255, 255)";
+  EXPECT_EQ(colour("Offer"), white);
+  EXPECT_EQ(colour("Order"), white);
+  EXPECT_EQ(colour("unseen"), "rgb(0, 0, 0)");
+}
+
 TEST_F(TEditorTest, AFieldKeepsItsBraces) {
   Show("<p>Dear {Name}, welcome</p>");
   for (const char *command : {"editor.commands.ToggleBold()", "editor.commands.SetForeColor('#ff0000')",

@@ -206,13 +206,14 @@
   }
 
   // The colour that an element stands on.
-  const sectionOf = e => {
+  const groundOf = e => {
     while (e.parentElement && isClear(getComputedStyle(e).backgroundColor)) e = e.parentElement;
-    return getComputedStyle(e).backgroundColor;
+    return e;
   };
+  const sectionOf = e => getComputedStyle(groundOf(e)).backgroundColor;
 
   // What comes from another place keeps its colours, which may be those of this place. Texts that nobody could read take the
-  // colour of what is around them.
+  // colour of what is around them, unless they bring what they stand on.
   const Readable = 3; // to 1
   const isReadable = e => {
     const light = color => {
@@ -223,14 +224,14 @@
     return Math.max(a / b, b / a) >= Readable;
   };
   const unreadable = () => textsOf(document.body).filter(text => !isReadable(text.parentElement));
-  function keepReadable(run, before = new Set(unreadable())) {
+  function keepReadable(run, before = new Set(unreadable()), elements = new Set(document.querySelectorAll('*'))) {
     run();
     // Links have a colour of their own.
     const asAround = link => {
       if (link && !isReadable(link) && isReadable(link.parentElement)) link.style.color = getComputedStyle(link.parentElement).color;
     };
     for (const text of unreadable()) {
-      if (before.has(text)) continue;
+      if (before.has(text) || !elements.has(groundOf(text.parentElement))) continue;
       const isOfPage = e => /^(td|th|table|body)$/.test(e.localName);
       for (let e = text.parentElement; !isOfPage(e) && !isReadable(text.parentElement); e = e.parentElement) {
         e.removeAttribute('color');
@@ -509,7 +510,7 @@
     return one;
   }
   const isInLine = e => e.matches('a,b,big,code,em,font,i,s,small,span,strong,sub,sup,u');
-  // What says how the words look that they stand in.
+  // The engine copies all looks, also those that are the same here.
   const withoutLooksAround = e => {
     const looks = getComputedStyle(e);
     for (const name of [...e.style]) {
@@ -521,7 +522,7 @@
     if (e.localName === 'span' && !e.attributes.length) e.replaceWith(...e.childNodes);
   };
   // The engine would give words the looks of the cell around their paragraph.
-  function insertInLine(all) {
+  function insertInLine(all, isCopied) {
     const parts = [...all.querySelectorAll('*')];
     if (!all.textContent.trim() || parts.length > MostBeside || !parts.every(isInLine)) return false;
     if (!selection().isCollapsed) run('delete');
@@ -532,14 +533,14 @@
     else if (/\S\u00a0$/.test(node.data.slice(0, offset))) node.replaceData(offset - 1, 1, ' ');
     range.setStart(node, offset);
     range.insertNode(all);
-    parts.forEach(withoutLooksAround);
+    if (isCopied) parts.forEach(withoutLooksAround);
     selection().setPosition(last, last.length);
     return true;
   }
-  function insertHtml(html) {
+  function insertHtml(html, isCopied) {
     const all = document.createElement('template');
     all.innerHTML = html;
-    if (insertInLine(all.content)) return;
+    if (insertInLine(all.content, isCopied)) return;
     if (all.content.childNodes.length <= MostBeside) return run('insertHTML', html);
     run('insertHTML', '<hr id="place-4a7">');
     const one = asOne(all.content);
@@ -551,7 +552,7 @@
     emptyIfAll(!isPage) || endWithText();
     beginBelow();
     openLine();
-    insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}; line-height: normal">${forPage(html)}</div>` : forPage(html));
+    insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}; line-height: normal">${forPage(html)}</div>` : forPage(html), isPage);
     reveal();
   });
   // Lines of a text become paragraphs like the one they come into. The engine takes minutes to write a thousand of them: it
