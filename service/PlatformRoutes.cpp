@@ -135,7 +135,6 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
   try {
     const int64_t recipients = files.Take(archive);
     if (recipients != converttoint(field("NbRecipients"))) throw EBadUpload("Recipients are missing");
-    WriteFile(files.Address(), address_.Get());
     if (store_.Upload(id, recipients, field("Mode") == "test", UnixTimeOf(field("ScheduledSend")))) return;
   } catch (const EFileError &) {
     files.Delete(); // this disk: the program may try again

@@ -66,7 +66,7 @@ int Run(const std::string &settingsFile, bool testFaults) {
   std::optional<TDeliverer> deliverer;
   if (!settings.MailServer.Server.empty())
     deliverer.emplace(sessions, settings.Data, address, settings.MailServer, settings.MailRetrySeconds);
-  TPlatformRoutes platformRoutes(sessions, settings, address, pages, deliverer ? &*deliverer : nullptr, previews);
+  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr, previews);
   platformRoutes.AddTo(programs);
   TTemplateRoutes templateRoutes(texts, settings, ServiceSecret(settings.Data));
   templateRoutes.AddTo(programs);

@@ -104,12 +104,12 @@ TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
   const std::string before = "https://news.example.com", now = "https://letters.example.net/post";
   ASSERT_EQ(Ask(service, "/qv/address", before), "OK\r\n");
   const std::string id = Announce(), archive = Archive(before + "/qv/ev?3 " + before + "/shop", people);
+  ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n") << "while it is being uploaded";
   ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 10)), 200);
   EXPECT_EQ(Confirm(id), "Session Pending");
   const std::string backup = folder / "service.zip";
   ASSERT_EQ(service.Run("--backup " + backup), 0);
   service.Restore(backup);
-  ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n");
   Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
   EXPECT_TRUE(Ends(id));
   ASSERT_THAT(mails.Mails(), SizeIs(2));
