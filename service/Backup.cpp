@@ -75,8 +75,7 @@ bool TakeSessions(const std::string &data, const std::string &work) {
   for (const TSessionRow &session : TSessionStore(work).Open()) {
     const TSessionFiles files(data, session.Id), kept(work, session.Id);
     ForcePath(FolderOf(kept.Message()));
-    for (const auto name :
-         {&TSessionFiles::Message, &TSessionFiles::Recipients, &TSessionFiles::LeftOut, &TSessionFiles::Address})
+    for (const auto name : {&TSessionFiles::Message, &TSessionFiles::Recipients, &TSessionFiles::LeftOut})
       Keep((files.*name)(), (kept.*name)());
     std::error_code missing; // the record changes in place: it is copied
     fs::copy_file(files.Record(), kept.Record(), missing);

@@ -165,8 +165,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     lines.remove_prefix(std::min(line.size() + 2, lines.size()));
     return line;
   };
-  auto message = std::make_unique<TMergeMessage>(
-      files.Message(), TServiceMove{ReadFileIfExists(files.Address()).value_or(""), address_.Get()});
+  auto message = std::make_unique<TMergeMessage>(files.Message(), TServiceMove{session.Address, address_.Get()});
   message->SetColumns(next());
   TSmtpSetup setup = mailServer_;
   if (setup.Sender.empty()) setup.Sender = message->Sender();

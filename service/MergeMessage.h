@@ -23,7 +23,7 @@ public:
   using ETovarelle::ETovarelle;
 };
 
-/// Where recipients reached the service when the message came, and where they do now.
+/// Where recipients reached the service when the message was made, and where they do now.
 struct TServiceMove {
   std::string From, To;
 };

@@ -92,6 +92,10 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE life ADD COLUMN lastHit INTEGER NOT NULL DEFAULT 10000000000000;
 )",
+    // 16: where the links of a session's message lead, should the service move before it leaves. Former ones don't know.
+    R"(
+  ALTER TABLE sessions ADD COLUMN address TEXT NOT NULL DEFAULT '';
+)",
 };
 
 } // namespace

@@ -2,7 +2,10 @@
 #include "base/Files.h"
 #include "message/BuiltMessage.h"
 #include "service/SessionFiles.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_set>
 
 TMissedPeople MissedPeople(const TDeliveryRecord &record, std::string_view lines, int64_t recipients,
                            bool sentOnElsewhere) {
@@ -24,6 +27,23 @@ std::optional<TMissedPeople> MissedPeople(const std::string &data, const TSessio
   const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
   return MissedPeople(TDeliveryRecord(files.Record(), session.Recipients), recipients.Pieces().front(),
                       session.Recipients, true);
+}
+
+int64_t CountWaiting(const std::string &data, const TSessionRow &session) {
+  const TSessionFiles files(data, session.Id);
+  if (!FileExists(files.Recipients())) return session.Recipients;
+  const std::vector<std::string> keys = ParseTokens(ReadFileIfExists(files.LeftOut()).value_or(""), "\n");
+  const std::unordered_set<std::string> leftOut(keys.begin(), keys.end());
+  std::vector<std::string> people;
+  if (const auto missed = MissedPeople(data, session)) {
+    people = missed->Doubtful;
+  } else { // nothing had left before the backup
+    people = ParseTokens(ReadFile(files.Recipients()), "\r\n");
+    people.erase(people.begin()); // the columns
+  }
+  return std::ranges::count_if(people, [&](std::string_view line) {
+    return !leftOut.contains(lowercaseStringToMd5(line.substr(0, line.find('\t'))));
+  });
 }
 
 bool GiveUp(TSessionStore &store, const std::string &data, const std::string &id) {

@@ -11,5 +11,7 @@ TMissedPeople MissedPeople(const TDeliveryRecord &record, std::string_view lines
                            bool sentOnElsewhere = false);
 /// Of a session that waits for an answer since a restore. None when nobody knows who has got it.
 std::optional<TMissedPeople> MissedPeople(const std::string &data, const TSessionRow &session);
+/// Who would get it now, as far as its files tell.
+int64_t CountWaiting(const std::string &data, const TSessionRow &session);
 /// The answer is that it doesn't leave, or there was none. Deletes its files. False when it was answered.
 bool GiveUp(TSessionStore &store, const std::string &data, const std::string &id);

@@ -135,7 +135,6 @@ void TPlatformRoutes::Take(const std::string &archive, const std::map<std::strin
   try {
     const int64_t recipients = files.Take(archive);
     if (recipients != converttoint(field("NbRecipients"))) throw EBadUpload("Recipients are missing");
-    WriteFile(files.Address(), address_.Get());
     if (store_.Upload(id, recipients, field("Mode") == "test", UnixTimeOf(field("ScheduledSend")))) return;
   } catch (const EFileError &) {
     files.Delete(); // this disk: the program may try again
@@ -234,26 +233,28 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
     return show(pages_.NoLink(visitor));
   }
   const std::string action = "?id=" + id + "&authid=" + authId, answer = request.get_param_value("answer");
-  if (session->Stage == SessionStage::Asking) {
-    if (request.method != "POST" || answer.empty()) {
-      const auto missed = MissedPeople(settings_.Data, *session);
-      const int64_t people = missed ? static_cast<int64_t>(missed->Doubtful.size()) : session->Recipients;
-      return show(pages_.AskToSend(visitor, action, people, session->IsLate));
+  const bool leaves = answer == "send";
+  // Each acts only on the stage that it belongs to: what comes twice, or after somebody else's answer, changes nothing.
+  if (request.method == "POST") {
+    if (answer.empty() && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
+    if (!answer.empty() && !leaves) GiveUp(store_, settings_.Data, id);
+    if (leaves && store_.Release(id, std::time(nullptr))) {
+      if (deliverer_) deliverer_->Wake();
+      return show(pages_.Answered(visitor, true));
     }
-    return show(pages_.Answered(visitor, Answer(id, answer == "send")));
   }
-  // An answer that comes twice cancels nothing.
-  if (request.method == "POST" && answer.empty() && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
-  const SessionStage stage = store_.Find(id)->Stage;
-  if (stage == SessionStage::Confirmed) return show(pages_.AskToCancel(visitor, action, session->Recipients));
-  if (stage == SessionStage::Done || stage == SessionStage::Broken) return show(pages_.Answered(visitor, false));
-  show(pages_.Cancelled(visitor, stage == SessionStage::Stopped));
-}
-
-/// What holds then: somebody else may have answered first.
-bool TPlatformRoutes::Answer(const std::string &id, bool leaves) {
-  if (!leaves && GiveUp(store_, settings_.Data, id)) return false;
-  if (leaves && store_.Release(id, std::time(nullptr)) && deliverer_) deliverer_->Wake();
-  const SessionStage stage = store_.Find(id)->Stage;
-  return stage != SessionStage::Broken && stage != SessionStage::Stopped;
+  const TSessionRow now = *store_.Find(id);
+  switch (now.Stage) {
+  case SessionStage::Asking:
+    return show(pages_.AskToSend(visitor, action, CountWaiting(settings_.Data, now), now.IsLate));
+  case SessionStage::Confirmed:
+    if (!leaves) return show(pages_.AskToCancel(visitor, action, now.Recipients));
+    [[fallthrough]];
+  case SessionStage::Sending: return show(leaves ? pages_.Answered(visitor, true) : pages_.Cancelled(visitor, false));
+  case SessionStage::Done:
+  case SessionStage::Broken: return show(pages_.Answered(visitor, false));
+  case SessionStage::Stopped:
+  case SessionStage::Refused: return show(pages_.Cancelled(visitor, true));
+  default: return show(pages_.NoLink(visitor));
+  }
 }

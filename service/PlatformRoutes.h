@@ -20,7 +20,6 @@
 //                       may have left before a restore, or is late, it asks whether it leaves.
 #pragma once
 #include "service/Deliverer.h"
-#include "service/PublicAddress.h"
 #include "service/RecipientPages.h"
 #include "service/SessionStore.h"
 #include "service/WebServer.h"
@@ -29,10 +28,9 @@
 
 class TPlatformRoutes {
 public:
-  TPlatformRoutes(TSessionStore &store, const TServiceSettings &settings, const TPublicAddress &address,
-                  const TRecipientPages &pages, TDeliverer *deliverer, TPreviewQueue &previews)
-      : store_(store), settings_(settings), address_(address), pages_(pages), deliverer_(deliverer),
-        previews_(previews) {}
+  TPlatformRoutes(TSessionStore &store, const TServiceSettings &settings, const TRecipientPages &pages,
+                  TDeliverer *deliverer, TPreviewQueue &previews)
+      : store_(store), settings_(settings), pages_(pages), deliverer_(deliverer), previews_(previews) {}
   void AddTo(TWebServer &server);
 
 private:
@@ -43,11 +41,9 @@ private:
   void LeaveOut(const httplib::Request &request, httplib::Response &response);
   void Numbers(const httplib::Request &request, httplib::Response &response);
   void Cancel(const httplib::Request &request, httplib::Response &response);
-  bool Answer(const std::string &id, bool leaves);
 
   TSessionStore &store_;
   const TServiceSettings &settings_;
-  const TPublicAddress &address_;
   const TRecipientPages &pages_;
   TDeliverer *const deliverer_; // none without a mail server
   TPreviewQueue &previews_;

@@ -81,13 +81,13 @@ void TProgramRoutes::AddTo(TWebServer &server) {
       RouteFor::Everybody);
 }
 
-std::string TProgramRoutes::RoutingAnswer(const httplib::Request &request) {
+std::string TProgramRoutes::RoutingAnswer(const httplib::Request &request, std::string_view recipients) {
   if (settings_.MailServer.Server.empty()) return "|CanRout=0";
   const TUrlParts server = ParseURL(settings_.ProgramsUrl);
   const bool isSession = request.get_param_value("KindOfRequest") == newSession;
   const bool isRouted = converttoint(request.get_param_value("TotalRout")) > 0;
   return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}|NbRoutSrv=1|Routsrv1={}:{}",
-                     isSession && isRouted ? sessions_.Announce() : "", server.Host, server.Port, server.Host,
+                     isSession && isRouted ? sessions_.Announce(recipients) : "", server.Host, server.Port, server.Host,
                      server.Port);
 }
 
@@ -112,7 +112,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
                   canTrack ? 1 : 0, campaign, recipients, programs);
   answer += "|Life=" + store_.Life().Mark;
   if (const std::string key = store_.PersonKeyOf(campaign); !key.empty()) answer += "|PersonKey=" + key;
-  answer += isPreview ? PreviewAnswer() : RoutingAnswer(request);
+  answer += isPreview ? PreviewAnswer() : RoutingAnswer(request, recipients);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
   if (!BackupProblem(AddEndSlash(settings_.Data)).empty()) answer += "|ComUrl=" + programs + "/pages/backup";

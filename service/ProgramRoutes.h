@@ -53,8 +53,8 @@ private:
   void Support(const httplib::Request &request, httplib::Response &response);
   void Bounces(const httplib::Request &request, httplib::Response &response);
   void Complaints(const httplib::Request &request, httplib::Response &response);
-  /// What the account may have delivered.
-  std::string RoutingAnswer(const httplib::Request &request);
+  /// What the account may have delivered. `recipients`: where the answer says that they reach the service.
+  std::string RoutingAnswer(const httplib::Request &request, std::string_view recipients);
   /// Whether and where a message can be looked at in other mail programs.
   std::string PreviewAnswer() const;
   TStore &store_;

@@ -4,7 +4,6 @@
 //   Recipients.txt  taken out of it
 //   Delivered       who has got it, see DeliveryRecord.h
 //   LeftOut.txt     keys of people whom the company has taken out since, one a line
-//   Address         where recipients reached the service when the message came: its links lead there
 //
 // They hold people's addresses, so they go as soon as nobody needs them.
 #pragma once
@@ -24,7 +23,6 @@ public:
   std::string Recipients() const { return folder_ + "Recipients.txt"; }
   std::string Record() const { return folder_ + "Delivered"; }
   std::string LeftOut() const { return folder_ + "LeftOut.txt"; }
-  std::string Address() const { return folder_ + "Address"; }
 
   /// Checks what was uploaded and takes it over, in the place of what is there. Gives the number of recipients. Throws
   /// EArchiveError, EBadUpload or EFileError.

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr std::string_view columns =
-    "number, id, authId, stage, isTest, created, start, recipients, delivered, bounced, problem, isLate, isHeld";
+constexpr std::string_view columns = "number, id, authId, stage, isTest, created, start, recipients, delivered, "
+                                     "bounced, problem, isLate, isHeld, address";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -22,7 +22,8 @@ TSessionRow ReadSession(const TStatement &row) {
           .Bounced = row.Number(9),
           .Problem = std::string(row.Text(10)),
           .IsLate = row.Number(11) != 0,
-          .IsHeld = row.Number(12) != 0};
+          .IsHeld = row.Number(12) != 0,
+          .Address = std::string(row.Text(13))};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
@@ -33,7 +34,7 @@ TSessionStore::TSessionStore(const std::string &folder) : database_(folder + "Se
   database_.Execute("PRAGMA synchronous = FULL");
 }
 
-std::string TSessionStore::Announce() {
+std::string TSessionStore::Announce(std::string_view address) {
   const std::lock_guard lock(mutex_);
   TTransaction transaction(database_);
   TStatement last = database_.Prepare("SELECT max(number) FROM sessions");
@@ -42,8 +43,8 @@ std::string TSessionStore::Announce() {
   const int64_t number = std::max<int64_t>(last.Number(0) + 1, std::time(nullptr));
   last.Reset();
   const std::string id = "1-" + std::to_string(number);
-  database_.Prepare("INSERT INTO sessions(number, id, authId, stage, created) VALUES(?, ?, ?, 0, ?)")
-      .Run(number, id, NewSecretName(), std::time(nullptr));
+  database_.Prepare("INSERT INTO sessions(number, id, authId, stage, created, address) VALUES(?, ?, ?, 0, ?, ?)")
+      .Run(number, id, NewSecretName(), std::time(nullptr), address);
   transaction.Commit();
   return id;
 }

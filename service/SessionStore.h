@@ -34,6 +34,7 @@ struct TSessionRow {
   std::string Problem = {}; // why it hasn't left at its time
   bool IsLate = false;      // nobody has got it: it is asked about for its time alone
   bool IsHeld = false;      // since a restore its program hasn't told who said no, see Life.h
+  std::string Address = {}; // where recipients reached the service when the message was made
 };
 
 /// Whom a session hasn't surely reached so far, but for bounces.
@@ -47,8 +48,9 @@ public:
   /// The folder of the store, whose tables are there.
   explicit TSessionStore(const std::string &folder);
 
-  /// The id of a new session.
-  std::string Announce();
+  /// The id of a new session. `address`: where recipients reach the service, as the program is told with the id. An upload
+  /// that takes long, or is tried again, still has it in its links.
+  std::string Announce(std::string_view address);
   std::optional<TSessionRow> Find(std::string_view id);
   /// False when there is a message already, or won't be any.
   bool Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start);

@@ -45,8 +45,14 @@ int Run(const std::string &settingsFile, bool testFaults) {
   TSessionFiles::DeleteUploads(settings.Data);
   const TPageTexts texts(AssetsFolder() + "Loc/");
   const TRecipientPages pages(texts);
-  TPublicAddress address(settings);
   TFaults faults;
+
+  const TRecipientRoutes recipientRoutes(store, pages);
+  const TVisitorPlaces places(settings.Places, settings.Proxies, settings.Data);
+  TRecipientServer recipients(store, recipientRoutes, places, testFaults ? &faults : nullptr);
+  const int recipientsPort = recipients.Start(settings.Recipients);
+  TellPort(settings.RecipientsUrl, recipientsPort);
+  TPublicAddress address(settings); // whoever writes it into messages begins after this
 
   TWebServer programs(ServiceSecret(settings.Data), 64 << 20, testFaults ? &faults : nullptr);
   TPreviewQueue previews(settings.Data, MailPrograms());
@@ -60,22 +66,17 @@ int Run(const std::string &settingsFile, bool testFaults) {
   std::optional<TDeliverer> deliverer;
   if (!settings.MailServer.Server.empty())
     deliverer.emplace(sessions, settings.Data, address, settings.MailServer, settings.MailRetrySeconds);
-  TPlatformRoutes platformRoutes(sessions, settings, address, pages, deliverer ? &*deliverer : nullptr, previews);
+  TPlatformRoutes platformRoutes(sessions, settings, pages, deliverer ? &*deliverer : nullptr, previews);
   platformRoutes.AddTo(programs);
   TTemplateRoutes templateRoutes(texts, settings, ServiceSecret(settings.Data));
   templateRoutes.AddTo(programs);
   const TServicePages servicePages(texts, settings);
   servicePages.AddTo(programs);
-  const TRecipientRoutes recipientRoutes(store, pages);
-  const TVisitorPlaces places(settings.Places, settings.Proxies, settings.Data);
-  TRecipientServer recipients(store, recipientRoutes, places, testFaults ? &faults : nullptr);
   if (testFaults)
     programs.Route(
         "GET", "/test/fault", [&](const httplib::Request &request, httplib::Response &) { faults.Set(request); },
         RouteFor::Everybody);
 
-  const int recipientsPort = recipients.Start(settings.Recipients);
-  TellPort(settings.RecipientsUrl, recipientsPort);
   const int programsPort = programs.Start(settings.Programs);
   TellPort(settings.ProgramsUrl, programsPort);
   fmt::print("Listening: programs {}, recipients {}\n", programsPort, recipientsPort);

@@ -147,7 +147,7 @@ TEST(Company, AClockThatIsSetBackTakesNoNoAway) {
   const TTemporaryFolder folder;
   TStore store(folder.Path());
   TSessionStore sessions(folder.Path());
-  const std::string id = sessions.Announce();
+  const std::string id = sessions.Announce("");
   sessions.Upload(id, 1, false, 0);
   const int64_t ahead = std::time(nullptr) + 3600;
   TDatabase(folder / "Service.db").Prepare("UPDATE sessions SET created = ?").Run(ahead);

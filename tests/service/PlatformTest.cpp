@@ -104,12 +104,12 @@ TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
   const std::string before = "https://news.example.com", now = "https://letters.example.net/post";
   ASSERT_EQ(Ask(service, "/qv/address", before), "OK\r\n");
   const std::string id = Announce(), archive = Archive(before + "/qv/ev?3 " + before + "/shop", people);
+  ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n") << "while it is being uploaded";
   ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 10)), 200);
   EXPECT_EQ(Confirm(id), "Session Pending");
   const std::string backup = folder / "service.zip";
   ASSERT_EQ(service.Run("--backup " + backup), 0);
   service.Restore(backup);
-  ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n");
   Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
   EXPECT_TRUE(Ends(id));
   ASSERT_THAT(mails.Mails(), SizeIs(2));
@@ -306,7 +306,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   };
   const TDateTime soon = IncSecond(TDateTime::Now(), 6), later = IncSecond(TDateTime::Now(), 18);
   const std::string finished = send({"finished"}), running = send({"early", "late"}), half = send({"has", "open"}),
-                    between = send({"between"}, soon), planned = send({"planned", "sorry"}, later),
+                    between = send({"between", "gone"}, soon), planned = send({"planned", "sorry"}, later),
                     canceled = send({"canceled"}, later), unconfirmed = send({"unconfirmed"}, later);
   for (const std::string &id : {finished, running, half, between, planned, canceled}) Confirm(id);
   ASSERT_TRUE(Ends(finished));
@@ -355,13 +355,15 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
     EXPECT_THAT(Ask(service, page),
                 AllOf(HasSubstr("have this message: <b>1</b>"), HasSubstr("&amp;answer=" + leaves)));
-    return Ask(service, page + "&answer=" + leaves, "x");
+    const std::string shown = Ask(service, page + "&answer=" + leaves, "x");
+    for (const char *again : {"x", ""}) {
+      EXPECT_TRUE(leaves == "send" || Ask(service, page + "&answer=end", again) == shown) << "nothing is on its way";
+    }
+    return shown;
   };
+  EXPECT_THAT(Ask(service, "/leaveOut?id=" + between, "gone@x.example"), HasSubstr("Session Asking"));
   EXPECT_THAT(answer(running, "send"), HasSubstr("is being sent"));
-  const std::string again =
-      "/cancelCampaign2?lng=us&id=" + between + "&authid=" + Numbers(between).ReadString(between, "authid");
   EXPECT_THAT(answer(between, "end"), HasSubstr("Nobody else"));
-  EXPECT_THAT(Ask(service, again), HasSubstr("Nobody else")) << "nothing is on its way";
   EXPECT_TRUE(Ends(running));
   EXPECT_TRUE(Ends(between));
   EXPECT_EQ(Numbers(between).ReadString(between, "reason"), "8") << "its people stay marked as sent";
@@ -382,9 +384,11 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
 TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   std::atomic<bool> isRefusing = true;
   mails.OnRecipient = [&](const std::string &) { return isRefusing ? "451 4.7.1 sender refused" : ""; };
-  const std::string id = Announce();
-  EXPECT_EQ(Submit(id, Archive("Hello", people)), 200);
-  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  const std::string id = Announce(), unwanted = Announce();
+  for (const std::string &session : {id, unwanted}) {
+    EXPECT_EQ(Submit(session, Archive("Hello", people)), 200);
+    EXPECT_EQ(Confirm(session), "Upload Confirmed");
+  }
   const auto eventually = [&](const char *key, const std::string &value) {
     for (int i = 0; i < 200 && Numbers(id).ReadString(id, key) != value; ++i)
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -400,9 +404,13 @@ TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   service.Start();
   EXPECT_EQ(eventually("state", "0"), "0");
   EXPECT_THAT(mails.Reached(), IsEmpty());
-  const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
+  const auto pageOf = [&](const std::string &session) {
+    return "/cancelCampaign2?lng=us&id=" + session + "&authid=" + Numbers(session).ReadString(session, "authid");
+  };
+  const std::string page = pageOf(id);
   EXPECT_THAT(Ask(service, page), HasSubstr("Nobody has got it yet"));
   EXPECT_THAT(Ask(service, page + "&answer=send", "x"), HasSubstr("is being sent"));
+  EXPECT_THAT(Ask(service, pageOf(unwanted) + "&answer=end", "x"), HasSubstr("has been canceled"));
   EXPECT_TRUE(Ends(id));
   EXPECT_THAT(mails.Reached(), SizeIs(2));
 }
