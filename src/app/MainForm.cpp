@@ -37,6 +37,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CheatsOptionsPage.h"
@@ -295,7 +296,13 @@ void TMainForm::LaunchOnStartActions(const std::vector<std::string> &parameters)
   launching_ = std::make_unique<TLaunchActions>(
       workspace_, launchLog_,
       TLaunchActions::TInfos{.Open = workspace_.Campaigns.AboutToOpen(parameters), .DownloadTrackingNow = downloadNow});
-  if (!launching_->HasWork()) return;
+  if (!launching_->HasWork()) {
+    try { // the record begins all the same, before strangers' campaigns come
+      EnterPresentMessages(workspace_.Folders.Campaigns, workspace_.Folders.ApplicationData());
+    } catch (const EFileError &) { // the next start tries it again
+    }
+    return;
+  }
   if (accountAnswer_) launching_->AccountAnswered(*accountAnswer_);
   TFormLaunchActions(*launching_, launchLog_, workspace_.Options.CanUserCancel || workspace_.Cheats.Activated).Run();
 }
