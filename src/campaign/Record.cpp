@@ -457,12 +457,20 @@ std::vector<std::string> TRecord::WhoGot(const std::vector<std::string> &any) co
 }
 
 std::vector<std::string> TRecord::WhoGotItFromUnknown() const {
-  std::vector<std::string> known, unknown;
-  for (const auto &[id, file] : *files_)
-    if (file.Reached > 0) (IsKnownComputer(places_, file.Head[1]) ? known : unknown).push_back(file.Head[1]);
+  std::vector<std::string> known, unknown, keys;
+  for (const auto &[id, file] : *files_) {
+    const bool isWaitedFor = !file.HasEnded && !file.Announced.empty();
+    if (file.Head.empty() || (file.Reached == 0 && !isWaitedFor)) continue;
+    const bool isKnown = IsKnownComputer(places_, file.Head[1]);
+    (isKnown ? known : unknown).push_back(file.Head[1]);
+    if (!isKnown && isWaitedFor)
+      EachKey(file.Announced, [&](std::string_view key) {
+        if (doubtful_.contains(key)) keys.emplace_back(key);
+      });
+  }
   if (unknown.empty() || places_.Own.empty()) return {};
   const std::vector<std::string> fromKnown = WhoGot(known);
-  std::vector<std::string> keys = WhoGot(unknown);
+  std::ranges::move(WhoGot(unknown), std::back_inserter(keys));
   std::erase_if(keys, [&, others = std::unordered_set<std::string>(fromKnown.begin(), fromKnown.end())](
                           const std::string &key) { return others.contains(key); });
   return keys;

@@ -372,6 +372,8 @@ TEST_F(AForeignCampaignSays, NothingAboutWhomACampaignHasReachedUntilAPersonKnow
   EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr("anna@customer.example")));
   EXPECT_EQ(openWith("1-1", Modal::No), 0);
   EXPECT_EQ(openWith("1-1", {}), 0) << "asked once";
+  WriteFile(places.Shared + "1-5.sent", "sent 1 1-5 stranger start -\na " + key + "\n"); // it seems to be sending
+  EXPECT_EQ(openWith("1-1", Modal::No), 0);
   EXPECT_EQ(openWith("1-2", Modal::Yes), 1);
   EXPECT_EQ(openWith("1-3", {}), 1);
   EXPECT_THAT(ask.Asked, testing::IsEmpty());
