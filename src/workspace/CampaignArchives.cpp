@@ -177,7 +177,13 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
                                     const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
-  const bool liesHere = FolderOf(archive) == folders.Archives && IsArchivedOne(folder, data) != false,
+  const auto isFromHere = [&] { // older archives are known by the copy of their record
+    const std::optional<bool> isGoneOne = IsGoneOne(folder, data);
+    return isGoneOne
+               ? *isGoneOne
+               : WasHereBefore(archive, folders.Campaigns) || DirectoryExists(data + "Sent/" + RecordIdOf(folder));
+  };
+  const bool liesHere = FolderOf(archive) == folders.Archives && isFromHere(),
              isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
   if (isOwn) EnterMessages(folder, target, data);
   std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
@@ -262,11 +268,11 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
-  if (!isOfOthers) NoteArchived(what.Folder, places.ApplicationData);
+  if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
   try {
     ArchiveCampaign(what, &progress);
   } catch (const std::exception &) {
-    ForgetArchived(what.Folder, places.ApplicationData);
+    ForgetGone(what.Folder, places.ApplicationData);
     throw;
   }
 }
@@ -433,7 +439,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
       const std::string &data = w_.Folders.ApplicationData();
       std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
-      if (!other.empty() && IsArchivedOne(campaign.Folder(), data) == true && IsArchivedOne(other, data) == false) {
+      if (!other.empty() && IsGoneOne(campaign.Folder(), data) == true && IsGoneOne(other, data) == false) {
         KeepOwnMessages(other, data); // somebody else's, which has taken its ids meanwhile
         other.clear();
       }
@@ -450,7 +456,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepResults(target, campaign.Folder());
       }
       campaign.MoveTo(target);
-      ForgetArchived(target, data);
+      ForgetGone(target, data);
     });
   } catch (const EAbort &) {
     return "";

@@ -614,8 +614,10 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     return true;
   }
   try {
-    if (!IsFromElsewhere(folder, w_.Folders.ApplicationData()))
+    if (!IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
       RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
+      NoteBeside(w_, [&] { NoteGone(folder, w_.Folders.ApplicationData()); });
+    }
     DelTree(folder);
   } catch (const ETovarelle &error) {
     if (wasOpen) {

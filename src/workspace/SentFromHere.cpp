@@ -23,16 +23,10 @@ namespace {
 
 std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
 
-constexpr const char *archived = "Archived";
-std::string ArchivedFile(const std::string &ownData) { return ownData + "Sent/archived"; }
+std::string GoneFile(const std::string &ownData) { return ownData + "Sent/gone"; }
 
-void WriteArchived(const std::string &campaignFolder, const std::string &ownData, const std::string &digest) {
-  TIni known = TIni::FromFile(ArchivedFile(ownData));
-  if (known.ReadString(archived, RecordIdOf(campaignFolder)) == digest) return;
-  known.WriteString(archived, RecordIdOf(campaignFolder), digest);
-  if (digest.empty()) known.EraseKey(archived, RecordIdOf(campaignFolder));
-  ForcePath(ownData + "Sent");
-  known.SaveTo(ArchivedFile(ownData));
+std::string LetterOf(const std::string &campaignFolder) {
+  return TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
 }
 
 } // namespace
@@ -44,17 +38,30 @@ std::string DigestOfWords(const std::string &campaignFolder) {
   return lowercaseStringToMd5(Replace(Replace(words, FileUrl(campaignFolder), ""), campaignFolder, ""));
 }
 
-void NoteArchived(const std::string &campaignFolder, const std::string &ownData) {
-  WriteArchived(campaignFolder, ownData, DigestOfWords(campaignFolder));
+void NoteGone(const std::string &campaignFolder, const std::string &ownData) {
+  TIni gone = TIni::FromFile(GoneFile(ownData));
+  gone.WriteString("Words", RecordIdOf(campaignFolder), DigestOfWords(campaignFolder));
+  gone.WriteString("Letters", RecordIdOf(campaignFolder), LetterOf(campaignFolder));
+  ForcePath(ownData + "Sent");
+  gone.SaveTo(GoneFile(ownData));
 }
 
-void ForgetArchived(const std::string &campaignFolder, const std::string &ownData) {
-  WriteArchived(campaignFolder, ownData, "");
+void ForgetGone(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string id = RecordIdOf(campaignFolder);
+  TIni gone = TIni::FromFile(GoneFile(ownData));
+  if (!gone.Find("Words", id)) return;
+  for (const char *section : {"Words", "Letters"}) gone.EraseKey(section, id);
+  gone.SaveTo(GoneFile(ownData));
 }
 
-std::optional<bool> IsArchivedOne(const std::string &campaignFolder, const std::string &ownData) {
-  const std::string digest = TIni::FromFile(ArchivedFile(ownData)).ReadString(archived, RecordIdOf(campaignFolder));
+std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string digest = TIni::FromFile(GoneFile(ownData)).ReadString("Words", RecordIdOf(campaignFolder));
   return digest.empty() ? std::nullopt : std::optional(digest == DigestOfWords(campaignFolder));
+}
+
+bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string letter = TIni::FromFile(GoneFile(ownData)).ReadString("Letters", RecordIdOf(campaignFolder));
+  return !letter.empty() && letter == LetterOf(campaignFolder);
 }
 
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
@@ -66,7 +73,7 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
     WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
   const TRecordPlaces places = RecordPlacesOf(place, id, ownData);
   KnowComputersOf(places);
-  ForgetArchived(campaignFolder, ownData);
+  ForgetGone(campaignFolder, ownData);
   for (const TFormerMessage &message : messages) NoteLetter(places, message.Id);
 }
 
@@ -96,7 +103,7 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   if (settings.ReadString("Tracking", "IDCMP").empty())
     return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
-  return !WasSentFromHere(campaignFolder, campaignFolder, ownData) || IsArchivedOne(campaignFolder, ownData) == false;
+  return !WasSentFromHere(campaignFolder, campaignFolder, ownData) || HasLetterOfGone(campaignFolder, ownData);
 }
 
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
@@ -108,12 +115,12 @@ std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
-  const bool isAnother = IsArchivedOne(campaignFolder, ownData) == false;
+  const bool isAnother = HasLetterOfGone(campaignFolder, ownData);
   if (!isAnother && WasSentFromHere(campaignFolder, campaignFolder, ownData))
     return ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
   ForgetForeignMessages(campaignFolder);
   if (!isAnother) return;
-  WriteFile(campaignFolder + CampaignFile::Id, NewRecordId()); // whom the archived one has reached may get this
+  WriteFile(campaignFolder + CampaignFile::Id, NewRecordId()); // whom the one that went has reached may get this
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   settings.EraseKey("Others", "CampaignID");
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);

@@ -10,11 +10,14 @@
 
 /// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
 std::string DigestOfWords(const std::string &campaignFolder);
-/// While the campaign lies in the archive, the person's own data know its digest by its record.
-void NoteArchived(const std::string &campaignFolder, const std::string &ownData);
-void ForgetArchived(const std::string &campaignFolder, const std::string &ownData);
-/// Whether this is the one that was archived under its record; none when no one was.
-std::optional<bool> IsArchivedOne(const std::string &campaignFolder, const std::string &ownData);
+/// While the campaign lies in the archive, or when it was deleted, the person's own data know its digest and its letter by its
+/// record.
+void NoteGone(const std::string &campaignFolder, const std::string &ownData);
+void ForgetGone(const std::string &campaignFolder, const std::string &ownData);
+/// Whether this is the one that went under its record; none when no one did.
+std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &ownData);
+/// The folder names the letter of one that went, and didn't come back by the program.
+bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData);
 
 /// They were sent from here. `place`: the folder that the campaign gets.
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);

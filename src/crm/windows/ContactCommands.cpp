@@ -308,7 +308,15 @@ void TContactCommands::AskAboutMoved() {
   crm_.Succeeds([&] { workspace_.Blacklists.AskAboutMoved(FormerAddressesOf(crm_.Database(), rows)); });
 }
 
+/// Colleagues delete and correct contacts while this window is open.
+bool TContactCommands::TakeNews() {
+  if (contacts_.Load()) return true;
+  workspace_.Ask.Tell(crm_.LastError(), Picture::Error);
+  return false;
+}
+
 void TContactCommands::Export() {
+  if (!TakeNews()) return;
   const int marked = contacts_.Table.GetFlagCount(RowFlag::Marked), all = contacts_.Table.GetCount();
   const bool isSending = workspace_.Flags.GetAppFlag(AppFlag::Sending);
   std::vector<ContactField> shown; // what somebody has hidden doesn't leave unasked
@@ -317,7 +325,7 @@ void TContactCommands::Export() {
   const bool takesPeople = workspace_.Campaign.IsOpen() && !isSending;
   TDialogExportCRM form({all, static_cast<int>(grid_.SelectedRows().size()), marked, all - marked},
                         takesPeople ? std::optional(workspace_.Campaign.Recipients.GetCount()) : std::nullopt, shown);
-  if (!form.Execute()) return;
+  if (!form.Execute() || !TakeNews()) return;
   if (form.Target() == ExportTarget::OtherFormat) return ExportFile(form.Choice());
   TImportedList people;
   std::vector<TRecipients::TMoved> moved;

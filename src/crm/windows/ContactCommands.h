@@ -58,6 +58,7 @@ private:
   void SetGreetings(const std::vector<TRow> &rows);
   void Import(RecipientSource source);
   std::vector<TRow> Chosen(ContactChoice choice) const;
+  bool TakeNews();
   void ExportFile(ContactChoice choice);
   void AskAboutMoved();
 
