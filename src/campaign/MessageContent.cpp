@@ -133,6 +133,13 @@ bool TMessageContent::Commit(std::string_view html, bool mendPaths, unsigned cha
   if (isOther) changes |= HtmlChanged;
   source_ = std::move(text);
   hasHtml_ = found.hasHtml;
+  for (size_t i = 0; isOther && !mendPaths && i < std::size(replaced_); ++i)
+    if (source_ == replaced_[i].Source && text_ == replaced_[1 - i].Text) {
+      text_ = replaced_[i].Text;
+      textOf_ = replaced_[i].TextOf;
+      changes |= TextChanged;
+      break;
+    }
   // People don't see a text version that they haven't written: it says what the HTML says.
   if (isOther && !mendPaths && IsMade(text_, textOf_)) {
     const std::string made = EditorHtml2Text(source_, true);

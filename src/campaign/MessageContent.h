@@ -87,6 +87,10 @@ public:
   /// Outside objects that were not fetched yet.
   std::vector<std::string> MissingObjects() const;
 
+  /// Another message comes, and has come: an undo brings back the page alone, and its text version follows it.
+  void BeginReplacing() { replaced_[0] = {source_, text_, textOf_}; }
+  void EndReplacing() { replaced_[1] = {source_, text_, textOf_}; }
+
   // Links
   /// For a copy that nobody has got: no hits, and none of the links that are in sent messages alone.
   void ForgetSentLinks();
@@ -126,6 +130,11 @@ private:
   TAddresses objects_, embedded_;
   std::vector<std::string> contentLinks_;
   std::string textOf_; // digest of the HTML's text when the text version was written; empty when nobody knows
+  /// The message before and after it was replaced by another one.
+  struct TReplaced {
+    std::string Source, Text, TextOf;
+  };
+  TReplaced replaced_[2];
   std::set<int32_t> leftTracked_; // followed links that have left the page, for a moment or for some letters
   bool hasHtml_ = false;
 };

@@ -111,6 +111,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     Take(page, *results);
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
+    session_.Campaign.Content.EndReplacing();
     return true;
   });
 }
@@ -129,6 +130,7 @@ TAct TMessageImport::AskAboutText(const char *question) {
 
 void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
+  campaign.Content.BeginReplacing();
   BeginAnotherMessage(session_.Campaign, results);
   NoteTakenPage(page.SourceUrl());
   campaign.Content.SetSourceUrl(page.SourceUrl());
@@ -176,6 +178,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
       }
     });
     if (act == "qsReplace") SetText(other.Content.GetText());
+    session_.Campaign.Content.EndReplacing();
     return true;
   });
 }

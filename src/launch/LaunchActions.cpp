@@ -289,10 +289,13 @@ void TLaunchActions::AskWhoUnsubscribed(std::function<void()> next) {
   Work(
       [request = std::move(request), campaigns = w_.Folders.Campaigns](TJob &job) {
         std::vector<std::string> folders;
-        for (const TCampaignEntry &campaign : GetCampaigns(campaigns))
-          if (const std::string folder = campaigns + campaign.Name + "/";
-              !IsFromElsewhere(folder, request.Places.ApplicationData))
-            folders.push_back(folder);
+        for (const TCampaignEntry &campaign : GetCampaigns(campaigns)) {
+          const std::string folder = campaigns + campaign.Name + "/";
+          try {
+            if (!IsFromElsewhere(folder, request.Places.ApplicationData)) folders.push_back(folder);
+          } catch (const ETovarelle &) { // one that can't be read keeps nobody else from being heard
+          }
+        }
         RememberMessages(folders, request.Places.Blacklists);
         ::AskWhoUnsubscribed(request, job.Stop());
       },

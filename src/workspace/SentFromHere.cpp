@@ -40,7 +40,9 @@ std::string DigestOfWords(const std::string &campaignFolder) {
 
 void NoteGone(const std::string &campaignFolder, const std::string &ownData) {
   TIni gone = TIni::FromFile(GoneFile(ownData));
-  gone.WriteString("Words", RecordIdOf(campaignFolder), DigestOfWords(campaignFolder));
+  const std::string id = RecordIdOf(campaignFolder), before = gone.ReadString("Words", id);
+  gone.WriteString("Words", id,
+                   (before.empty() ? "" : before + " ") + DigestOfWords(campaignFolder)); // it may have two archives
   gone.WriteString("Letters", RecordIdOf(campaignFolder), LetterOf(campaignFolder));
   ForcePath(ownData + "Sent");
   gone.SaveTo(GoneFile(ownData));
@@ -55,8 +57,8 @@ void ForgetGone(const std::string &campaignFolder, const std::string &ownData) {
 }
 
 std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &ownData) {
-  const std::string digest = TIni::FromFile(GoneFile(ownData)).ReadString("Words", RecordIdOf(campaignFolder));
-  return digest.empty() ? std::nullopt : std::optional(digest == DigestOfWords(campaignFolder));
+  const std::string digests = TIni::FromFile(GoneFile(ownData)).ReadString("Words", RecordIdOf(campaignFolder));
+  return digests.empty() ? std::nullopt : std::optional(digests.find(DigestOfWords(campaignFolder)) != digests.npos);
 }
 
 bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData) {

@@ -119,6 +119,20 @@ TEST_F(MessageImport, AnotherCampaignBringsItsPicturesAndTheMarksOfItsLinks) {
   EXPECT_EQ(Content().GetText(), "Winter");
 }
 
+/// The editor's steps hold the page alone.
+TEST_F(MessageImport, AnUndoBringsBackTheTextVersionToo) {
+  const std::string other = OtherCampaign("<p>Their news</p>", "Their words");
+  Content().SetSource("<p>Our news</p>");
+  Content().SetText("Our words");
+  session.Person.Answer(Modal::Yes);
+  ASSERT_TRUE(import.HtmlFromCampaign(other));
+  ASSERT_EQ(Content().GetText(), "Their words");
+  Content().SetSource("<p>Our news</p>");
+  EXPECT_EQ(Content().GetText(), "Our words");
+  Content().SetSource("<p>Their news</p>");
+  EXPECT_EQ(Content().GetText(), "Their words");
+}
+
 TEST_F(MessageImport, TextsForSomeBringTheRulesOfTheirCampaign) {
   const std::string other = OtherCampaign("<p>{ref_near}", "");
   TReferences cologne{{{"near", {{"Here", "Come to our shop", false, {{true, "Name", SeekKind::Equal, "Cologne"}}}}}}};
