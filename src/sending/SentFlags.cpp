@@ -46,10 +46,14 @@ void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
     return folder != campaign.Folder && FileExists(folder + CampaignFile::Id) && RecordIdOf(folder) == campaign.Id;
   };
   if (std::ranges::none_of(CampaignFolders(campaignsFolder), isShared)) return;
+  std::vector<std::string> reached; // they are until the campaign is saved
+  if (campaign.Record)
+    campaign.Record->Each([&](std::string_view key) { reached.emplace_back(key); }, [](std::string_view) {});
   const std::string id = NewRecordId();
   WriteFile(campaign.Folder + CampaignFile::Id, id);
   campaign.Id = id;
   campaign.Record = std::make_shared<TRecord>(campaign.RecordPlaces());
+  campaign.Record->Add(reached);
 }
 
 void EmailsDbClear(TCampaign &campaign, std::span<const std::string> except) {

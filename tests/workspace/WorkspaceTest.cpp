@@ -127,6 +127,10 @@ TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
   TakeOwnRecord(Campaign(), workspace->Folders.Campaigns);
   EmailsDbClear(Campaign());
+  Campaign().SetDirty(false);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
+  EXPECT_GT(Campaign().Reached.Count(), 0) << "it wasn't saved";
+  EmailsDbClear(Campaign());
   ASSERT_TRUE(Campaigns().SaveCampaign());
   EXPECT_EQ(Campaign().Reached.Count(), 0);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
