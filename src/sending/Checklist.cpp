@@ -214,7 +214,10 @@ bool HasFollowedLinks(const TMessageContent &content) {
 bool HasWayToUnsubscribe(const TMessageContent &content) {
   const std::string text = LowerText(content.GetSource() + content.GetText());
   return std::ranges::any_of(std::array{"unsub", "opt-out", "optout", "opt out", "sinscri", "sabonn", "abmeld",
-                                        "abbestell", "austrag", "de baja", "cancelar la suscrip", "mailto:"},
+                                        "abbestell", "austrag", "de baja", "cancelar la suscrip", "mailto:",
+                                        // as the checklist itself proposes
+                                        "no more messages", "ne plus recevoir", "keine nachrichten mehr",
+                                        "no desea recibir"},
                              [&](const char *word) { return text.find(word) != text.npos; });
 }
 
