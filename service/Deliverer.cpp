@@ -96,13 +96,16 @@ void TDeliverer::Wake() {
 
 void TDeliverer::Run() {
   const std::stop_token stop = thread_.get_stop_token();
+  std::string told; // a line for each try would fill the disk of the journal
   for (int64_t behind = 0; !stop.stop_requested();) {
     bool isIdle = true;
     try {
       isIdle = !SendNext(behind);
       if (isIdle) DeleteForgotten(std::time(nullptr));
+      told.clear();
     } catch (const std::exception &error) { // a full disk, say: it may have room later
-      fmt::print(stderr, "Delivery: {}\n", error.what());
+      if (told != error.what()) fmt::print(stderr, "Delivery: {}\n", error.what());
+      told = error.what();
     }
     if (!isIdle) continue;
     behind = 0;

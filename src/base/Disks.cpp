@@ -46,7 +46,7 @@ std::string DiskOf(const std::string &folder) {
   const std::unique_ptr<char, decltype(&std::free)> real(realpath(folder.c_str(), nullptr), std::free);
   if (!real) return "";
   std::string path = AddEndSlash(real.get());
-  while (path != "/" && !IsMounted(path)) path = FolderOf(path.substr(0, path.size() - 1));
+  while (path != "/" && !IsMounted(path)) path = FolderAbove(path);
   return path;
 }
 

@@ -32,6 +32,8 @@ std::string FileNameOf(std::string_view path) { return std::string(path.substr(p
 
 std::string FolderOf(std::string_view path) { return std::string(path.substr(0, path.rfind('/') + 1)); }
 
+std::string FolderAbove(std::string_view folder) { return FolderOf(folder.substr(0, folder.size() - 1)); }
+
 std::string ExtensionOf(std::string_view path) {
   const std::string name = FileNameOf(path);
   const size_t dot = name.rfind('.');

@@ -9,6 +9,8 @@ std::string AddEndSlash(std::string_view path);
 /// Without the folder; and the folder with its "/".
 std::string FileNameOf(std::string_view path);
 std::string FolderOf(std::string_view path);
+/// That in which the folder lies, whose name ends with "/".
+std::string FolderAbove(std::string_view folder);
 /// Without the dot, in lower case; empty without one.
 std::string ExtensionOf(std::string_view path);
 std::string ExtractFilenameNoExt(std::string_view path);

@@ -44,6 +44,6 @@ FolderState StateOfFolder(const std::string &campaignFolder, const TOpenFolder &
   if (!IsAnswering(campaignFolder)) return FolderState::Away;
   if (!place.IsGone()) return FolderState::There;
   if (!place.MovedTo().empty()) return FolderState::Moved;
-  const std::string above = FolderOf(campaignFolder.substr(0, campaignFolder.size() - 1));
+  const std::string above = FolderAbove(campaignFolder);
   return DirectoryExists(above) ? FolderState::Gone : FolderState::Away; // nobody deletes all campaigns at once
 }

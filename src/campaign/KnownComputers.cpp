@@ -12,8 +12,6 @@ namespace {
 
 using TLines = std::set<std::string>;
 
-std::string Above(const std::string &folder) { return FolderOf(folder.substr(0, folder.size() - 1)); }
-
 TLines ReadKnown(const std::string &folder) {
   const std::vector<std::string> lines = ParseTokens(ReadFileIfExists(folder + "computers").value_or(""), "\n");
   return {lines.begin(), lines.end()};
@@ -48,11 +46,11 @@ void KnowPresentComputers(const std::string &campaignsFolder, const std::string 
 bool IsKnownComputer(const TRecordPlaces &places, const std::string &computer) {
   if (computer == ThisComputer()) return true;
   if (places.Own.empty() || computer.find('/') != computer.npos) return false; // folders stand among them
-  const std::string folder = Above(places.Own);
-  KnowPresent(Above(places.Shared), folder);
+  const std::string folder = FolderAbove(places.Own);
+  KnowPresent(FolderAbove(places.Shared), folder);
   return ReadKnown(folder).contains(computer);
 }
 
 void KnowComputersOf(const TRecordPlaces &places) {
-  if (!places.Own.empty()) Add(Above(places.Own), ComputersOf(places.Shared));
+  if (!places.Own.empty()) Add(FolderAbove(places.Own), ComputersOf(places.Shared));
 }

@@ -81,7 +81,7 @@ std::string TOpenFolder::PathNow() const {
   const std::string path =
       AddEndSlash(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(handle_), error).string());
   if (!error && FileExists(path + CampaignFile::Html) && IsFolderOf(handle_, path)) return path;
-  return FindBeside(handle_, FolderOf(path_.substr(0, path_.size() - 1)));
+  return FindBeside(handle_, FolderAbove(path_));
 }
 
 std::string TOpenFolder::MovedTo() const {

@@ -64,8 +64,8 @@ std::string WithoutLocalFiles(std::string_view html) {
 /// and what pages are made of. Messengers save what comes among private photos.
 bool IsGatheringFolder(const std::string &folder, const std::set<std::string> &shown) {
   const std::string home = GetSysFolder(ShellFolder::Home);
-  if (folder == home || FolderOf(folder.substr(0, folder.size() - 1)) == home ||
-      folder == GetSysFolder(ShellFolder::Documents) || folder == GetSysFolder(ShellFolder::Pictures))
+  if (folder == home || FolderAbove(folder) == home || folder == GetSysFolder(ShellFolder::Documents) ||
+      folder == GetSysFolder(ShellFolder::Pictures))
     return true;
   constexpr int mostOfAPage = 2000;
   int seen = 0;

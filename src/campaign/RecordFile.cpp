@@ -66,8 +66,7 @@ std::string LineOf(char kind, std::span<const std::string> keys) {
 } // namespace
 
 void MakeRecordFolder(const TRecordPlaces &places) {
-  const std::string below =
-      LastFolder(FolderOf(places.Shared.substr(0, places.Shared.size() - 1))) + "/" + LastFolder(places.Shared) + "/";
+  const std::string below = LastFolder(FolderAbove(places.Shared)) + "/" + LastFolder(places.Shared) + "/";
   MakeFolderIn(places.Shared.substr(0, places.Shared.size() - below.size()), below);
 }
 

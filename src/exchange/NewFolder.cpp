@@ -5,8 +5,7 @@
 #include "shared/FileTrees.h"
 
 TNewFolder::TNewFolder(const std::string &place)
-    : place_(AddEndSlash(place)),
-      path_(AddEndSlash(MakeTempFileName(FolderOf(std::string_view(place_).substr(0, place_.size() - 1))))) {
+    : place_(AddEndSlash(place)), path_(AddEndSlash(MakeTempFileName(FolderAbove(place_)))) {
   ForcePath(path_);
 }
 
@@ -19,7 +18,7 @@ TNewFolder::~TNewFolder() {
 }
 
 void TNewFolder::TakePlace() {
-  const std::string former = MakeTempFileName(FolderOf(std::string_view(place_).substr(0, place_.size() - 1)));
+  const std::string former = MakeTempFileName(FolderAbove(place_));
   const bool isThere = DirectoryExists(place_);
   if (isThere) MovePath(place_, former);
   try {

@@ -241,8 +241,10 @@ std::string WhyNoResults(const TSession &session) {
 static std::string TextOf(const TMergeCounters &counters, const char *hits) {
   std::string text;
   if (counters.Hits > 0) text += "\n\n" + LocFormat(hits, counters.Opens, counters.Clicks);
-  if (counters.Unsubscriptions + counters.Unsubscribed > 0)
+  if (counters.Unsubscribed > 0)
     text += "\n\n" + LocFormat("qsNewUnsubscriptions", counters.Unsubscriptions, counters.Unsubscribed);
+  else if (counters.Unsubscriptions > 0) // the blocklists knew them
+    text += "\n\n" + LocFormat("qsKnownUnsubscriptions", counters.Unsubscriptions);
   return text;
 }
 

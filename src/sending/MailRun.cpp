@@ -66,6 +66,7 @@ TMailRun::~TMailRun() = default;
 void TMailRun::Pause() {
   const std::lock_guard lock(mutex_);
   pauseAsked_ = true;
+  progress_.Action = Loc("qsSendPausing");
 }
 
 void TMailRun::Resume() {
@@ -77,6 +78,7 @@ void TMailRun::Resume() {
 
 void TMailRun::Stop() {
   TSendRun::Stop();
+  ShowAction(Loc("qsSendStopping"));
   client_.StopWaiting();
 }
 

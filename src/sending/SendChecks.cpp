@@ -183,11 +183,13 @@ void TSendChecks::OfferToPutBack() {
   if (!beforeCleaning_) return;
   const TDataList before = *std::exchange(beforeCleaning_, std::nullopt);
   TCampaign &campaign = session_.Campaign;
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered + faults_.Duplicates),
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = {"qsSendPutBackNo"},
-                                         .leave = "qsSendPutBackYes",
-                                         .enterLeaves = true});
+  TAct act; // second rows of people who are still there are no loss: the next check takes them out again
+  if (faults_.Filtered)
+    act = AskAct(session_.Ask, {.text = LocFormat("qsSendPutBack", faults_.Filtered + faults_.Duplicates),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsSendPutBackNo"},
+                                .leave = "qsSendPutBackYes",
+                                .enterLeaves = true});
   if (act) return void(WriteDeleted(campaign.History, std::exchange(deleted_, {})));
   auto &nodes = campaign.History.Nodes;
   if (const auto node = std::ranges::find(nodes, deletedNode_); node != nodes.end())
@@ -306,8 +308,8 @@ bool TSendChecks::CheckTestAddresses() {
   const bool count =
       !keepsOut && strangers.size() < order_.Tests.Items().size(); // results know only people of the list
   const std::string results = isTracked ? "||" + Loc(count ? "qsTestTrackingYes" : "qsTestTrackingNo") : "";
-  if (strangers.empty() || !HasValuesOfPeople()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
-  else if (!MayTestWithoutValues(strangers, count ? "" : results)) return false;
+  if (strangers.empty()) session_.Ask.Tell(Loc("qsTestSomeMergeDatas4Fields") + results);
+  else if (HasValuesOfPeople() && !MayTestWithoutValues(strangers, count ? "" : results)) return false;
   if (keepsOut) DelDatasForTestEmails();
   return true;
 }

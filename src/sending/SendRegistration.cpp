@@ -10,6 +10,7 @@
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
 #include "sending/MessageAsSent.h"
+#include "sending/UsedServers.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -186,14 +187,18 @@ bool TSendRegistration::MayUseAnalytics() {
 /// doesn't answer at its address may still do so outside this network: only the person knows.
 bool TSendRegistration::LinksReachPeople() {
   const std::string warning = IsTracked() && !order_->IsTest() ? LinksWarning(session_.Account) : "";
-  if (warning.empty()) return true;
+  const bool mayBeRight = session_.Account.IsAtLinks == false; // seen from another network
+  if (warning.empty() || (mayBeRight && IsRightLinksAddress(session_))) return true;
   TActQuestion question{.text = WithUntrackedHint(warning, session_.Campaign),
                         .caption = Loc("qsDialogCaptionAttention"),
                         .picture = Picture::Stopped,
                         .acts = {"qsSendUntracked", "qsSetLinksAddress"}};
-  if (session_.Account.IsAtLinks == false) question.acts.push_back("qsLinksAddressIsRight");
+  if (mayBeRight) question.acts.push_back("qsLinksAddressIsRight");
   const TAct act = AskAct(session_.Ask, question);
-  if (act == "qsLinksAddressIsRight") return true;
+  if (act == "qsLinksAddressIsRight") {
+    NoteRightLinksAddress(session_);
+    return true;
+  }
   if (act == "qsSendUntracked") {
     SwitchTrackingOff();
     return true;

@@ -23,7 +23,8 @@
 
 namespace {
 
-constexpr int MostSpared = 3000; // milliseconds that a server gets to end its message after a stop
+constexpr int MostSpared = 3000;   // milliseconds that a server gets to end its message after a stop
+constexpr int MostAwaited = 33000; // and to answer about one that it has
 constexpr int ProgressInterval = 100, ClockInterval = 500;
 
 /// What the index of the setting stands for, in seconds.
@@ -590,9 +591,10 @@ void TSendSession::Abort() {
   case SendStage::Paused:
   case SendStage::HandingOver:
     run_->Stop();
-    QTimer::singleShot(MostSpared, this, [run = std::weak_ptr(run_)] {
-      if (const auto hanging = run.lock()) hanging->Interrupt();
-    });
+    for (const int patience : {MostSpared, MostAwaited})
+      QTimer::singleShot(patience, this, [run = std::weak_ptr(run_)] {
+        if (const auto hanging = run.lock()) hanging->Interrupt();
+      });
     return;
   default: return;
   }

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr const char *servers = "MailServers", *addresses = "AnswerAddresses";
+constexpr const char *servers = "MailServers", *addresses = "AnswerAddresses", *links = "LinksAddresses";
 
 std::string ServerOf(const TCampaignPreferences &preferences) { return LowerText(TrimView(preferences.Smtp.Server)); }
 
@@ -83,6 +83,10 @@ void NoteAnswerAddresses(const TSession &session) {
   for (const auto &answer : AnswersOf(session.Campaign, sender)) used.push_back(answer.first);
   if (!used.empty()) Note(session, addresses, used);
 }
+
+void NoteRightLinksAddress(const TSession &session) { Note(session, links, {session.Account.HitUrl}); }
+
+bool IsRightLinksAddress(const TSession &session) { return IsNoted(session, links, session.Account.HitUrl); }
 
 std::vector<std::string> StrangeAnswerAddresses(const TSession &session) {
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;

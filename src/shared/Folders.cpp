@@ -91,8 +91,7 @@ std::string GetSysFolder(ShellFolder folder) {
 
 std::string InTodaysHome(const std::string &path) {
   const std::string home = HomeFolder();
-  for (const std::string &homes :
-       {FolderOf(std::string_view(home).substr(0, home.size() - 1)), std::string("/home/")}) {
+  for (const std::string &homes : {FolderAbove(home), std::string("/home/")}) {
     const size_t end = path.find('/', homes.size());
     if (homes.size() < 2 || !path.starts_with(homes) || end == std::string::npos) continue;
     if (DirectoryExists(homes) && !DirectoryExists(path.substr(0, end))) return home + path.substr(end + 1);

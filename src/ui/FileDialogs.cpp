@@ -57,7 +57,7 @@ void SetStart(QFileDialog &dialog, const std::string &start, bool save) {
 
 /// The folder itself or, when it is gone, the first above it that is there.
 std::string NearestFolder(std::string folder) {
-  while (folder.size() > 1 && !DirectoryExists(folder)) folder = FolderOf(folder.substr(0, folder.size() - 1));
+  while (folder.size() > 1 && !DirectoryExists(folder)) folder = FolderAbove(folder);
   return folder;
 }
 

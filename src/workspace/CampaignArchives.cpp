@@ -178,7 +178,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
   const auto isFromHere = [&] { // older archives are known by the copy of their record
-    const std::optional<bool> isGoneOne = IsGoneOne(folder, data);
+    const std::optional<bool> isGoneOne = IsGoneOne(folder, folders.Campaigns);
     return isGoneOne
                ? *isGoneOne
                : WasHereBefore(archive, folders.Campaigns) || DirectoryExists(data + "Sent/" + RecordIdOf(folder));
@@ -268,11 +268,11 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
-  if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
+  if (!isOfOthers) NoteGone(what.Folder);
   try {
     ArchiveCampaign(what, &progress);
   } catch (const std::exception &) {
-    ForgetGone(what.Folder, places.ApplicationData);
+    ForgetGone(what.Folder, FolderAbove(what.Folder));
     throw;
   }
 }
@@ -438,11 +438,11 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
       const std::string &data = w_.Folders.ApplicationData();
-      std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
-      if (!other.empty() && IsGoneOne(campaign.Folder(), data) == true && IsGoneOne(other, data) == false) {
-        KeepOwnMessages(other, data); // somebody else's, which has taken its ids meanwhile
-        other.clear();
-      }
+      const auto findOther = [&] { return OtherWithItsIds(campaign.Folder(), campaigns, target); };
+      std::string other = findOther();
+      for (; IsGoneOne(campaign.Folder(), campaigns) == true && !other.empty() && HasLetterOfGone(other);
+           other = findOther())
+        KeepOwnMessages(other, data); // it has taken its ids meanwhile, and perhaps its words
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
@@ -456,7 +456,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepResults(target, campaign.Folder());
       }
       campaign.MoveTo(target);
-      ForgetGone(target, data);
+      ForgetGone(target, campaigns);
     });
   } catch (const EAbort &) {
     return "";

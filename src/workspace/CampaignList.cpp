@@ -72,8 +72,9 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
   if (!ini) return summary;
   summary.SendCount = static_cast<int>(ini->ReadInteger("History", "SendCount"));
   if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
-  summary.FirstSend =
-      FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
+  if (summary.SendCount) // else the date is that of a plan
+    summary.FirstSend =
+        FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
   summary.Tracked = ini->ReadBool("Tracking", "Active", true);
   return summary;
 }

@@ -47,6 +47,7 @@
 #include <QTimer>
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 
 namespace {
 
@@ -435,7 +436,9 @@ bool TCampaigns::SaveCopy(const TNameRequest &request, Reached reached) {
 }
 
 bool TCampaigns::SaveOwnVersion() {
-  return SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, Reached::Keep);
+  if (!SaveCopy({.Numbered = true, .CanceledKey = "qsSaveAsCanceled"}, Reached::Keep)) return false;
+  w_.Ask.Tell(Loc("qsOneOfTwoVersions"), Picture::Information);
+  return true;
 }
 
 void TCampaigns::FollowTo(const std::string &folder) {
@@ -616,7 +619,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
   try {
     if (!IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
       RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
-      NoteBeside(w_, [&] { NoteGone(folder, w_.Folders.ApplicationData()); });
+      NoteBeside(w_, [&] { NoteGone(folder); });
     }
     DelTree(folder);
   } catch (const ETovarelle &error) {
@@ -795,6 +798,15 @@ void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
     if (Recall(planned, onBegin)) return; // one at a time: the next start asks about the others
 }
 
+void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin) {
+  QTimer::singleShot(std::chrono::seconds(SecondsBetween(TDateTime::Now(), planned.Time)), &w_.Campaign, [=, this] {
+    const bool isLeft = std::ranges::any_of(PlannedSends(w_.Settings), [&](const TPlannedSend &each) {
+      return !each.HasBegun && each.CampaignFolder == planned.CampaignFolder && each.Time == planned.Time;
+    });
+    if (isLeft && !w_.Flags.GetAppFlag(AppFlag::Sending)) Recall(planned, onBegin);
+  });
+}
+
 /// True when it leaves, or waits for its time again.
 bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()> &onBegin) {
   std::string folder = planned.CampaignFolder;
@@ -817,6 +829,7 @@ bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()>
                               .leave = "qsLater",
                               .enterLeaves = true};
   const TAct act = AskAct(w_.Ask, question);
+  if (!act && !hasPassed) RecallAtItsTime(planned, onBegin);
   if (!act) return false; // the next start asks again, as after all that fails from here on
   if (act == declines) {
     ForgetPlannedSend(w_.Settings, planned);

@@ -86,6 +86,7 @@ public:
 
 private:
   bool Recall(const TPlannedSend &planned, const std::function<void()> &onBegin);
+  void RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin);
   void AskAboutLostPlan(const TPlannedSend &planned);
   TCampaignDocument NewDocument() const;
   TCampaignDocument NewDocumentOfSameSender() const;

@@ -1,6 +1,7 @@
 #include "workspace/SentFromHere.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
@@ -23,7 +24,8 @@ namespace {
 
 std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
 
-std::string GoneFile(const std::string &ownData) { return ownData + "Sent/gone"; }
+/// Colleagues know it, too.
+std::string GoneFile(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/gone"; }
 
 std::string LetterOf(const std::string &campaignFolder) {
   return TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
@@ -38,31 +40,35 @@ std::string DigestOfWords(const std::string &campaignFolder) {
   return lowercaseStringToMd5(Replace(Replace(words, FileUrl(campaignFolder), ""), campaignFolder, ""));
 }
 
-void NoteGone(const std::string &campaignFolder, const std::string &ownData) {
-  TIni gone = TIni::FromFile(GoneFile(ownData));
-  const std::string id = RecordIdOf(campaignFolder), before = gone.ReadString("Words", id);
+void NoteGone(const std::string &campaignFolder) {
+  const std::string file = GoneFile(FolderAbove(campaignFolder)), id = RecordIdOf(campaignFolder);
+  ForcePath(FolderOf(file));
+  const TFolderLock lock(FolderOf(file));
+  TIni gone = TIni::FromFile(file);
+  const std::string before = gone.ReadString("Words", id);
   gone.WriteString("Words", id,
                    (before.empty() ? "" : before + " ") + DigestOfWords(campaignFolder)); // it may have two archives
-  gone.WriteString("Letters", RecordIdOf(campaignFolder), LetterOf(campaignFolder));
-  ForcePath(ownData + "Sent");
-  gone.SaveTo(GoneFile(ownData));
+  gone.WriteString("Letters", id, LetterOf(campaignFolder));
+  gone.SaveTo(file);
 }
 
-void ForgetGone(const std::string &campaignFolder, const std::string &ownData) {
-  const std::string id = RecordIdOf(campaignFolder);
-  TIni gone = TIni::FromFile(GoneFile(ownData));
-  if (!gone.Find("Words", id)) return;
+void ForgetGone(const std::string &campaignFolder, const std::string &campaignsFolder) {
+  const std::string file = GoneFile(campaignsFolder), id = RecordIdOf(campaignFolder);
+  if (!TIni::FromFile(file).Find("Words", id)) return;
+  const TFolderLock lock(FolderOf(file));
+  TIni gone = TIni::FromFile(file);
   for (const char *section : {"Words", "Letters"}) gone.EraseKey(section, id);
-  gone.SaveTo(GoneFile(ownData));
+  gone.SaveTo(file);
 }
 
-std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &ownData) {
-  const std::string digests = TIni::FromFile(GoneFile(ownData)).ReadString("Words", RecordIdOf(campaignFolder));
+std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &campaignsFolder) {
+  const std::string digests = TIni::FromFile(GoneFile(campaignsFolder)).ReadString("Words", RecordIdOf(campaignFolder));
   return digests.empty() ? std::nullopt : std::optional(digests.find(DigestOfWords(campaignFolder)) != digests.npos);
 }
 
-bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData) {
-  const std::string letter = TIni::FromFile(GoneFile(ownData)).ReadString("Letters", RecordIdOf(campaignFolder));
+bool HasLetterOfGone(const std::string &campaignFolder) {
+  const std::string letter =
+      TIni::FromFile(GoneFile(FolderAbove(campaignFolder))).ReadString("Letters", RecordIdOf(campaignFolder));
   return !letter.empty() && letter == LetterOf(campaignFolder);
 }
 
@@ -75,7 +81,7 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
     WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
   const TRecordPlaces places = RecordPlacesOf(place, id, ownData);
   KnowComputersOf(places);
-  ForgetGone(campaignFolder, ownData);
+  ForgetGone(campaignFolder, FolderAbove(place));
   for (const TFormerMessage &message : messages) NoteLetter(places, message.Id);
 }
 
@@ -100,12 +106,12 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) 
 }
 
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {
-  if (WasHereBefore(campaignFolder, FolderOf(campaignFolder.substr(0, campaignFolder.size() - 1)))) return false;
+  if (WasHereBefore(campaignFolder, FolderAbove(campaignFolder))) return false;
   if (!FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData).empty()) return true;
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   if (settings.ReadString("Tracking", "IDCMP").empty())
     return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
-  return !WasSentFromHere(campaignFolder, campaignFolder, ownData) || HasLetterOfGone(campaignFolder, ownData);
+  return !WasSentFromHere(campaignFolder, campaignFolder, ownData) || HasLetterOfGone(campaignFolder);
 }
 
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
@@ -117,12 +123,14 @@ std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
-  const bool isAnother = HasLetterOfGone(campaignFolder, ownData);
+  const bool isAnother = HasLetterOfGone(campaignFolder);
   if (!isAnother && WasSentFromHere(campaignFolder, campaignFolder, ownData))
     return ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
   ForgetForeignMessages(campaignFolder);
   if (!isAnother) return;
-  WriteFile(campaignFolder + CampaignFile::Id, NewRecordId()); // whom the one that went has reached may get this
+  if (IsGoneOne(campaignFolder, FolderAbove(campaignFolder)) ==
+      false) // whom the one that went has reached may get this
+    WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   settings.EraseKey("Others", "CampaignID");
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);

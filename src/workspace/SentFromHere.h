@@ -10,14 +10,13 @@
 
 /// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
 std::string DigestOfWords(const std::string &campaignFolder);
-/// While the campaign lies in the archive, or when it was deleted, the person's own data know its digest and its letter by its
-/// record.
-void NoteGone(const std::string &campaignFolder, const std::string &ownData);
-void ForgetGone(const std::string &campaignFolder, const std::string &ownData);
+/// While the campaign lies in the archive, or when it was deleted, the folder's file ".sent/gone" has its digest and its letter.
+void NoteGone(const std::string &campaignFolder);
+void ForgetGone(const std::string &campaignFolder, const std::string &campaignsFolder);
 /// Whether this is the one that went under its record; none when no one did.
-std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &ownData);
+std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &campaignsFolder);
 /// The folder names the letter of one that went, and didn't come back by the program.
-bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData);
+bool HasLetterOfGone(const std::string &campaignFolder);
 
 /// They were sent from here. `place`: the folder that the campaign gets.
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);

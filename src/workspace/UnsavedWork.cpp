@@ -154,7 +154,7 @@ void TUnsavedWork::Restore(const std::shared_ptr<TUnsavedCopy> &left, const std:
 void TUnsavedWork::OfferOfDeleted() {
   for (const auto &left : TUnsavedCopy::Left(w_.Folders.ApplicationData())) {
     const TUnsavedCopy::TNote &note = left->Note();
-    const std::string campaigns = FolderOf(note.Folder.substr(0, note.Folder.size() - 1));
+    const std::string campaigns = FolderAbove(note.Folder);
     if (IsDiskAway(note.Folder) || !DirectoryExists(campaigns) || LiesThere(note.Folder, note.Id)) continue;
     if (std::ranges::any_of(GetCampaigns(w_.Folders.Campaigns), [&](const TCampaignEntry &campaign) {
           return LiesThere(w_.Folders.Campaigns + campaign.Name + "/", note.Id); // it was renamed

@@ -560,3 +560,23 @@ TEST(Smtp, ASilentServerAndAStopEndTheWait) {
   EXPECT_EQ(States(deliveries), (std::vector<int>{0})); // it may be sent later
   stopper.join();
 }
+
+TEST(Smtp, AStopWaitsForTheAnswerAboutAMessageButNotForLong) {
+  TMailServer server;
+  server.replies["."] = {""};
+  TMessage message;
+  TClient client(server.Setup());
+  client.StoppedAnswerTime = std::chrono::milliseconds(300);
+  std::jthread impatient;
+  client.AtEnd = [&] {
+    impatient = std::jthread([&](const std::stop_token &end) {
+      while (!end.stop_requested()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        client.Interrupt();
+      }
+    });
+  };
+  std::vector<TDelivery> deliveries = {{"a@x.fr"}};
+  client.send(deliveries, message.built);
+  EXPECT_EQ(States(deliveries), (std::vector<int>{3}));
+}

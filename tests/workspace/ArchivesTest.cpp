@@ -158,11 +158,12 @@ TEST_F(Archives, RestoredBesideItsOriginalItHasIdsOfItsOwn) {
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "77"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   const std::string id = Campaign().Preferences.CampaignId;
-  CopyTree(Folder("Spring"), disk / "kept");
   MakeCampaign("Other", "other");
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
-  CopyTree(disk / "kept", Folder("Spring"));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Preferences.CampaignId, id);
   ask.AnswerChoice(0);
   ask.AnswerText("Copy");
   ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));

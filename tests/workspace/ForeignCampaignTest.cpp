@@ -325,6 +325,7 @@ TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   CompressStreams(archive, ArchiveEntriesOf(gift));
   CopyTree(gift, disk / "Downloads/Partner/");
   WriteFile(gift + CampaignFile::Html, "<p>News</p>");
+  CopyTree(gift, disk / "Downloads/Same/");
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
@@ -334,9 +335,14 @@ TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
   EXPECT_NE(RecordIdOf(Folder("Idea")), record);
   CopyTree(disk / "Downloads/Partner/", Folder("Never opened"));
+  CopyTree(disk / "Downloads/Same/", Folder("Its very words"));
   ask.Answer(Modal::Yes);
   ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), gift);
-  EXPECT_EQ(TIni::FromFile(gift + CampaignFile::Preferences).ReadString("Tracking", "IDCMP"), "news");
+  const auto messageOf = [&](const std::string &name) {
+    return TIni::FromFile(Folder(name) + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  };
+  EXPECT_EQ(messageOf("Gift"), "news");
+  EXPECT_EQ(messageOf("Never opened") + messageOf("Its very words"), "");
   DeleteFile(workspace->Folders.Archives + "Gift.tvz");
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));

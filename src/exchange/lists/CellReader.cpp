@@ -64,6 +64,8 @@ void TCellReader::Learn(std::string_view value) {
     areNumbers_ = !LooksLikeCode(value) && before == before_ && behind == behind_ && numbers_.Learn(value);
   }
   areDates_ = areDates_ && dates_.Learn(value);
+  const size_t standard = value.size() > 4 && value[4] == '-' ? value.size() : 0;
+  standardLength_ = isEmpty_ || standard == standardLength_ ? standard : 0;
   haveTime_ |= value.find(':') != value.npos;
   isEmpty_ = false;
 }
@@ -97,6 +99,7 @@ std::string TCellReader::Parts() const {
 }
 
 std::string TCellReader::Format() const {
+  if (!areNumbers_) return std::string("yyyy-mm-dd hh:mm:ss").substr(0, standardLength_);
   const std::string parts = Parts();
   if (before_.empty() && behind_.empty()) return parts_ == Various || parts.empty() ? "" : "0" + parts;
   if (behind_ == "%") return "0" + parts + "%";

@@ -17,7 +17,8 @@ public:
   std::optional<double> Number(std::string_view value) const;
   /// No date for such a value.
   TDateTime Date(std::string_view value) const;
-  /// How numbers are shown, in the signs of spreadsheets; empty for a plain one.
+  /// How numbers and dates are shown, in the signs of spreadsheets; empty for a plain number, and for a date as the spreadsheet's
+  /// language writes it.
   std::string Format() const;
 
 private:
@@ -27,6 +28,7 @@ private:
   TNumberReader numbers_;
   TDateReader dates_;
   bool areNumbers_ = true, areDates_ = true, haveTime_ = false, isEmpty_ = true;
+  size_t standardLength_ = 0;   // of dates that all begin with the year, as "2020-01-12"
   int parts_ = 0;               // that each value is written with
   char sign_ = 0;               // before them
   std::string before_, behind_; // "€"

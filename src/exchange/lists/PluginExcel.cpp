@@ -63,11 +63,12 @@ void TPluginExcel::Prepare(uint16_t column) {
   constexpr double widthOfDate = 12, widthWithTime = 18; // a date that doesn't fit is shown as "####"
   TColumn &known = columns_[column];
   known.Kind = known.Reader.GetKind();
-  const std::string format = known.Kind == Number ? known.Reader.Format() : "";
+  const std::string format = known.Kind == Text ? "" : known.Reader.Format();
   if (known.Kind == Text || (known.Kind == Number && format.empty())) return;
   known.Format = workbook_add_format(workbook_);
-  if (known.Kind == Number) return format_set_num_format(known.Format, format.c_str());
-  format_set_num_format_index(known.Format, known.Kind == Date ? date : dateAndTime);
+  if (!format.empty()) format_set_num_format(known.Format, format.c_str());
+  else format_set_num_format_index(known.Format, known.Kind == Date ? date : dateAndTime);
+  if (known.Kind == Number) return;
   worksheet_set_column(sheet_, column, column, known.Kind == Date ? widthOfDate : widthWithTime, nullptr);
 }
 

@@ -59,7 +59,8 @@ const char *DateSeparator(int language) {
 char Lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
 TDateTime DateOf(double serial) {
-  if (serial < 61) ++serial; // the sheet's calendar has a 29 February 1900
+  // The sheet's calendar has a 29 February 1900, but no day before that year: those who write one count with the ordinary one.
+  if (serial >= 0 && serial < 61) ++serial;
   const double milliseconds = std::round((serial - From1970) * Day / 1000) * 1000;
   return std::abs(milliseconds) < 1e15 ? TDateTime::FromUnixTime(static_cast<int64_t>(milliseconds)) : TDateTime();
 }
@@ -323,7 +324,9 @@ std::string TCellFormat::Number(const TSection &section, double value) const {
 
 std::string TCellFormat::Date(const TSection &section, double serial) const {
   const TDateTime date = DateOf(serial);
-  if (!date || serial < 0) return General(serial);
+  const auto isElapsed = [](const TPart &part) { return part.Kind == Part::Elapsed; };
+  const bool isSpan = serial > -1 || std::ranges::any_of(section.Parts, isElapsed);
+  if (!date || (serial < 0 && isSpan)) return General(serial);
   const int64_t seconds = std::llround(serial * Day / 1000);
   std::string text;
   for (const TPart &part : section.Parts) {
@@ -347,4 +350,15 @@ std::string TCellFormat::Date(const TSection &section, double serial) const {
     }
   }
   return Trim(text);
+}
+
+const TCellFormat &TCellFormats::OfStyle(size_t style) {
+  constexpr int dateOfReader = 14; // whatever a file says of it
+  const int number = style < styles_.size() ? styles_[style] : 0;
+  const auto found = formats_.find(number);
+  if (found != formats_.end()) return found->second;
+  const auto code = codes_.find(number);
+  const bool isBuiltIn = code == codes_.end() || number == dateOfReader;
+  return formats_.emplace(number, isBuiltIn ? TCellFormat::BuiltIn(number) : std::string_view(code->second))
+      .first->second;
 }

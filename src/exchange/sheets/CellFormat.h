@@ -3,6 +3,7 @@
 //
 // What a letter can't use is left out: 33612345678 stays a whole number, also where the sheet shows 3.36E+10.
 #pragma once
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,4 +50,18 @@ private:
   std::vector<TSection> sections_;
   char decimalPoint_;
   std::string thousands_;
+};
+
+/// Those of a workbook, whose cells name a style, and this a format. Many styles may have the same.
+class TCellFormats {
+public:
+  void AddCode(int number, std::string_view code) { codes_[number] = code.substr(0, LongestCode); }
+  void AddStyle(int format) { styles_.push_back(format); }
+  const TCellFormat &OfStyle(size_t style);
+
+private:
+  static constexpr size_t LongestCode = 255; // spreadsheets write no longer ones
+  std::map<int, std::string> codes_;
+  std::map<int, TCellFormat> formats_; // of the cells so far
+  std::vector<int> styles_;
 };

@@ -9,7 +9,6 @@
 #include <gsf/gsf-infile-msole.h>
 #include <gsf/gsf-input-stdio.h>
 #include <gsf/gsf-utils.h>
-#include <map>
 #include <memory>
 #include <mutex>
 
@@ -156,8 +155,6 @@ TXlsFile::TRecord TXlsFile::RecordAt(size_t at) const {
 }
 
 void TXlsFile::ReadShared() {
-  std::map<uint16_t, std::string> codes;
-  std::vector<uint16_t> styles;
   const TRecord start = RecordAt(0);
   if (start.Kind != Kind::Start) Fail();
   isUnicode_ = LittleEndian<uint16_t>(start.Bytes, 0) >= 0x0600;
@@ -170,9 +167,9 @@ void TXlsFile::ReadShared() {
     case Kind::CodePage: codePage_ = CodePageOf(LittleEndian<uint16_t>(bytes, 0)); break;
     case Kind::Dates1904: datesFrom1904_ = LittleEndian<uint16_t>(bytes, 0) == 1; break;
     case Kind::FormatCode:
-      if (bytes.size() > 2) codes[LittleEndian<uint16_t>(bytes, 0)] = TextOf(bytes.substr(2), isUnicode_);
+      if (bytes.size() > 2) formats_.AddCode(LittleEndian<uint16_t>(bytes, 0), TextOf(bytes.substr(2), isUnicode_));
       break;
-    case Kind::Style: styles.push_back(LittleEndian<uint16_t>(bytes, 2)); break;
+    case Kind::Style: formats_.AddStyle(LittleEndian<uint16_t>(bytes, 2)); break;
     case Kind::SharedTexts: ReadTexts(at); break;
     case Kind::Sheet:
       if (bytes.size() > 6 && !(bytes[4] & 3) && bytes[5] == 0) // seen, and no chart
@@ -180,11 +177,6 @@ void TXlsFile::ReadShared() {
       break;
     default: break;
     }
-  }
-  for (const uint16_t number : styles) {
-    const auto found = codes.find(number);
-    formats_.emplace_back(found != codes.end() && number != 14 ? std::string_view(found->second)
-                                                               : TCellFormat::BuiltIn(number));
   }
 }
 
@@ -258,7 +250,7 @@ std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet, std::un
 
 void TXlsFile::Number(int column, std::string_view style, double value, TSheetRows &rows) const {
   const size_t number = LittleEndian<uint16_t>(style, 0);
-  rows.Cell(column, (number < formats_.size() ? formats_[number] : general_).Text(value, datesFrom1904_));
+  rows.Cell(column, formats_.OfStyle(number).Text(value, datesFrom1904_));
 }
 
 /// It stands in the next record, or behind one that describes the formula.

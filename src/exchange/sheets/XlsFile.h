@@ -51,6 +51,5 @@ private:
   bool datesFrom1904_ = false;
   std::vector<TSheet> sheets_;
   std::vector<std::string> texts_;
-  std::vector<TCellFormat> formats_; // of each style
-  const TCellFormat general_;
+  mutable TCellFormats formats_;
 };

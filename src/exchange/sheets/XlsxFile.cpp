@@ -61,8 +61,13 @@ std::string WithoutEscapes(std::string_view text) {
 
 } // namespace
 
+/// What stands beside the cells is kept whole.
+struct TPartEvents : TXmlEvents {
+  TPartEvents() { LongestFile = 64 << 20; }
+};
+
 /// The targets of a file's relations, by their ids and by the last word of their types.
-class TXlsxFile::TRelations : public TXmlEvents {
+class TXlsxFile::TRelations : public TPartEvents {
 public:
   std::map<std::string, std::string, std::less<>> ById, ByType;
   explicit TRelations(std::string folder) : folder_(std::move(folder)) {}
@@ -81,7 +86,7 @@ private:
 };
 
 /// What a person sees; sheets may be hidden.
-class TXlsxFile::TWorkbook : public TXmlEvents {
+class TXlsxFile::TWorkbook : public TPartEvents {
 public:
   TWorkbook(TXlsxFile &file, const TRelations &relations) : file_(file), relations_(relations) {}
   void Start(std::string_view name, const TAttributes &attributes) override {
@@ -103,13 +108,13 @@ private:
 };
 
 /// The format of each style that cells have.
-class TXlsxFile::TStyles : public TXmlEvents {
+class TXlsxFile::TStyles : public TPartEvents {
 public:
-  std::vector<TCellFormat> Formats;
+  TCellFormats Formats;
   void Start(std::string_view name, const TAttributes &attributes) override {
-    if (name == "numFmt") codes_[NumberOf<int>(attributes["numFmtId"])] = attributes["formatCode"];
+    if (name == "numFmt") Formats.AddCode(NumberOf<int>(attributes["numFmtId"]), attributes["formatCode"]);
     else if (name == "cellXfs") areCells_ = true;
-    else if (name == "xf" && areCells_) Formats.push_back(FormatOf(NumberOf<int>(attributes["numFmtId"])));
+    else if (name == "xf" && areCells_) Formats.AddStyle(NumberOf<int>(attributes["numFmtId"]));
   }
   void End(std::string_view name) override {
     if (name == "cellXfs") areCells_ = false;
@@ -117,12 +122,6 @@ public:
   void Text(std::string_view) override {}
 
 private:
-  TCellFormat FormatOf(int number) const {
-    const auto found = codes_.find(number);
-    return TCellFormat(found != codes_.end() && number != 14 ? std::string_view(found->second)
-                                                             : TCellFormat::BuiltIn(number));
-  }
-  std::map<int, std::string> codes_;
   bool areCells_ = false;
 };
 
@@ -162,7 +161,7 @@ private:
 
 class TXlsxFile::TCells : public TXmlEvents {
 public:
-  TCells(TSheetRows &rows, const TTexts &texts, const TStyles &styles, bool from1904)
+  TCells(TSheetRows &rows, const TTexts &texts, TStyles &styles, bool from1904)
       : rows_(rows), texts_(texts), styles_(styles), from1904_(from1904) {}
 
   void Start(std::string_view name, const TAttributes &attributes) override {
@@ -217,15 +216,13 @@ private:
     double number = 0;
     const auto [end, error] = std::from_chars(value_.data(), value_.data() + value_.size(), number);
     if (error != std::errc() || end != value_.data() + value_.size()) return rows_.Cell(column_, value_);
-    const TCellFormat &format = style_ < styles_.Formats.size() ? styles_.Formats[style_] : general_;
-    rows_.Cell(column_, format.Text(number, from1904_));
+    rows_.Cell(column_, styles_.Formats.OfStyle(style_).Text(number, from1904_));
   }
 
   TSheetRows &rows_;
   const TTexts &texts_;
-  const TStyles &styles_;
+  TStyles &styles_;
   const bool from1904_;
-  const TCellFormat general_;
   std::string value_;
   size_t style_ = 0;
   int column_ = -1;

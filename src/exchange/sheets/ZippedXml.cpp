@@ -90,6 +90,7 @@ void TZippedXml::Read(const std::string &name, TXmlEvents &events) const {
     length = block ? zip_fread(file.get(), block, blockSize) : -1;
     if (length < 0) Fail();
     events.BytesRead += length;
+    if (events.BytesRead > events.LongestFile) Fail();
     const XML_Status status = XML_ParseBuffer(parser.get(), static_cast<int>(length), length == 0);
     if (parsing.Failure) std::rethrow_exception(parsing.Failure);
     if (events.IsDone) return;

@@ -27,6 +27,8 @@ public:
 
   // Set by the reader
   int64_t BytesRead = 0, BytesTotal = 0;
+  /// A longer file is taken for a damaged one: what is kept of it must have room in memory.
+  int64_t LongestFile = INT64_MAX;
   /// To be set when nothing more is wanted.
   bool IsDone = false;
 };

@@ -754,6 +754,7 @@ int TSPAM::CheckDrovantaTracking(const std::string &webRoot, const std::string &
 void TSPAM::SetCommitted(bool committed) {
   const std::lock_guard lock(stopMutex_);
   committed_ = committed;
+  committedSince_ = TLineSocket::TClock::now();
   if (!stopping_) return;
   if (committed) socket_.Resume();
   else socket_.Interrupt();
@@ -778,5 +779,5 @@ void TSPAM::StopWaiting() {
 void TSPAM::Interrupt() {
   const std::lock_guard lock(stopMutex_);
   stopping_ = true;
-  if (!committed_) socket_.Interrupt();
+  if (!committed_ || TLineSocket::TClock::now() > committedSince_ + StoppedAnswerTime) socket_.Interrupt();
 }

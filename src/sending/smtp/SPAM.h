@@ -99,7 +99,8 @@ public:
   int CheckDrovantaTracking(const std::string &webRoot, const std::string &hitUrl, const std::string &usbUrl,
                             const std::string &hitVersion, const std::string &usbVersion);
 
-  /// Ends what it does as soon as that is safe: a message whose last byte has left still gets its answer.
+  /// Ends what it does as soon as that is safe: a message whose last byte has left still gets its answer, unless the server has
+  /// owed it for StoppedAnswerTime when this is called again.
   void Interrupt();
   /// The same while no message is on its way: it waits for a server that is away. From now on it waits for none.
   void StopWaiting();
@@ -142,6 +143,7 @@ public:
   std::chrono::seconds HandshakeTime{22};
   /// How long the server may take to judge a message that it has.
   std::chrono::seconds AnswerTimeOut{600};
+  std::chrono::milliseconds StoppedAnswerTime{30000};
 
 private:
   struct TReply {
@@ -252,6 +254,7 @@ private:
   std::mutex stopMutex_;
   std::atomic<bool> stopping_ = false;
   bool committed_ = false; // the server has a message and owes its answer
+  TLineSocket::TClock::time_point committedSince_;
   bool isWaiting_ = false; // for a connection
   bool mayNotWait_ = false;
 };

@@ -282,6 +282,43 @@ TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
   }
 }
 
+TEST_F(TEditorTest, AListBeginsWhereTheCaretStandsInAnEmptyParagraph) {
+  for (const bool isLeft : {false, true}) {
+    Show("<table><tr><td><p style=\"margin: 0\">one</p></td></tr></table>");
+    GoTo("one", Behind);
+    Press(Qt::Key_Return);
+    editor.ToggleBullets();
+    if (isLeft) editor.ToggleBullets();
+    Type("two");
+    EXPECT_THAT(Edited(),
+                testing::ContainsRegex(isLeft ? "<div[^>]*>two</div></td>" : "<ul><li[^>]*>two</li></ul></td>"));
+  }
+}
+
+TEST_F(TEditorTest, APictureOfATemplateGetsALinkAndAnotherOne) {
+  Show("<p>a</p><img src=\"a.png\" width=\"10\" style=\"display: block\"><p>b</p>");
+  for (const char *address : {"https://e.org/1", "https://e.org/2"}) {
+    Eval("editor.pictures.take(document.images[0])");
+    editor.CreateHyperlink(address);
+    EXPECT_THAT(Edited(), testing::HasSubstr("<p>a</p><a href=\"" + std::string(address) + "\"><img src=\"a.png\""));
+  }
+}
+
+TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
+  Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2<tr><td colspan=2>a3<td>c3</table>");
+  const auto mergeFrom = [&](const char *first, const char *last) {
+    GoTo(last);
+    Eval("globalThis.last = getSelection().anchorNode");
+    GoTo(first);
+    Eval("getSelection().extend(last, 1)");
+    editor.TableMergeCells();
+    return Edited();
+  };
+  EXPECT_THAT(mergeFrom("b1", "b2"), testing::HasSubstr("<td>a1<td rowspan=\"2\">b1<br>b2</td><td>c1<tr><td>a2<td>c2"));
+  editor.Undo();
+  EXPECT_THAT(mergeFrom("b2", "a3"), testing::HasSubstr("a2<br>b2<br>a3</td><td>c2")) << "none is cut in two";
+}
+
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.
 TEST_F(TEditorTest, EachTextOfATemplateCanBeReplaced) {
   int pages = 0;

@@ -59,7 +59,9 @@ TEST(CellFormat, Dates) {
                {"[h]:mm", 1.5, "36:00"},
                {"mm:ss", 0.0015, "02:10"},
                {"[$-40C]d mmmm yyyy", 59, "28 février 1900"},
-               {"dd/mm/yyyy", 61, "01/03/1900"}});
+               {"dd/mm/yyyy", 61, "01/03/1900"},
+               {"dd/mm/yyyy", -43827, "01/01/1780"},
+               {"[h]:mm", -1.5, "-1,5"}});
   EXPECT_EQ(TCellFormat(TCellFormat::BuiltIn(14)).Text(40615), "13/03/2011");
   EXPECT_EQ(TCellFormat("dd/mm/yyyy").Text(39153, true), "13/03/2011");
 }

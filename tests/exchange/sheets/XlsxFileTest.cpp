@@ -78,6 +78,15 @@ TEST_F(XlsxFile, CellsEndWhereTheFormatEndsThem) {
   EXPECT_EQ(Read().back(), text.substr(0, 32'767) + "\ta@x.example");
 }
 
+/// Each of them would take the memory of a format as long as this.
+TEST_F(XlsxFile, ManyStylesMayHaveOneLongFormat) {
+  std::string styles =
+      "<numFmts><numFmt numFmtId=\"200\" formatCode=\"0000;" + std::string(1 << 20, '#') + "\"/></numFmts><cellXfs>";
+  for (int i = 0; i < 50'000; ++i) styles += "<xf numFmtId=\"200\"/>";
+  WriteWorkbook(file, {{"People", "<row><c s=\"49999\"><v>2</v></c></row>"}}, "", styles + "</cellXfs>");
+  EXPECT_EQ(Read().back(), "0002");
+}
+
 /// A file that really holds so much would take the memory of the machine that tests.
 TEST_F(XlsxFile, MoreTextThanAListCanHaveIsRefusedInWords) {
   EXPECT_NO_THROW(TSheetRows::CheckSize(400 << 20));

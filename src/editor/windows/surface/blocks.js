@@ -50,18 +50,25 @@
     return [...found];
   }
 
-  // The nodes of the selection only move: it is put back where it was.
+  // The nodes of the selection only move, or get another name: it is put back where it was.
   const keepingSelection = run => editor.step(() => {
     const s = document.getSelection();
     if (!s.rangeCount) return;
     const [a, ao, f, fo] = [s.anchorNode, s.anchorOffset, s.focusNode, s.focusOffset];
     run(selected());
-    if (a.isConnected && f.isConnected)
-      s.setBaseAndExtent(a, Math.min(ao, a.data?.length ?? a.childNodes.length), f, Math.min(fo, f.data?.length ?? f.childNodes.length));
+    const [from, to] = [a, f].map(node => {
+      while (renamed.has(node)) node = renamed.get(node);
+      return node;
+    });
+    if (from.isConnected && to.isConnected)
+      s.setBaseAndExtent(from, Math.min(ao, from.data?.length ?? from.childNodes.length),
+        to, Math.min(fo, to.data?.length ?? to.childNodes.length));
   });
 
+  const renamed = new WeakMap();
   function rename(element, name) {
     const other = document.createElement(name);
+    renamed.set(element, other);
     for (const {name: key, value} of element.attributes) other.setAttribute(key, value);
     other.append(...element.childNodes);
     element.replaceWith(other);

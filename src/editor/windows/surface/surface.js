@@ -632,9 +632,17 @@
     CreateHyperlink: href => {
       const image = editor.pictures.taken();
       editor.step(() => {
+        const chosen = [...document.images].filter(each => each === image || selection().containsNode(each));
         if (selection().isCollapsed) keepReadable(() => into(`<a href="${text(href).replace(/"/g, '&quot;')}">${text(href)}</a>`));
         else keepReadable(() => format('createLink', href));
-        if (image?.isConnected) image.setAttribute('border', '0');
+        for (const each of chosen.filter(each => each.isConnected)) { // the engine leaves out what is shown as a block
+          const link = each.closest('a') || document.createElement('a');
+          link.setAttribute('href', href);
+          if (!link.parentNode) each.replaceWith(link), link.append(each);
+        }
+        if (!image?.isConnected) return;
+        image.setAttribute('border', '0');
+        editor.pictures.take(image);
       });
     },
     RemoveHyperlink: () => {

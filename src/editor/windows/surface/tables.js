@@ -98,25 +98,35 @@
     if (![...table.rows].some(row => row.cells.length)) table.remove();
   }
 
-  const selectedCells = () => {
-    const table = around('table'), selection = document.getSelection();
-    return table && selection.rangeCount
-      ? [...table.querySelectorAll('td,th')].filter(cell => cell.closest('table') === table && selection.containsNode(cell, true)) : [];
-  };
-
-  function merge() {
-    const chosen = selectedCells(), table = around('table'), cells = grid(table);
-    const places = cells.flatMap((row, r) => row.map((cell, c) => chosen.includes(cell) ? {r, c} : null)).filter(Boolean);
+  // The smallest rectangle around the cells that cuts none in two.
+  function areaAround(cells, chosen) {
+    const places = cells.flatMap((row, r) => row.map((cell, c) => chosen.has(cell) ? {r, c} : null)).filter(Boolean);
     const [top, left] = [Math.min(...places.map(p => p.r)), Math.min(...places.map(p => p.c))];
     const [bottom, right] = [Math.max(...places.map(p => p.r)), Math.max(...places.map(p => p.c))];
-    const all = new Set(cells.slice(top, bottom + 1).flatMap(row => row.slice(left, right + 1)));
+    const all = new Set(cells.slice(top, bottom + 1).flatMap(row => row.slice(left, right + 1)).filter(Boolean));
+    return all.size > chosen.size ? areaAround(cells, all) : {all: [...all], rows: bottom - top + 1, columns: right - left + 1};
+  }
+
+  // From the first cell to the last one: selected text also touches what stands beside them.
+  function selectedArea() {
+    const table = around('table'), selection = document.getSelection();
+    if (!table || !selection.rangeCount) return {all: []};
+    const own = [...table.querySelectorAll('td,th')].filter(cell => cell.closest('table') === table);
+    const ends = [selection.anchorNode, selection.focusNode].map(node => own.find(cell => cell.contains(node)));
+    const chosen = ends.every(Boolean) ? ends : own.filter(cell => selection.containsNode(cell, true));
+    return chosen.length ? areaAround(grid(table), new Set(chosen)) : {all: []};
+  }
+  const selectedCells = () => selectedArea().all;
+
+  function merge() {
+    const {all, rows, columns} = selectedArea();
     const [into, ...others] = all;
     for (const cell of others) {
       if (cell.textContent.trim() || cell.querySelector('img')) into.append(document.createElement('br'), ...cell.childNodes);
       cell.remove();
     }
-    span(into, 'colspan', right - left + 1);
-    span(into, 'rowspan', bottom - top + 1);
+    span(into, 'colspan', columns);
+    span(into, 'rowspan', rows);
   }
 
   function split() {
