@@ -9,6 +9,7 @@
 #include "message/PhysicalUrl.h"
 #include "message/TrackingUrls.h"
 #include "shared/Charsets.h"
+#include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -30,6 +31,8 @@ public:
 private:
   void Item(THTMLITEM &item) {
     if (item.Tag == HtmlTag::SBVAR || IsNote(item)) return item.Replace("");
+    if (item.Tag == HtmlTag::TITLE) isTitle_ = item.Kind == HtmlItemKind::OpeningTag;
+    if (isTitle_ && item.Kind == HtmlItemKind::Text) return item.Replace(Title());
     if (item.Kind == HtmlItemKind::ClosingTag && (item.Tag == HtmlTag::BODY || item.Tag == HtmlTag::HTML)) {
       if (!ended_) item.InsertBefore(EndOfBody());
       ended_ = true;
@@ -43,6 +46,19 @@ private:
       if (item.Opens(HtmlTag::HEAD) && forBrowser)
         item.Replace("<HEAD><META content=\"text/html; charset=" + campaign_.Charset + "\" http-equiv=Content-Type>");
     }
+  }
+
+  /// Design doesn't show that of the page, which may be left of the letter from which this one was made.
+  std::string Title() const {
+    for (const auto &[name, value] : campaign_.HeaderLines) {
+      if (!EqualNoCase(name, "Subject")) continue;
+      std::string title = value;
+      for (const std::string_view field : FieldsOf(value)) title = Replace(title, "{" + std::string(field) + "}", "");
+      constexpr std::string_view leftOver = " ,:;-"; // beside a name
+      title.erase(0, title.find_first_not_of(leftOver));
+      return HtmlToText(TrimRightChars(title, leftOver));
+    }
+    return "";
   }
 
   std::optional<std::string> Address(std::string_view address, AddressPlace place) const {
@@ -116,7 +132,7 @@ private:
 
   const TMessageSnapshot &campaign_;
   const TEmbeddedAddresses &embedded_;
-  bool ended_ = false;
+  bool ended_ = false, isTitle_ = false;
 };
 
 } // namespace

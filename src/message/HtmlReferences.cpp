@@ -152,14 +152,13 @@ void ChangeAddresses(THTMLITEM &item, const TAddressChanger &change) {
     if (auto changed = ChangedStyle(item.Source, change)) return item.Replace(std::move(*changed));
   if (item.Kind != HtmlItemKind::OpeningTag) return;
   for (const TTAGPARAM &param : item.Params()) {
-    if (param.Value.empty() || item.Find(param.Name) != &param) continue; // of two alike the first one counts
-    if (const auto place = PlaceOf(item, param.Name)) {
-      if (const auto changed = change(param.Value, *place)) item.ChangeParam(param.Name, *changed);
-    } else if (EqualNoCase(param.Name, "style")) {
-      ChangeStyleAttribute(item, param, change);
-    } else if (EqualNoCase(param.Name, "srcset")) {
-      ChangeSourceSet(item, param, change);
-    }
+    const auto place = PlaceOf(item, param.Name);
+    const bool isStyle = EqualNoCase(param.Name, "style"), isSet = EqualNoCase(param.Name, "srcset");
+    if (param.Value.empty() || !(place || isStyle || isSet)) continue; // there may be very many
+    if (item.Find(param.Name) != &param) continue;                     // of two alike the first one counts
+    if (isStyle) ChangeStyleAttribute(item, param, change);
+    else if (isSet) ChangeSourceSet(item, param, change);
+    else if (const auto changed = change(param.Value, *place)) item.ChangeParam(param.Name, *changed);
   }
 }
 

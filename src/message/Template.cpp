@@ -245,7 +245,8 @@ struct TTemplate::TCompiler {
       const FieldPlace textPlace = valuePlace != FieldPlace::Text || place == FieldPlace::Text ? FieldPlace::Text
                                    : place == FieldPlace::InPath                               ? place
                                                                                                : FieldPlace::InAddress;
-      const std::string written = place == FieldPlace::Text ? context.ContentText(content, form) : content.Text;
+      const std::string written =
+          place == FieldPlace::Text || form != TextForm::Html ? context.ContentText(content, form) : content.Text;
       TCompiler{text, context, form}.Text(written, textPlace);
       part.Contents.push_back(std::move(text));
     }

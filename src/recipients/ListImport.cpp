@@ -73,12 +73,20 @@ bool NamesAddresses(std::string_view line) {
   return false;
 }
 
+/// A title may name the address of who has made the list among other words.
+bool HoldsAddress(std::string_view line) {
+  return std::ranges::any_of(ParseTokens(line, Separators), [](const std::string &field) {
+    const std::string value = Unquote(Trim(field));
+    return IsEmail(value) || (value.ends_with('>') && value.find('@') != value.npos);
+  });
+}
+
 /// Exports often begin with a title and a date.
 void SkipTitle(std::string_view &text) {
   constexpr int longestTitle = 10; // lines
   std::string_view rest = text;
   for (int line = 0; line < longestTitle && !rest.empty(); ++line, SkipLine(rest)) {
-    if (FirstLine(rest).find('@') != std::string_view::npos) return;
+    if (HoldsAddress(FirstLine(rest))) return;
     if (NamesAddresses(FirstLine(rest))) {
       text = rest;
       return;

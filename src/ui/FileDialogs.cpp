@@ -89,7 +89,8 @@ void FitFileList(QFileDialog &dialog) {
   // A slip of the mouse would move a folder into its neighbour.
   for (const auto view : dialog.findChildren<QAbstractItemView *>())
     view->setDragDropMode(QAbstractItemView::NoDragDrop);
-  dialog.resize(820, 560);
+  constexpr int titleBar = 40;
+  dialog.resize(QSize(820, 560).boundedTo(dialog.screen()->availableGeometry().size() - QSize(0, titleBar)));
   list->setColumnHidden(KindColumn, true);
   list->setItemDelegateForColumn(DateColumn, new TFileDates(list));
   if (dialog.fileMode() == QFileDialog::Directory) {

@@ -189,12 +189,14 @@ TEST(MsgBuilder, OutlookReadsTheRecipientsValuesToo) {
   auto campaign = Campaign();
   campaign.HasHtml = true;
   campaign.EightBitBodies = true;
-  campaign.Html = "<meta name=author content=Eva><!-- Eva: he never pays -->"
+  campaign.HeaderLines = {{"Subject", "{Prénom}, our news"}};
+  campaign.Html = "<meta name=author content=Eva><!-- Eva: he never pays --><title>Eva's</title>"
                   "<!--[if mso]><a href=\"http://a.fr/{Prénom}\">{Prénom}</a><![endif]-->"
                   "<!--[if !mso]><!-->{Prénom}<!--<![endif]-->";
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<!--[if mso]><a href=\"http://a.fr/Zo%C3%A9\">Zoé</a><![endif]-->"
                                               "<!--[if !mso]><!-->Zoé<!--<![endif]-->"));
   EXPECT_THAT(Build(campaign, Zoe), Not(HasSubstr("Eva"))) << "only the source shows it";
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<title>our news</title>"));
 }
 
 TEST(MsgBuilder, MailProgramsMayUnsubscribeByAPost) {

@@ -199,6 +199,9 @@ void TPictureCommands::Replace(const TEditorElement &picture, const std::string 
   TPictureProperties::TChanges changes =
       follows ? TPictureProperties::TChanges() : after.ChangesSince(before, picture.Attributes);
   changes["src"] = address;
+  if (address != picture["src"]) // they say what was to be seen before, perhaps in the letter of another company
+    for (const char *description : {"alt", "title"})
+      if (picture.Attributes.contains(description)) changes[description] = "";
   TheEditor().SetAttributes({{picture.Id, changes}});
   if (after.Size.CanKeepProportions() && !own.isEmpty()) ImageResize(picture.Id, after.Size.Pixels());
 }

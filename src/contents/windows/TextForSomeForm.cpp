@@ -1,6 +1,6 @@
 #include "contents/windows/TextForSomeForm.h"
 #include "contents/windows/RuleFields.h"
-#include "message/TextOfHtml.h"
+#include "message/HtmlTokens.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
@@ -23,11 +23,21 @@ void RefuseMarks(const QPlainTextEdit &edit) {
     }
 }
 
+int CellsOfRow(std::string_view html) {
+  int cells = 0;
+  if (!BeginsNoCase(html, "<tr")) return cells;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    if (token.Kind == HtmlTokenKind::ClosingTag && token.Name == "tr") break;
+    cells += token.Kind == HtmlTokenKind::OpeningTag && (token.Name == "td" || token.Name == "th");
+  }
+  return cells;
+}
+
 } // namespace
 
 TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html)
-    : TTradForm("TextForSomeForm"), html_(html), plain_(Replace(TextOfContent(html), "\r\n", "\n")),
-      who_(new TRuleFields(contents)), text_(new TTextEdit), otherwise_(new TTextEdit) {
+    : TTradForm("TextForSomeForm"), words_(html), cellsOfRow_(CellsOfRow(html)), who_(new TRuleFields(contents)),
+      text_(new TTextEdit), otherwise_(new TTextEdit) {
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Near);
   const auto add = [&](const char *name, QWidget *field) {
@@ -64,7 +74,9 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
       Update();
     });
 
-  text_->setPlainText(QString::fromStdString(plain_));
+  text_->setPlainText(words_.Text());
+  connect(text_->document(), &QTextDocument::contentsChange, this,
+          [this](int at, int removed, int added) { words_.Change(at, removed, text_->toPlainText().mid(at, added)); });
   TRegle rule{.Field = contents.LikelyField(), .Kind = SeekKind::Equal};
   who_->Show(rule);
   who_->FocusFirstEmpty();
@@ -73,11 +85,12 @@ TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const s
 
 void TTextForSomeForm::Update() {
   const auto rule = who_->Rule();
-  ok_->setEnabled(rule && !rule->Value.empty() && !text_->toPlainText().trimmed().isEmpty());
+  ok_->setEnabled(rule && !rule->Value.empty() && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
 }
 
 TTextForSome TTextForSomeForm::Text() const {
-  const std::string typed = text_->toPlainText().toStdString();
-  return {who_->Rule().value_or(TRegle{}), typed == plain_ ? html_ : HtmlToText(typed),
-          HtmlToText(otherwise_->toPlainText().toStdString())};
+  std::string otherwise = HtmlToText(otherwise_->toPlainText().toStdString());
+  if (cellsOfRow_ && !otherwise.empty())
+    otherwise = "<tr><td colspan=\"" + std::to_string(cellsOfRow_) + "\">" + otherwise + "</td></tr>";
+  return {who_->Rule().value_or(TRegle{}), words_.Html(), otherwise};
 }

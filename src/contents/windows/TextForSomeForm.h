@@ -1,6 +1,7 @@
 // Makes a conditional content in one step: who reads it, what they read, and what all others read instead.
 #pragma once
 #include "contents/ConditionalContents.h"
+#include "contents/windows/WordsOfHtml.h"
 #include "ui/TradForm.h"
 
 class QPlainTextEdit;
@@ -10,13 +11,14 @@ class TRuleFields;
 class TTextForSomeForm : public TTradForm {
   Q_OBJECT
 public:
-  /// Begins with what was chosen in the message, as HTML. Its form stays as long as nobody changes the text.
+  /// Begins with what was chosen in the message, as HTML.
   TTextForSomeForm(const TConditionalContents &contents, const std::string &html);
   TTextForSome Text() const;
 
 private:
   void Update();
-  const std::string html_, plain_;
+  TWordsOfHtml words_;
+  const int cellsOfRow_; // of whole rows of a table; else 0
   TRuleFields *who_;
   QPlainTextEdit *text_, *otherwise_;
   QPushButton *ok_;

@@ -136,7 +136,7 @@ TEST_F(Pictures, AnotherPictureTakesThePlaceAndItsSize) {
   });
   Run("Remplacerlimage1");
   ASSERT_TRUE(WaitUntil([&] { return Source().find(Included("other0001.Jpg")) != std::string::npos; })) << Source();
-  EXPECT_THAT(Source(), HasSubstr("width=\"100\" height=\"75\" alt=\"x\""));
+  EXPECT_THAT(Source(), HasSubstr("width=\"100\" height=\"75\" alt=\"\"")) << "the words were about the other one";
   EXPECT_EQ(FileSizeOf(Included("other0001.Jpg")), QSize(100, 75));
 
   ask.AnswerFile(disk / "missing.png");

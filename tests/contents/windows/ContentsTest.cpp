@@ -291,6 +291,26 @@ TEST_F(Contents, AllTextsFitInEveryLanguage) {
   }
 }
 
+TEST_F(Contents, WordsThatAreTypedLeaveLinksPicturesAndLooksAlone) {
+  const std::string html =
+      "<p>Our <b>new</b> shelves\r\n are <a href=\"https://e.org/\">here</a></p><img src=\"a.png\"><p>A &amp; B</p>";
+  const struct {
+    int at, removed;
+    const char *added, *expected;
+  } cases[] = {{0, 0, "Hello: ", "<p>Hello: Our <b>"}, {7, 0, "er", "Our <b>newer</b>"},
+               {24, 0, "er", "here</a>er</p>"},        {25, 0, "<C> ", "<p>&lt;C&gt; A &amp; B</p>"},
+               {4, 12, "", "Our <b></b>are <a href"},  {0, 24, "All new", "<p>All new<b>"}};
+  for (const auto &[at, removed, added, expected] : cases) {
+    TWordsOfHtml words(html);
+    const QString before = words.Text();
+    ASSERT_EQ(before, "Our new shelves are here\nA & B");
+    EXPECT_EQ(words.Html(), html);
+    words.Change(at, removed, added);
+    EXPECT_EQ(words.Text(), QString(before).replace(at, removed, added));
+    EXPECT_THAT(words.Html(), AllOf(HasSubstr(expected), HasSubstr("<img src=\"a.png\">")));
+  }
+}
+
 TEST_F(Contents, TheCloseBoxAsksAsOkDoes) {
   workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", ""});
   TFEditRefTextSUB form(*workspace, "Salem");

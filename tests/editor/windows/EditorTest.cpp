@@ -304,6 +304,26 @@ TEST_F(TEditorTest, APictureOfATemplateGetsALinkAndAnotherOne) {
   }
 }
 
+TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
+  Show("<table><tr><td>tea</td><td>3</td></tr><tr><td>bread</td><td>4</td></tr><tr><td>oil</td><td>5</td></tr></"
+       "table><p>end</p>");
+  GoTo("4", Behind);
+  Eval("globalThis.last = getSelection().anchorNode");
+  GoTo("bread");
+  Eval("getSelection().extend(last, 1)");
+  std::string selected;
+  editor.SelectedHtml([&](const std::string &html) { selected = html; });
+  ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
+  EXPECT_EQ(selected, "<tr><td>bread</td><td>4</td></tr>");
+  editor.SetSelText("{ref_Salem}");
+  const std::string edited = Edited();
+  EXPECT_THAT(edited, testing::HasSubstr("<td>3</td></tr>{ref_Salem}<tr><td>oil"));
+  Show(edited);
+  GoTo("oil", Behind);
+  Type("s");
+  EXPECT_THAT(Edited(), testing::HasSubstr("<td>3</td></tr>{ref_Salem}<tr><td>oils"));
+}
+
 TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2<tr><td colspan=2>a3<td>c3</table>");
   const auto mergeFrom = [&](const char *first, const char *last) {

@@ -596,6 +596,11 @@
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
+      const rows = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenRows();
+      if (rows) { // a text for some people has them whole, and its place is between the others
+        rows[0].before(value);
+        return rows.forEach(row => row.remove());
+      }
       emptyIfAll(true) || endWithText();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null;
       if (link) writeOver(link, value);

@@ -194,6 +194,12 @@
       first.scrollIntoView({block: 'nearest'});
     }),
   });
+  // A selection over several cells of a table stands for their whole rows.
+  editor.chosenRows = () => {
+    const selection = document.getSelection(), around = selection.rangeCount && selection.getRangeAt(0).commonAncestorContainer;
+    if (!around || !/^(table|tbody|thead|tfoot|tr)$/.test(around.localName) || selectedCells().length < 2) return null;
+    return [...new Set(selectedCells().map(cell => cell.parentNode))];
+  };
   editor.selectedCells = selectedCells;
   editor.tableSize = table => ({rows: table.rows.length, columns: Math.max(0, ...grid(table).map(row => row.length))});
 })(globalThis.editor ||= {});

@@ -1,0 +1,25 @@
+// The words of a piece of HTML, as people change them in a plain text field: pictures, links and looks stay where they are.
+#pragma once
+#include <QString>
+#include <string>
+#include <vector>
+
+class TWordsOfHtml {
+public:
+  explicit TWordsOfHtml(const std::string &html);
+  QString Text() const;
+  bool HasPicture() const { return hasPicture_; }
+  /// As the document of the field tells it: so many letters from there on have gone, and these stand there now.
+  void Change(qsizetype at, qsizetype removed, const QString &added);
+  std::string Html() const;
+
+private:
+  struct TPart {
+    std::string Source;
+    QString Words = {}; // of a tag, the line break that it makes
+    bool IsText = false, IsChanged = false;
+  };
+  void Insert(qsizetype at, const QString &added);
+  std::vector<TPart> parts_;
+  bool hasPicture_ = false;
+};
