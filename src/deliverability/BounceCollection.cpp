@@ -162,8 +162,8 @@ struct TUnproven {
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
 class TExamination {
 public:
-  TExamination(const TMailStore &store, const std::string &blacklistsFolder)
-      : store_(store), companyKey_(CompanyKey(blacklistsFolder)) {}
+  TExamination(const TMailStore &store, const std::string &blacklistsFolder, std::stop_token stop)
+      : store_(store), companyKey_(CompanyKey(blacklistsFolder)), stop_(std::move(stop)) {}
   std::vector<TMailedPerson> Bounces;
   std::vector<TUnproven> Unproven;
   TMailFindings Complaints;
@@ -181,6 +181,7 @@ public:
   void Finish() {
     Begin();
     Take();
+    if (stop_.stop_requested()) Fetched = judged_; // the others come again
   }
 
 private:
@@ -191,7 +192,10 @@ private:
     Take();
     reading_ = std::async(std::launch::async, [this, mails = std::exchange(fetched_, {})] {
       TFindings findings;
-      for (const auto &[number, mail] : mails) findings.emplace_back(number, store_.Judge(mail));
+      for (const auto &[number, mail] : mails) {
+        if (stop_.stop_requested()) break; // one may take long
+        findings.emplace_back(number, store_.Judge(mail));
+      }
       return findings;
     });
   }
@@ -199,6 +203,7 @@ private:
     if (!reading_.valid()) return;
     for (const auto &[number, mail] : reading_.get()) {
       ++Count;
+      judged_ = number;
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
@@ -219,6 +224,8 @@ private:
 
   const TMailStore &store_;
   const std::string companyKey_;
+  const std::stop_token stop_;
+  int judged_ = 0; // the number of the last one
   TMails fetched_;
   std::future<TFindings> reading_;
 };
@@ -271,7 +278,7 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
 /// `collected` gets what was found, for the callers of several stores.
 void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, std::string_view source,
                   bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results) {
-  TExamination mails(store, request.BlacklistsFolder);
+  TExamination mails(store, request.BlacklistsFolder, job.Stop());
   try {
     Examine(job, store, mails);
   } catch (const EAbort &) {

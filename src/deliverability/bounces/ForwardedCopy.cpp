@@ -135,12 +135,11 @@ bool CheckForwardedBlockBounce(TBlock text, std::string &address, const TForward
   if (text.View().starts_with('>')) copy->LoadFromBlock(Unquoted(text), true);
   else copy->LoadFromBlock(text, true);
   // A report that somebody forwarded: the mail that failed is inside it.
-  if (search.DsnRecipient.empty() && copy->Mime.Has(bpReport) &&
-      CheckForwardedBounce(*copy, address, search, depth + 1))
-    return true;
+  const bool isReport = search.DsnRecipient.empty() && copy->Mime.Has(bpReport);
+  if (isReport && CheckForwardedBounce(*copy, address, search, depth + 1)) return true;
   const std::string candidate = ChooseAddress(*copy, search);
   if (candidate.empty() || BlockCompareStr(candidate, search.ToAddress))
-    return CheckForwardedBounce(*copy, address, search, depth + 1);
+    return !isReport && CheckForwardedBounce(*copy, address, search, depth + 1);
   address = candidate;
   return true;
 }

@@ -40,9 +40,11 @@ bool IsCampaignId(std::string_view id) {
 TQuotedMessage FindIn(std::string_view text) {
   // The two forms of such addresses, and how Base64 of them begins.
   constexpr std::string_view Beginnings[] = {"3&", "2&", "Mw", "Mg"};
-  for (size_t at = text.find('?'); at != text.npos; at = text.find('?', at + 1)) {
+  int tries = 1000; // more than any newsletter has links
+  for (size_t at = text.find('?'); at != text.npos && tries; at = text.find('?', at + 1)) {
     const std::string_view rest = text.substr(at + 1);
     if (std::ranges::none_of(Beginnings, [&](std::string_view begin) { return rest.starts_with(begin); })) continue;
+    --tries;
     const auto address = ReadTrackedAddress(QueryAt(rest));
     if (address && !address->Recipient.empty() && IsCampaignId(address->Campaign))
       return {address->Campaign, address->Recipient};

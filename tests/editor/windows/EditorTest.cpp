@@ -295,13 +295,20 @@ TEST_F(TEditorTest, AListBeginsWhereTheCaretStandsInAnEmptyParagraph) {
   }
 }
 
-TEST_F(TEditorTest, APictureOfATemplateGetsALinkAndAnotherOne) {
+TEST_F(TEditorTest, APictureOfATemplateGetsALinkAndAPlace) {
   Show("<p>a</p><img src=\"a.png\" width=\"10\" style=\"display: block\"><p>b</p>");
   for (const char *address : {"https://e.org/1", "https://e.org/2"}) {
     Eval("editor.pictures.take(document.images[0])");
     editor.CreateHyperlink(address);
     EXPECT_THAT(Edited(), testing::HasSubstr("<p>a</p><a href=\"" + std::string(address) + "\"><img src=\"a.png\""));
   }
+  const auto left = [&] { return Eval("document.images[0].getBoundingClientRect().left").toInt(); };
+  const int before = left();
+  editor.SetJustify(2);
+  EXPECT_GT(left(), before + 50);
+  EXPECT_TRUE(WaitUntil([&] { return editor.State().Justify == 2; }, 5000));
+  editor.SetJustify(1);
+  EXPECT_EQ(left(), before);
 }
 
 TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {

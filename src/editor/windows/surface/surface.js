@@ -54,6 +54,13 @@
     return 0;
   }
 
+  // The engine would align the text inside it. It stands at a side by its margins.
+  const blockPicture = () => {
+    const image = editor.pictures.taken();
+    return image && getComputedStyle(image).display === 'block' ? image : null;
+  };
+  const sideOf = ({style: {marginLeft, marginRight}}) => marginLeft !== 'auto' ? 1 : marginRight === 'auto' ? 2 : 3;
+
   editor.state = () => {
     moved = false;
     const s = selection(), at = caretElement();
@@ -72,7 +79,7 @@
     return JSON.stringify({
       bold: +style.fontWeight >= 600, italic: style.fontStyle !== 'normal', underline,
       numbering: list?.localName === 'ol', bullets: list?.localName === 'ul',
-      justify: {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
+      justify: blockPicture() ? sideOf(blockPicture()) : {center: 2, '-webkit-center': 2, right: 3, end: 3, '-webkit-right': 3, justify: 4}[style.textAlign] || 1,
       font: first?.font || style.fontFamily, size: fontSize(at), px: first?.px || parseFloat(style.fontSize) || 0,
       undo: editor.canUndo(), redo: editor.canRedo(),
       selected: !s.isCollapsed, text: s.isCollapsed ? '' : String(s).slice(0, 1000), picture: !!editor.pictures.taken(),
@@ -583,7 +590,16 @@
   editor.commands = Object.assign(editor.commands || {}, {
     Undo: () => editor.undo(), Redo: () => editor.redo(),
     ToggleBold: style('bold'), ToggleItalic: style('italic'), ToggleUnderline: style('underline'),
-    SetJustify: n => run(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]),
+    SetJustify: n => {
+      const image = blockPicture();
+      if (!image) return run(['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull'][n - 1]);
+      editor.step(() => {
+        image.style.marginLeft = n === 2 || n === 3 ? 'auto' : '0';
+        image.style.marginRight = n === 2 ? 'auto' : '0';
+        const around = editor.blockOf(image.parentNode); // Outlook doesn't know such margins
+        if (!around.textContent.trim() && around !== document.body) around.setAttribute('align', ['left', 'center', 'right', 'left'][n - 1]);
+      });
+    },
     SetFontName: name => format('fontName', name),
     SetFontHTMLSize: size => editor.step(() => {
       format('fontSize', size);
