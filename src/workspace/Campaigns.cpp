@@ -510,8 +510,9 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
         document.Load(source);
         wasSent = !document.Preferences.Tracking.Id.empty();
         if (list) document.Recipients = *list;
-        if (people == CopiedPeople::Nobody) {
-          document.Recipients.Clear(); // its columns stay, which the message uses
+        if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
+        if (list || people == CopiedPeople::Nobody) {                    // a refresh would bring all others back
+          document.Preferences.AutoUpdate.clear();
           document.Renewed.clear();
         }
         ForcePath(folder);

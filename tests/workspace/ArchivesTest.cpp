@@ -343,6 +343,9 @@ TEST_F(Archives, MoveWhereTheOptionsSay) {
 
 TEST_F(Archives, ANewCampaignForMarkedPeople) {
   MakeCampaign("Spring", "Sale");
+  Campaign().ChangePreferences(
+      [](TCampaignPreferences &own) { own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"}); });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
   const TRowView &view = workspace->Recipients.View;
   EXPECT_FALSE(Campaigns().CreateFromMark(view)) << "nobody is marked";
   for (const int choice : {0, 1}) {
@@ -355,5 +358,8 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
     EXPECT_EQ(Campaign().Recipients.Get(0).GetField(EmailField()), "a@x.example");
     EXPECT_EQ(Campaign().SentCount(), 0);
     EXPECT_EQ(Campaign().Content.GetText(), choice ? "Sale" : "");
+    TCampaignDocument stored;
+    stored.Load(Campaign().Folder);
+    EXPECT_TRUE(stored.Preferences.AutoUpdate.empty()) << "the table would bring all others";
   }
 }

@@ -131,6 +131,7 @@ bool CheckForwardedBounce(TParsedMsg &msg, std::string &address, const TForwarde
 }
 
 bool CheckForwardedBlockBounce(TBlock text, std::string &address, const TForwardedSearch &search, int depth) {
+  if (--search.Copies < 0) return false;
   const auto copy = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
   if (text.View().starts_with('>')) copy->LoadFromBlock(Unquoted(text), true);
   else copy->LoadFromBlock(text, true);

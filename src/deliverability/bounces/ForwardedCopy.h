@@ -4,10 +4,14 @@
 #include "engine/scoring/message/ParsedMsg.h"
 #include <string>
 
+/// Anybody may write a mail with thousands of others in it.
+constexpr int MostCopies = 100;
+
 struct TForwardedSearch {
-  std::string ToAddress;    // the mailbox that received the report: never the one that failed
-  std::string DsnRecipient; // whom the report's own fields name, may be empty
-  std::string Reported;     // whom its text seems to name: only believed when the copy was written to them
+  std::string ToAddress;           // the mailbox that received the report: never the one that failed
+  std::string DsnRecipient;        // whom the report's own fields name, may be empty
+  std::string Reported;            // whom its text seems to name: only believed when the copy was written to them
+  mutable int Copies = MostCopies; // that may still be read
 };
 
 /// Looks for the failed mail in a report. False, and `address` as it was, when it names nobody.

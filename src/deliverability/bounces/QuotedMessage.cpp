@@ -40,7 +40,7 @@ bool IsCampaignId(std::string_view id) {
 TQuotedMessage FindIn(std::string_view text) {
   // The two forms of such addresses, and how Base64 of them begins.
   constexpr std::string_view Beginnings[] = {"3&", "2&", "Mw", "Mg"};
-  int tries = 1000; // more than any newsletter has links
+  int tries = 200; // more than newsletters have links
   for (size_t at = text.find('?'); at != text.npos && tries; at = text.find('?', at + 1)) {
     const std::string_view rest = text.substr(at + 1);
     if (std::ranges::none_of(Beginnings, [&](std::string_view begin) { return rest.starts_with(begin); })) continue;
@@ -53,15 +53,16 @@ TQuotedMessage FindIn(std::string_view text) {
 }
 
 /// Goes through the decoded texts of a mail, and of the mails in it, until one has what is looked for.
-bool AnyPart(TParsedMsg &msg, const std::function<bool(std::string_view text)> &has, int depth = 0) {
+bool AnyPart(TParsedMsg &msg, int copies, const std::function<bool(std::string_view text)> &has) {
   for (TBlockPart *part : msg.Mime.Parts) {
     if (part == &msg.Mime && msg.Mime.GetPartCount() > 1) continue;
     const TBlock content = part->DecodeContent();
     if (has(content.View())) return true;
-    if (depth >= MaxCopyDepth || !BlockCompareStr(part->MimeType, "message/rfc822")) continue;
+    if (!copies || !BlockCompareStr(part->MimeType, "message/rfc822")) continue;
     const auto copy = std::make_unique<TParsedMsg>(nullptr, ReturnedMail);
     copy->LoadFromBlock(content, true);
-    if (AnyPart(*copy, has, depth + 1)) return true;
+    copies /= 2; // half of them for those within this one
+    if (AnyPart(*copy, copies, has)) return true;
   }
   return false;
 }
@@ -82,7 +83,7 @@ std::string FieldOf(std::string_view report, std::string_view name) {
 TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
   if (TQuotedMessage found = FindIn(mail); !found.Campaign.empty()) return found;
   TQuotedMessage found;
-  AnyPart(msg, [&](std::string_view text) { // what was encoded on its way
+  AnyPart(msg, MostCopies, [&](std::string_view text) { // what was encoded on its way
     found = FindIn(text);
     return !found.Campaign.empty();
   });
@@ -92,7 +93,7 @@ TQuotedMessage FindQuotedMessage(TParsedMsg &msg, std::string_view mail) {
 std::vector<std::string> FindMessageIds(TParsedMsg &msg, std::string_view mail) {
   constexpr size_t most = 400;
   std::vector<std::string> ids = QuotedMessageIds(mail); // the returned mail's own id may look like one
-  AnyPart(msg, [&](std::string_view text) {
+  AnyPart(msg, MostCopies, [&](std::string_view text) {
     for (std::string &id : QuotedMessageIds(text))
       if (std::ranges::find(ids, id) == ids.end()) ids.push_back(std::move(id));
     return ids.size() > most;
