@@ -68,3 +68,11 @@ std::string DigestOfMessage(const TSession &session) {
     digest = (digest ^ static_cast<unsigned char>(c)) * 1099511628211u;
   return std::to_string(digest);
 }
+
+std::string DigestOfSend(const TSession &session) {
+  const TDataList &list = session.Campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  size_t people = 0;
+  for (const TRow row : list.Rows()) people = people * 31 + std::hash<std::string_view>()(row.GetField(email));
+  return DigestOfMessage(session) + "/" + std::to_string(people);
+}

@@ -23,3 +23,5 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
 /// Of what people would read of the open campaign: the same on every computer that has it, and another one after any
 /// change.
 std::string DigestOfMessage(const TSession &session);
+/// The same with the people of the list.
+std::string DigestOfSend(const TSession &session);

@@ -8,6 +8,7 @@
 #include "routing/SessionPeople.h"
 #include "sending/DeadLinks.h"
 #include "sending/DoubtfulPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/SendSettings.h"
 #include "sending/SentFlags.h"
 #include "sending/ServiceRules.h"
@@ -496,10 +497,13 @@ bool TSendChecks::SaveCampaign() {
   // The example gets a name of its own before the service knows it. Its message is the same in another place.
   const bool isExample = session_.Campaign.Preferences.CampaignId == TCampaignPreferences::SampleId;
   deletedNode_ = WriteDeleted(session_.Campaign.History, std::exchange(deleted_, {})); // saving loses them for good
+  const std::string checked = DigestOfSend(session_);
   if (!rooms_.SaveCampaign()) return false;
   // Another program had saved it, and the person keeps both: everybody would get the copy once more.
   if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)
     return Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
+  if (DigestOfSend(session_) != checked) // the person keeps what another program had saved
+    return Refuse(Loc("qsSendOtherVersion"), SendPlace::Recipients);
   order_.Message = session_.Snapshot(BuildPurpose::Send); // as it is saved: perhaps in another charset by now
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;

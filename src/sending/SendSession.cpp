@@ -186,10 +186,12 @@ void TSendSession::Registered(bool ok, const std::string &error) {
   }
   BeginFirstSending();
   // What the service told belongs to the campaign.
-  const std::string folder = session_.Campaign.Folder;
+  const std::string folder = session_.Campaign.Folder, checked = DigestOfSend(session_);
   const bool isSaved = rooms_.SaveCampaign(), isCopy = folder != session_.Campaign.Folder;
-  if (isCopy) Refuse(Loc("qsSendCopySaved")); // see TSendChecks::SaveCampaign
-  if (!isSaved || isCopy) {
+  const bool isOther = !isCopy && checked != DigestOfSend(session_);
+  if (isCopy || isOther)
+    Refuse(Loc(isCopy ? "qsSendCopySaved" : "qsSendOtherVersion")); // see TSendChecks::SaveCampaign
+  if (!isSaved || isCopy || isOther) {
     EndFirstSending();
     if (!routingId_.empty()) routing_.DeleteFromRoutIDs(routingId_); // else it would hold up the next scheduled session
     return GiveUp();
