@@ -239,7 +239,10 @@ std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
                                            const TCampaignPreferences::TTracking &messages) const {
   const std::string &data = w_.Folders.ApplicationData();
   if (!IsFromElsewhere(folder, data)) return true;
-  if (messages.Id.empty() && messages.FormerIds.empty()) return false;
+  if (messages.Id.empty() && messages.FormerIds.empty()) { // what lies there would count once it is sent from here
+    NoteBeside(w_, [&] { KeepOwnMessages(folder, data); });
+    return false;
+  }
   const std::optional<bool> isOurs = AskWhoHasSent(w_.Ask, LastFolder(folder));
   if (isOurs) NoteBeside(w_, [&] { *isOurs ? EnterMessages(folder, folder, data) : KeepOwnMessages(folder, data); });
   return isOurs;

@@ -436,6 +436,14 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   ask.Answer(Modal::No); // somebody else's
   open();
   EXPECT_EQ(TIni::FromFile(gift + CampaignFile::Preferences).ReadString("Tracking", "FormerIDs"), "");
+  open(); // without any message
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "now"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  NoteLetter(Campaign().RecordPlaces(), "now");
+  WriteFile(blocked, "");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own" + std::to_string(++made))));
+  ASSERT_TRUE(Campaigns().LoadCampaign(gift));
+  EXPECT_EQ(ReadFile(blocked), "") << "also once it was sent from here";
 }
 
 /// ZIP and tar files keep links, and file managers make them.

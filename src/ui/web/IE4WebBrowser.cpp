@@ -11,11 +11,13 @@
 #include <QDeadlineTimer>
 #include <QDesktopServices>
 #include <QDialog>
+#include <QDragEnterEvent>
 #include <QEventLoop>
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QPointer>
 #include <QTimer>
 #include <QWebEngineContextMenuRequest>
@@ -140,6 +142,11 @@ void TIE4WebBrowser::TellFailure() {
   failure_->SetCaption(QString::fromStdString(Loc("qsPageNotShown")));
   failure_->raise();
   failure_->show();
+}
+
+/// Files have no sense in these pages, and the engine breaks down over a list without any.
+void TIE4WebBrowser::dragEnterEvent(QDragEnterEvent *event) {
+  event->mimeData()->hasUrls() ? event->ignore() : QWebEngineView::dragEnterEvent(event);
 }
 
 void TIE4WebBrowser::resizeEvent(QResizeEvent *event) {

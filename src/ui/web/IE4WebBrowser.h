@@ -67,6 +67,7 @@ protected:
   bool eventFilter(QObject *object, QEvent *event) override;
   void changeEvent(QEvent *event) override;
   void resizeEvent(QResizeEvent *event) override;
+  void dragEnterEvent(QDragEnterEvent *event) override;
 
 private:
   void TakePainted(const QImage &before, int tries, std::function<void(const QImage &)> then);

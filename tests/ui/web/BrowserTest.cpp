@@ -9,7 +9,9 @@
 #include "ui/TradForm.h"
 #include "ui/web/IE4WebBrowser.h"
 #include <QDir>
+#include <QDragEnterEvent>
 #include <QFile>
+#include <QMimeData>
 #include <QPushButton>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -89,6 +91,16 @@ protected:
   int level_ = 3;
   bool dialogRefused_ = false;
 };
+
+TEST_F(TBrowserTest, AnEmptyListOfFilesIsDraggedOverIt) {
+  TIE4WebBrowser browser(PageKind::Program);
+  browser.ShowHtml("<input>");
+  QMimeData files;
+  files.setData("text/uri-list", "");
+  QDragEnterEvent drag(QPoint(5, 5), Qt::CopyAction, &files, Qt::LeftButton, Qt::NoModifier);
+  QCoreApplication::sendEvent(&browser, &drag);
+  EXPECT_FALSE(drag.isAccepted());
+}
 
 TEST_F(TBrowserTest, APageOfTheProgramCallsAndGetsItsAnswersAtOnce) {
   TIE4WebBrowser browser(PageKind::Program);
