@@ -487,6 +487,41 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   EXPECT_EQ(ReadFile(path), kept);
 }
 
+TEST_F(SqlImport, ABlocklistTakesTheColumnThatThePersonHasChosen) {
+  server->Run("CREATE TABLE shop.said_no (former VARCHAR(40), address VARCHAR(40))");
+  server->Run("INSERT INTO shop.said_no VALUES ('a@old.example','a@x.example'),('b@old.example','b@x.example')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  const std::string path = session.Disk / "Stop.dbe";
+  WriteFile(path, "");
+  TSqlChoice choice = Choice("SELECT `former`, `address`\nFROM `said_no`;", true);
+  choice.Table = "said_no";
+  const std::optional<TImportedList> list = imports.Import(choice);
+  ASSERT_TRUE(list);
+  imports.SetAutoUpdate(path, list->Refresh); // by a program that didn't ask
+  const auto renew = [&](std::optional<int> column) {
+    session.Person.Asked.clear();
+    session.Person.AnswerChoice(column);
+    return imports.SqlImportUpdate(path, session.Person);
+  };
+  EXPECT_EQ(renew(std::nullopt), -1);
+  EXPECT_EQ(ReadFile(path), "") << "nobody knows whom it means";
+  EXPECT_EQ(renew(1), 2);
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("a@x.example"), testing::Not(HasSubstr("old"))));
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 2);
+  EXPECT_EQ(session.Person.Asked.size(), 1u) << "once";
+
+  server->Run("ALTER TABLE shop.said_no RENAME COLUMN address TO mailbox");
+  server->Run("INSERT INTO shop.said_no VALUES ('c@old.example','c@x.example')");
+  EXPECT_EQ(renew(std::nullopt), -1);
+  EXPECT_THAT(session.Person.Asked,
+              ElementsAre(AllOf(HasSubstr("said_no"), HasSubstr("address"), HasSubstr("mailbox"))));
+  EXPECT_EQ(renew(1), 3);
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 3);
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("c@x.example"), testing::Not(HasSubstr("old"))));
+}
+
 TEST_F(SqlImport, AnEmptyTableIsAnEmptyBlocklistAndAskedAboutOnce) {
   server->Run("CREATE TABLE shop.nobody (email VARCHAR(40))");
   TSqlConnections connections(session.Folders.ApplicationData());
