@@ -8,12 +8,14 @@
 #include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/SlowLine.h"
 #include "exchange/sql/SqlExport.h"
+#include "exchange/sql/SqlPreview.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
+#include "support/WaitUntil.h"
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
