@@ -426,7 +426,10 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   EXPECT_THAT(moved, ElementsAre("ann@x.example > new.ann@x.example", "bob@x.example > new.bob@x.example",
                                  "eve@x.example > new.eve@x.example"));
 
-  // Addresses go from one to another, also to somebody new.
+  // Addresses go from one to another, also to somebody new. An older program has renewed the list before.
+  std::string &renewed = session.Campaign.Renewed;
+  ASSERT_NE(renewed.find("\n="), renewed.npos);
+  renewed.erase(renewed.find("\n=") + 1);
   moved.clear();
   server->Run(
       "UPDATE shop.moving SET email = CASE kunden_id WHEN 1 THEN 'ann@home.example' WHEN 2 THEN 'cleo@x.example' "
