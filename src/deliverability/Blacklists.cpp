@@ -23,9 +23,36 @@
 #include <map>
 #include <set>
 
-TReadEntries EntriesOf(const TDataList &list, ListKind kind) {
-  int column = list.GetFieldByContent(kind == ListKind::Domains ? ContentKind::Domain : ContentKind::Email);
-  if (column < 0) column = std::max(ColumnWithEntries(list, kind), 0);
+std::optional<int> AskEntryColumn(const TDataList &list, ListKind kind, TAsk &ask, const std::string &why) {
+  const ContentKind content = kind == ListKind::Domains ? ContentKind::Domain : ContentKind::Email;
+  const int named = list.GetFieldByContent(content);
+  const bool isSure =
+      named >= 0 && std::ranges::count(list.Fields().begin(), list.Fields().end(), content, &TFieldDef::Content) == 1;
+  const std::vector<int> columns = ColumnsWithEntries(list, kind);
+  if (why.empty() && (isSure || kind == ListKind::Domains || columns.size() < 2))
+    return named >= 0 ? named : std::max(ColumnWithEntries(list, kind), 0);
+  if (columns.empty()) return 0;
+  TChoiceQuestion question{.text = why + Loc(kind == ListKind::Domains ? "qsListChooseDomains" : "qsListChooseColumn"),
+                           .caption = Loc("qsListImportCaption"),
+                           .picture = Picture::Question};
+  for (const int column : columns) {
+    std::string example;
+    for (int row = 0; example.empty() && row < list.GetCount(); ++row) example = list.Get(row).GetField(column);
+    question.choices.push_back(list.getFieldCaption(column) + " (" + example + ")");
+  }
+  const std::optional<int> chosen = ask.AskChoice(question);
+  return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
+}
+
+void RenewByColumn(TAutoUpdateListInfos &infos, int column) {
+  for (TAutoUpdateListMapEntry &entry : infos.Mapping) entry.Targets.clear();
+  if (std::cmp_less(column, infos.Mapping.size())) {
+    TAutoUpdateListMapEntry &entry = infos.Mapping[static_cast<size_t>(column)];
+    entry.Targets = {entry.Source};
+  }
+}
+
+TReadEntries EntriesOf(const TDataList &list, int column, ListKind kind) {
   TReadEntries read;
   for (const TRow row : list.Rows()) {
     const std::string_view field = TrimView(row.GetField(column));
@@ -211,7 +238,10 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (source == RecipientSource::Text) textFile_ = imported->Source;
 
   const ListKind kind = list.Edited.Kind();
-  const TReadEntries read = EntriesOf(imported->List, kind);
+  const std::optional<int> column = AskEntryColumn(imported->List, kind, session_.Ask);
+  if (!column) return -1;
+  RenewByColumn(imported->Refresh, *column);
+  const TReadEntries read = EntriesOf(imported->List, *column, kind);
   if (read.Entries.empty()) { // a list is never replaced by nothing
     Tell(Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
     return -1;

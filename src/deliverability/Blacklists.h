@@ -41,8 +41,13 @@ public:
 struct TReadEntries {
   std::vector<std::string> Entries, Unread;
 };
-/// The addresses in a list that came in, or its domains.
-TReadEntries EntriesOf(const TDataList &list, ListKind kind);
+/// The addresses in this column of a list that came in, or its domains.
+TReadEntries EntriesOf(const TDataList &list, int column, ListKind kind);
+/// Where they stand. A file may name the clerk beside each customer: when several columns have addresses, and none is called
+/// so, the person is asked; none when he gives up. `why` comes before the question, which is asked in any case then.
+std::optional<int> AskEntryColumn(const TDataList &list, ListKind kind, TAsk &ask, const std::string &why = "");
+/// The list is renewed by this column of the request alone.
+void RenewByColumn(TAutoUpdateListInfos &infos, int column);
 
 class TBlacklists : public QObject, public TRowlistSource {
   Q_OBJECT

@@ -127,6 +127,7 @@ public:
       const auto [first, isNew] = rows_.emplace(KeyOf(row), row);
       if (!isNew) next_[static_cast<size_t>(row)] = std::exchange(first->second, row);
     }
+    if (!before_.HasNumbers() && numbers_.Column != None) LearnNumbers();
   }
 
   TDataList Run(std::string &renewed, TReachedPeople &reached, std::vector<TMovedPerson> &moved) {
@@ -165,6 +166,15 @@ private:
     std::string Address = {}, Key = {};
     std::string Before = {}; // the key by which he was known: another one when he has moved
   };
+
+  /// Older programs knew none: those in the list say whom the table has named.
+  void LearnNumbers() {
+    const TNumbers known =
+        NumbersOf(tables_[0].Infos, old_, 0, [this](int column) { return fillings_[0].FieldOf(column); });
+    for (size_t row = 0; row < known.Digests.size(); ++row)
+      if (const std::string key = KeyOf(static_cast<int>(row)); before_.Has(key))
+        before_.SetNumber(known.Digests[row], key);
+  }
 
   std::string KeyOf(int row) const {
     const TRow person = old_.Get(row);
@@ -308,7 +318,7 @@ private:
 
   const TDataList &old_;
   const std::span<const TFetchedTable> tables_;
-  const TRenewedPeople before_;
+  TRenewedPeople before_;
   const int email_, md5_;
   std::vector<TFilling> fillings_; // of each table
   TNumbers numbers_;               // of the people of a single table

@@ -33,6 +33,7 @@ public:
   bool CameFromOther(const std::string &key, size_t table) const;
   /// This table names him now.
   void Add(const std::string &key, bool wasInList, size_t table = 0);
+  bool HasNumbers() const { return !numbers_.empty(); }
   /// The key of whoever had this number in the table; empty when nobody did.
   const std::string &KeyOfNumber(const std::string &number) const;
   void SetNumber(const std::string &number, const std::string &key) { numbers_.insert_or_assign(number, key); }

@@ -470,6 +470,28 @@ TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(": 2"), HasSubstr("nobody"), HasSubstr("jean dupont@x.example")));
 }
 
+/// A clerk stands beside each customer who wants nothing more.
+TEST_F(Blacklists, NobodyIsBlockedInTheirPlace) {
+  Open();
+  WriteFile(disk / "no.csv",
+            "Clerk E-Mail;Customer's mail;Date\nina@x.example;ann@x.example;1\nina@x.example;ben@x.example;2\n");
+  lists.Load();
+  TListSources sources;
+  AddFileSources(sources, ask);
+  lists.Sources = &sources;
+  const auto import = [&](std::optional<int> column) {
+    ask.AnswerFile(disk / "no.csv");
+    ask.AnswerChoice(column);
+    return lists.ImportFrom(lists.Blacklist, RecipientSource::Text);
+  };
+  EXPECT_EQ(import(std::nullopt), -1);
+  EXPECT_EQ(ask.Asked.back(), Loc("qsListChooseColumn"));
+  EXPECT_EQ(import(1), 2);
+  const auto known = lists.CreateRowlists(false).Lists;
+  EXPECT_TRUE(known->IsInBlackList("ann@x.example") && known->IsInBlackList("ben@x.example"));
+  EXPECT_FALSE(known->IsInBlackList("ina@x.example"));
+}
+
 TEST_F(Blacklists, ExportsAreMadeForPeople) {
   Open();
   Bounce("a@x.example\tC1\t552\t20241231");

@@ -51,17 +51,29 @@ std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {
   return domains;
 }
 
-int ColumnWithEntries(const TCustomDataList &list, ListKind kind) {
+namespace {
+
+std::vector<int> CountEntries(const TCustomDataList &list, ListKind kind) {
   constexpr int firstRows = 100;
-  int best = -1, most = 0;
-  for (int column = 0; column < list.GetfieldCount(); ++column) {
-    int count = 0;
-    for (int row = 0; row < std::min(list.GetCount(), firstRows); ++row)
-      count += !ReadEntries(list.Get(row).GetField(column), kind).empty();
-    if (count > most) {
-      best = column;
-      most = count;
-    }
-  }
-  return best;
+  std::vector<int> counts(static_cast<size_t>(list.GetfieldCount()));
+  for (int row = 0; row < std::min(list.GetCount(), firstRows); ++row)
+    for (size_t column = 0; column < counts.size(); ++column)
+      counts[column] += !ReadEntries(list.Get(row).GetField(static_cast<int>(column)), kind).empty();
+  return counts;
+}
+
+} // namespace
+
+int ColumnWithEntries(const TCustomDataList &list, ListKind kind) {
+  const std::vector<int> counts = CountEntries(list, kind);
+  const auto most = std::ranges::max_element(counts);
+  return most == counts.end() || *most == 0 ? -1 : static_cast<int>(most - counts.begin());
+}
+
+std::vector<int> ColumnsWithEntries(const TCustomDataList &list, ListKind kind) {
+  const std::vector<int> counts = CountEntries(list, kind);
+  std::vector<int> columns;
+  for (size_t column = 0; column < counts.size(); ++column)
+    if (counts[column] && 2 * counts[column] >= std::ranges::max(counts)) columns.push_back(static_cast<int>(column));
+  return columns;
 }

@@ -13,3 +13,5 @@ std::vector<std::string> ReadEntries(std::string_view text, ListKind kind);
 
 /// The column of a foreign list that has most of them in its first rows; -1 when none has any.
 int ColumnWithEntries(const TCustomDataList &list, ListKind kind);
+/// That one, and others that have them in nearly as many rows.
+std::vector<int> ColumnsWithEntries(const TCustomDataList &list, ListKind kind);

@@ -5,16 +5,29 @@
 #include "exchange/sheets/SheetFile.h"
 #include "recipients/ListImport.h"
 #include "shared/Acts.h"
+#include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include <algorithm>
 
 namespace {
 
-std::string AskTable(const std::vector<std::string> &tables, TAsk &ask) {
+/// "Abgemeldet", "Unsubscribed": by its name the table holds people who want nothing.
+bool IsOfBlocked(const std::string &table) {
+  constexpr std::string_view words[] = {"abgemeld", "abmeld", "sperr",   "block", "black", "stop",  "unsub",
+                                        "opt out",  "optout", "desinsc", "desab", "noire", "negra", "baja"};
+  const std::string name = FoldText(table);
+  return std::ranges::any_of(words, [&](std::string_view word) { return name.find(word) != name.npos; });
+}
+
+std::string AskTable(const std::vector<std::string> &tables, bool isOfBlocked, TAsk &ask) {
   if (tables.size() == 1) return tables[0];
-  const std::optional<int> chosen =
-      ask.AskChoice({.text = Loc("qsSheetChooseTable"), .choices = tables, .caption = Loc("qsImportCaption")});
+  TChoiceQuestion question{.text = Loc(isOfBlocked ? "qsListChooseTable" : "qsSheetChooseTable"),
+                           .choices = tables,
+                           .caption = Loc(isOfBlocked ? "qsListImportCaption" : "qsImportCaption")};
+  if (const auto likely = std::ranges::find_if(tables, IsOfBlocked); isOfBlocked && likely != tables.end())
+    question.chosen = static_cast<int>(likely - tables.begin());
+  const std::optional<int> chosen = ask.AskChoice(question);
   if (!chosen) throw EAbort();
   return tables.at(static_cast<size_t>(*chosen));
 }
@@ -40,7 +53,7 @@ std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHidden
     if (tables.empty()) return;
     TSheetRows rows(&progress);
     if (takesHiddenRows) rows.TakeHiddenRows();
-    file->Read(AskTable(tables, ask), rows);
+    file->Read(AskTable(tables, takesHiddenRows, ask), rows);
     imported = rows.TakeList(FileNameOf(path));
     TakeOwnNames(imported.List);
     zeroColumns = rows.ZeroColumns();

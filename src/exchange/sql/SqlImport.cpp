@@ -21,21 +21,6 @@
 
 namespace {
 
-std::vector<std::string> ColumnsOf(const TAutoUpdateListInfos &infos) {
-  std::vector<std::string> columns;
-  for (const TAutoUpdateListMapEntry &entry : infos.Mapping) columns.push_back(entry.Source);
-  return columns;
-}
-
-/// What the program would ask of a table whose columns have other names by now. Empty for a request that a person wrote.
-std::string RequestOfChangedTable(TSqlConnection &connection, const TSqlChoice &choice) {
-  const auto made = [&](const auto &columns) { return GetRequest(connection.Kind(), choice.Table, columns); };
-  const auto text = [](const std::string &request) { return Replace(request, "\r", ""); }; // files change line ends
-  if (choice.Columns.empty() || text(choice.Request) != text(made(choice.Columns))) return "";
-  const std::vector<std::string> columns = ListColumns(connection, choice.Table);
-  return columns.empty() || columns == choice.Columns ? "" : made(columns);
-}
-
 /// `columns`: those that the person can pair anew when a table has others by now.
 std::optional<TImportedList> Fetch(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask,
                                    const std::vector<std::string> &columns = {}) {
@@ -75,7 +60,8 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
 }
 
 /// Why the columns of the request can't be taken as they come.
-std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
+std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vector<std::string> &columns,
+                               const char *text = "qsSQLOtherColumns") {
   std::string gone, added;
   const auto add = [](std::string &text, const std::string &name) { text += (text.empty() ? "" : ", ") + name; };
   for (const auto &[column, targets] : infos.Mapping)
@@ -83,10 +69,10 @@ std::string TextOfOtherColumns(const TAutoUpdateListInfos &infos, const std::vec
   for (const std::string &column : columns)
     if (std::ranges::find(infos.Mapping, column, &TAutoUpdateListMapEntry::Source) == infos.Mapping.end())
       add(added, column);
-  std::string text = LocFormat("qsSQLOtherColumns", infos.Table);
-  if (!gone.empty()) text += "||" + LocFormat("qsSQLColumnsGone", gone);
-  if (!added.empty()) text += (gone.empty() ? "||" : "|") + LocFormat("qsSQLColumnsNew", added);
-  return text;
+  std::string why = LocFormat(text, infos.Table);
+  if (!gone.empty()) why += "||" + LocFormat("qsSQLColumnsGone", gone);
+  if (!added.empty()) why += (gone.empty() ? "||" : "|") + LocFormat("qsSQLColumnsNew", added);
+  return why;
 }
 
 /// The place of the column that fills this one of the list; -1 for none.
@@ -262,23 +248,50 @@ int TakeEntries(const std::string &path, const std::vector<std::string> &entries
   return count;
 }
 
+/// The one by which the list is renewed. The person is asked when it isn't there any more, or was never chosen.
+std::optional<int> ColumnOfEntries(const TAutoUpdateListInfos &infos, const TImportedList &answer, ListKind kind,
+                                   TAsk &ask) {
+  const std::vector<std::string> columns = ColumnsOf(answer.Refresh);
+  const auto isChosen = [](const TAutoUpdateListMapEntry &entry) { return !entry.Targets.empty(); };
+  const auto chosen = std::ranges::find_if(infos.Mapping, isChosen);
+  const bool isSure = std::ranges::count_if(infos.Mapping, isChosen) == 1;
+  if (isSure)
+    if (const auto place = std::ranges::find(columns, chosen->Source); place != columns.end())
+      return static_cast<int>(place - columns.begin());
+  return AskEntryColumn(answer.List, kind, ask,
+                        isSure ? TextOfOtherColumns(infos, columns, "qsListOtherColumns") + "||" : "");
+}
+
+void TakeAnswer(const std::string &applicationData, const std::string &path, TAutoUpdateListInfos &infos,
+                const TAutoUpdateListInfos &answer, int column) {
+  TAutoUpdateListInfos now = infos;
+  now.Mapping = answer.Mapping;
+  RenewByColumn(now, column);
+  if (!answer.Request.empty()) now.Request = answer.Request;
+  if (!now.Place.IsSameDatabase(answer.Place)) now.Place = answer.Place;
+  if (now == infos) return;
+  if (now.Request != infos.Request) ApproveRequest(applicationData, now);
+  infos = now;
+  StoreFor(applicationData, path, infos);
+}
+
 int Renew(const std::string &applicationData, const std::string &path, TAsk &ask) {
   std::optional<TAutoUpdateListInfos> infos = StoredFor(applicationData, path);
   const auto latestRenewal = [&path] { return FileTime(path + BesideLists::Renewed); };
   const int64_t before = latestRenewal();
-  const std::optional<TImportedList> read = infos ? Fetch(applicationData, *infos, ask) : std::nullopt;
+  const std::optional<TImportedList> read =
+      infos ? Fetch(applicationData, *infos, ask, ColumnsOf(*infos)) : std::nullopt;
   if (!read) return -1;
   try {
-    if (!infos->Place.IsSameDatabase(read->Refresh.Place)) {
-      infos->Place = read->Refresh.Place;
-      StoreFor(applicationData, path, *infos);
-    }
     const ListKind kind = KindOfList(path);
-    const std::vector<std::string> entries = EntriesOf(read->List, kind).Entries;
+    const std::optional<int> column = ColumnOfEntries(*infos, *read, kind, ask);
+    if (!column) return -1;
+    const std::vector<std::string> entries = EntriesOf(read->List, *column, kind).Entries;
     const bool isEmpty = read->List.GetCount() == 0;
     if (entries.empty() && !isEmpty) // other columns than before
       throw ETovarelle(NameOfList(path) + ": " +
                        Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"));
+    if (!isEmpty) TakeAnswer(applicationData, path, *infos, read->Refresh, *column);
     if (isEmpty && !infos->Completion && !MayEmpty(path, ask)) return 0;
     int count = 0;
     WhileNoListChanges(FolderOf(path), [&] {
@@ -322,6 +335,20 @@ private:
 };
 
 } // namespace
+
+std::vector<std::string> ColumnsOf(const TAutoUpdateListInfos &infos) {
+  std::vector<std::string> columns;
+  for (const TAutoUpdateListMapEntry &entry : infos.Mapping) columns.push_back(entry.Source);
+  return columns;
+}
+
+std::string RequestOfChangedTable(TSqlConnection &connection, const TSqlChoice &choice) {
+  const auto made = [&](const auto &columns) { return GetRequest(connection.Kind(), choice.Table, columns); };
+  const auto text = [](const std::string &request) { return Replace(request, "\r", ""); }; // files change line ends
+  if (choice.Columns.empty() || text(choice.Request) != text(made(choice.Columns))) return "";
+  const std::vector<std::string> columns = ListColumns(connection, choice.Table);
+  return columns.empty() || columns == choice.Columns ? "" : made(columns);
+}
 
 TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
   const auto list = std::make_shared<TImportedList>();

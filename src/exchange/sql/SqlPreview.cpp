@@ -1,11 +1,12 @@
 #include "exchange/sql/SqlPreview.h"
 #include "base/Errors.h"
+#include "exchange/sql/SqlImport.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include <stdexcept>
 
 TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::string &table, const std::string &request,
-                        std::function<void(TSqlPreview &)> onEnd) {
+                        std::function<void(TSqlPreview &)> onEnd, const std::vector<std::string> &columns) {
   constexpr int firstRows = 10;
   return jobs.Start<TSqlPreview>(
       [=](TJob &job, TSqlPreview &preview) {
@@ -19,7 +20,14 @@ TJobHandle PreviewTable(TJobs &jobs, const TSqlSettings &settings, const std::st
                   seen->Request = GetRequest(connection.Kind(), table, ListColumns(connection, table));
                 connection.ReadOnly();
                 TSheetRows rows;
-                connection.Read(seen->Request, rows, firstRows);
+                try {
+                  connection.Read(seen->Request, rows, firstRows);
+                } catch (const ETovarelle &) {
+                  const TSqlChoice choice{
+                      .Connection = settings, .Table = table, .Request = request, .Columns = columns};
+                  if ((seen->Request = RequestOfChangedTable(connection, choice)).empty()) throw;
+                  connection.Read(seen->Request, rows, firstRows);
+                }
                 seen->Columns = rows.Names();
                 seen->Rows = rows.TakeRows();
                 TFieldList &fields = seen->Rows.Fields();

@@ -35,6 +35,28 @@ TEST_F(ListSources, PeopleBelowAHeader) {
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
 }
 
+/// Whoever takes the proposal mustn't block the customers.
+TEST_F(ListSources, ABlocklistIsAskedAboutAsOne) {
+  struct : TScriptedAsk {
+    std::optional<int> AskChoice(const TChoiceQuestion &question) override {
+      Asked.push_back(question.text);
+      return question.chosen;
+    }
+  } hurried;
+  AddFileSources(sources, hurried);
+  const auto row = [](const char *value) { return "<row><c t=\"str\"><v>" + std::string(value) + "</v></c></row>"; };
+  const std::string file = disk / "shop.xlsx";
+  WriteWorkbook(file,
+                {{"Kunden", row("Email") + row("ann@x.example")}, {"Abgemeldet", row("Email") + row("no@x.example")}});
+  const auto read = [&](bool isForBlocklist) {
+    const auto list = sources.Read(RecipientSource::Text, {.File = file, .TakesHiddenRows = isForBlocklist});
+    return std::string(list->List.Get(0).GetField(0));
+  };
+  EXPECT_EQ(read(false), "ann@x.example");
+  EXPECT_EQ(read(true), "no@x.example");
+  EXPECT_THAT(hurried.Asked, testing::ElementsAre(Loc("qsSheetChooseTable"), Loc("qsListChooseTable")));
+}
+
 TEST_F(ListSources, WhoStopsTheReadingGetsNoPartOfTheList) {
   std::string rows;
   for (int i = 0; i < 5000; ++i) rows += "<row><c t=\"str\"><v>" + std::to_string(i) + "@x.example</v></c></row>";

@@ -8,12 +8,14 @@
 #include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/SlowLine.h"
 #include "exchange/sql/SqlExport.h"
+#include "exchange/sql/SqlPreview.h"
 #include "exchange/sql/SqlTables.h"
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
+#include "support/WaitUntil.h"
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
@@ -424,7 +426,10 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   EXPECT_THAT(moved, ElementsAre("ann@x.example > new.ann@x.example", "bob@x.example > new.bob@x.example",
                                  "eve@x.example > new.eve@x.example"));
 
-  // Addresses go from one to another, also to somebody new.
+  // Addresses go from one to another, also to somebody new. An older program has renewed the list before.
+  std::string &renewed = session.Campaign.Renewed;
+  ASSERT_NE(renewed.find("\n="), renewed.npos);
+  renewed.erase(renewed.find("\n=") + 1);
   moved.clear();
   server->Run(
       "UPDATE shop.moving SET email = CASE kunden_id WHEN 1 THEN 'ann@home.example' WHEN 2 THEN 'cleo@x.example' "
@@ -485,6 +490,41 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   server->Run("DROP TABLE shop.stop");
   EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), -1);
   EXPECT_EQ(ReadFile(path), kept);
+}
+
+TEST_F(SqlImport, ABlocklistTakesTheColumnThatThePersonHasChosen) {
+  server->Run("CREATE TABLE shop.said_no (former VARCHAR(40), address VARCHAR(40))");
+  server->Run("INSERT INTO shop.said_no VALUES ('a@old.example','a@x.example'),('b@old.example','b@x.example')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  const std::string path = session.Disk / "Stop.dbe";
+  WriteFile(path, "");
+  TSqlChoice choice = Choice("SELECT `former`, `address`\nFROM `said_no`;", true);
+  choice.Table = "said_no";
+  const std::optional<TImportedList> list = imports.Import(choice);
+  ASSERT_TRUE(list);
+  imports.SetAutoUpdate(path, list->Refresh); // by a program that didn't ask
+  const auto renew = [&](std::optional<int> column) {
+    session.Person.Asked.clear();
+    session.Person.AnswerChoice(column);
+    return imports.SqlImportUpdate(path, session.Person);
+  };
+  EXPECT_EQ(renew(std::nullopt), -1);
+  EXPECT_EQ(ReadFile(path), "") << "nobody knows whom it means";
+  EXPECT_EQ(renew(1), 2);
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("a@x.example"), testing::Not(HasSubstr("old"))));
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 2);
+  EXPECT_EQ(session.Person.Asked.size(), 1u) << "once";
+
+  server->Run("ALTER TABLE shop.said_no RENAME COLUMN address TO mailbox");
+  server->Run("INSERT INTO shop.said_no VALUES ('c@old.example','c@x.example')");
+  EXPECT_EQ(renew(std::nullopt), -1);
+  EXPECT_THAT(session.Person.Asked,
+              ElementsAre(AllOf(HasSubstr("said_no"), HasSubstr("address"), HasSubstr("mailbox"))));
+  EXPECT_EQ(renew(1), 3);
+  EXPECT_EQ(imports.SqlImportUpdate(path, session.Person), 3);
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("c@x.example"), testing::Not(HasSubstr("old"))));
 }
 
 TEST_F(SqlImport, AnEmptyTableIsAnEmptyBlocklistAndAskedAboutOnce) {

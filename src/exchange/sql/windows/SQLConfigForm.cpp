@@ -207,22 +207,24 @@ void TSQLConfigForm::ShowPreview(const std::string &request) {
   isLooking_ = !tables_->currentText().isEmpty();
   Update();
   if (!isLooking_) return;
-  preview_ = PreviewTable(session_.Jobs, settings_, tables_->currentText().toStdString(), request,
-                          [this](TSqlPreview &preview) {
-                            isLooking_ = false;
-                            hasPreview_ = preview.Error.empty();
-                            columns_ = std::move(preview.Columns);
-                            error_->setText(QString::fromStdString(preview.Error));
-                            if (preview.Request != request_->toPlainText().toStdString()) // the cursor stays
-                              request_->setPlainText(QString::fromStdString(preview.Request));
-                            static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
-                            rows_->RecreateCols();
-                            seen_ = request_->toPlainText().toStdString();
-                            Update();
-                            if (!std::exchange(isChosen_, false)) return;
-                            if (hasPreview_) done(Modal::Ok);
-                            else request_->setFocus();
-                          });
+  preview_ = PreviewTable(
+      session_.Jobs, settings_, tables_->currentText().toStdString(), request,
+      [this](TSqlPreview &preview) {
+        isLooking_ = false;
+        hasPreview_ = preview.Error.empty();
+        columns_ = std::move(preview.Columns);
+        error_->setText(QString::fromStdString(preview.Error));
+        if (preview.Request != request_->toPlainText().toStdString()) // the cursor stays
+          request_->setPlainText(QString::fromStdString(preview.Request));
+        static_cast<TCustomDataList &>(rows_->Table()) = preview.Rows;
+        rows_->RecreateCols();
+        seen_ = request_->toPlainText().toStdString();
+        Update();
+        if (!std::exchange(isChosen_, false)) return;
+        if (hasPreview_) done(Modal::Ok);
+        else request_->setFocus();
+      },
+      saved_ ? ColumnsOf(*saved_) : std::vector<std::string>());
 }
 
 std::optional<TSqlChoice> TSQLConfigForm::Run(bool offersRefresh) {
