@@ -10,10 +10,13 @@
 enum class TextForm { Header, Plain, Html };
 enum class FieldPlace {
   Text,
-  InAddress, // behind its "?", where the charset of the message holds
+  InAttribute, // the quoted value of another one than an address: a picture's description
+  InAddress,   // behind its "?", where the charset of the message holds
   WholeAddress,
   InPath // which is UTF-8 in every message
 };
+
+constexpr bool IsInAddress(FieldPlace place) { return place > FieldPlace::InAttribute; }
 
 /// Before the name of a field whose value the tracking service puts into the path of a link.
 constexpr char PathMark = '\x03';
@@ -33,6 +36,8 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
   size_t from = 0, quoteAt = 0;
   bool skip = false, inCall = false, inPlainAddress = false, inQuery = false;
   char quote = '\0'; // of the address that is open
+  bool inTag = false;
+  char attribute = '\0'; // its quote
   for (size_t at = 0; at < text.size(); ++at) {
     const char c = text[at];
     if (form == TextForm::Plain) {
@@ -54,6 +59,7 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       field(text.substr(at + 1, end - at - 1), isWhole                 ? FieldPlace::WholeAddress
                                                : inAddress && !inQuery ? FieldPlace::InPath
                                                : inAddress || inCall   ? FieldPlace::InAddress
+                                               : attribute != '\0'     ? FieldPlace::InAttribute
                                                                        : FieldPlace::Text);
       at = end;
       from = end + 1;
@@ -61,6 +67,8 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
     }
     case '<':
       if ((begins(at, "<!--") && !IsConditionalComment(text.substr(at))) || begins(at, "<?php")) skip = true;
+      inTag = form == TextForm::Html && at + 1 < text.size() && std::isalpha(static_cast<unsigned char>(text[at + 1]));
+      attribute = '\0';
       break;
     case '-':
       if (begins(at, "-->")) skip = false;
@@ -69,7 +77,10 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       if (begins(at, "?>")) skip = false;
       inQuery = true;
       break;
-    case '>': quote = '\0'; break;
+    case '>':
+      quote = attribute = '\0';
+      inTag = false;
+      break;
     case '(':
       if (begins(at, "( \"")) inCall = true;
       break;
@@ -77,6 +88,8 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
     case '"':
     case '\'':
       if (c == quote && at > quoteAt) quote = '\0';
+      if (attribute == c) attribute = '\0';
+      else if (inTag && attribute == '\0') attribute = c;
       break;
     default:
       if (quote == '\0')

@@ -63,3 +63,10 @@ std::string ValueInHtml(std::string_view value) {
     else text += value[i];
   return text;
 }
+
+std::string ValueInAttribute(std::string_view value) {
+  std::string text(value);
+  for (const auto &[sign, reference] : {std::pair("\"", "&quot;"), {"'", "&#39;"}, {"<", "&lt;"}, {">", "&gt;"}})
+    text = Replace(text, sign, reference);
+  return text;
+}

@@ -11,3 +11,5 @@ std::string EncodeHtml(std::string_view html, int codePage);
 /// What a recipient's column says, as a part of a page. Some people keep "<b>new</b>" or "<br>" there on purpose; in
 /// "Miller <Ltd>" the sign is one of the text.
 std::string ValueInHtml(std::string_view value);
+/// The same inside the quotes of an attribute, where no markup can stand.
+std::string ValueInAttribute(std::string_view value);

@@ -18,8 +18,8 @@ public:
     WalkFields(
         text, form_, [&](std::string_view literal) { out += Literal(literal); },
         [&](std::string_view field, FieldPlace place) {
-          const bool isMade = routing_ && (place != FieldPlace::Text || IsValueInPage(field));
-          out += isMade ? Made(field, place) : Field(field, place != FieldPlace::Text);
+          const bool isMade = routing_ && (IsInAddress(place) || IsValueInPage(field));
+          out += isMade ? Made(field, place) : Field(field, IsInAddress(place));
         });
     return out;
   }

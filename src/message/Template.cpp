@@ -223,9 +223,7 @@ struct TTemplate::TCompiler {
       if (!link.empty()) Text("<" + Replace(link, "&amp;", "&") + ">", FieldPlace::InAddress);
       return;
     }
-    case SystemVariable::CalcLng:
-      (place == FieldPlace::Text ? usage.UsedFields : usage.LinkFields).insert("$calclng");
-      break;
+    case SystemVariable::CalcLng: (IsInAddress(place) ? usage.LinkFields : usage.UsedFields).insert("$calclng"); break;
     default: break;
     }
     Add(TPart::Variable, written, static_cast<int>(variable));
@@ -242,11 +240,11 @@ struct TTemplate::TCompiler {
       text.context_ = &context;
       text.form_ = form;
       // One value is encoded as a whole, after its fields were filled in.
-      const FieldPlace textPlace = valuePlace != FieldPlace::Text || place == FieldPlace::Text ? FieldPlace::Text
-                                   : place == FieldPlace::InPath                               ? place
-                                                                                               : FieldPlace::InAddress;
+      const FieldPlace textPlace = valuePlace != FieldPlace::Text                       ? FieldPlace::Text
+                                   : !IsInAddress(place) || place == FieldPlace::InPath ? place
+                                                                                        : FieldPlace::InAddress;
       const std::string written =
-          place == FieldPlace::Text || form != TextForm::Html ? context.ContentText(content, form) : content.Text;
+          !IsInAddress(place) || form != TextForm::Html ? context.ContentText(content, form) : content.Text;
       TCompiler{text, context, form}.Text(written, textPlace);
       part.Contents.push_back(std::move(text));
     }
@@ -259,7 +257,7 @@ struct TTemplate::TCompiler {
       source.remove_prefix(1);
       place = FieldPlace::InPath;
     }
-    const bool inLink = place != FieldPlace::Text;
+    const bool inLink = IsInAddress(place);
     const std::string written = "{" + std::string(source) + "}";
     if (written == LinkMd5) return void(Add(TPart::LinkMd5));
     if (written == LinkEmail) return void(Add(TPart::LinkEmail));
@@ -381,6 +379,7 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
       const bool isInPage = part.Place == FieldPlace::Text && form_ == TextForm::Html;
       if (isInPage && value.find('<') != value.npos) sink.Value(ValueInHtml(value));
       else if (part.Place == FieldPlace::Text) sink.Value(value);
+      else if (part.Place == FieldPlace::InAttribute) sink.Value(ValueInAttribute(value));
       else
         sink.Value(part.IsMd5 ? context_->Md5InLink(context_->Md5Of(*recipient))
                               : context_->InLink(value, part.Place, form_));

@@ -35,7 +35,7 @@ std::string TWebCopyPage::Text(std::string_view text, bool inString) {
 std::string TWebCopyPage::Field(std::string_view field, FieldPlace place, bool inString) {
   const std::string name = DecodeEntities(field);
   const int reference = context_.References.IsRef(name);
-  if (reference >= 0 && place == FieldPlace::Text) return Reference(reference, name, inString);
+  if (reference >= 0 && !IsInAddress(place)) return Reference(reference, name, inString);
   return Value({std::string(field), place, TextForm::Html}, inString);
 }
 
@@ -45,7 +45,7 @@ std::string TWebCopyPage::Value(const TMadeValue &value, bool inString) {
   std::string name = DecodeEntities(value.Field);
   std::erase_if(name, [](char c) { return c == '$' || static_cast<unsigned char>(c) < ' '; });
   const std::string first =
-      code_.FieldName((value.Place == FieldPlace::Text ? "" : "lnk_") + EncodeToken(name, context_.CodePage));
+      code_.FieldName((IsInAddress(value.Place) ? "lnk_" : "") + EncodeToken(name, context_.CodePage));
   std::string column = first;
   const auto isOther = [&](const auto &known) { return known.first == column && !(known.second == value); };
   // Places differ in what they need of one field; and key, address and contents have columns already.

@@ -29,7 +29,7 @@ int MostAddresses(const TDataList &list, const std::vector<int> &columns) {
   for (const int column : columns) {
     counts.push_back(0);
     for (int row = 0; row < std::min(list.GetCount(), 100); ++row)
-      counts.back() += IsEmail(CorrectEmail(list.Get(row).GetField(column)));
+      counts.back() += IsEmail(CorrectEmailWithNote(list.Get(row).GetField(column)));
   }
   return static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
 }
@@ -67,7 +67,7 @@ TListHistory::TBeside TIncomingLists::Source() {
 
 std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
   const std::vector<int> columns = PlaceholderColumns(list);
-  if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmail(list.Get(0).GetField(columns[0]))))
+  if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmailWithNote(list.Get(0).GetField(columns[0]))))
     return columns[0]; // nothing but addresses
   if (!Dialogs || columns.empty()) return std::nullopt;
   std::vector<std::string> captions;

@@ -94,17 +94,20 @@ void SkipTitle(std::string_view &text) {
   }
 }
 
-/// Zeros in front outlive a spreadsheet as a formula: ="0472". Lines without any value are no recipients.
+/// Zeros in front outlive a spreadsheet as a formula: ="0472". Formulas may have failed. Lines without any value are no
+/// recipients.
 void MendRows(TDataList &list) {
   std::string value;
   for (const TRow row : list.Rows()) {
-    if (row.IsEmpty()) row.SetFlag(RowFlag::ToDelete, true);
-    if (row.TabLine().find("=\"") == std::string_view::npos) continue;
-    for (int field = 0; field < row.GetfieldCount(); ++field) {
+    const std::string_view line = row.TabLine();
+    const bool mayHave = line.find("=\"") != line.npos || line.find('#') != line.npos || line.find("Err") != line.npos;
+    for (int field = 0; mayHave && field < row.GetfieldCount(); ++field) {
       value = row.GetField(field);
       if (value.size() > 2 && value.starts_with("=\"") && value.ends_with('"'))
         row.SetField(field, value.substr(2, value.size() - 3));
+      else if (IsSheetError(value)) row.SetField(field, "");
     }
+    if (row.IsEmpty()) row.SetFlag(RowFlag::ToDelete, true);
   }
   list.Rows().PackToDelete();
 }
@@ -232,6 +235,18 @@ std::optional<std::string> DecodeWestern(std::string_view bytes) {
 }
 
 } // namespace
+
+bool IsSheetError(std::string_view cell) {
+  constexpr size_t longest = 16;
+  if (cell.size() > longest || !(cell.starts_with('#') || cell.starts_with("Err"))) return false;
+  constexpr std::string_view errors[] = {"#DIV/0!", "#N/A",     "#NAME?",   "#NULL!",   "#NUM!",  "#REF!",
+                                         "#VALUE!", "#NV",      "#BEZUG!",  "#WERT!",   "#ZAHL!", "#NOM?",
+                                         "#NUL!",   "#NOMBRE!", "#VALEUR!", "#NOMBRE?", "#NULO!", "#VALOR!"};
+  std::string error(cell);
+  for (const char *sign : {" ", "\u00A0", "\u202F", "¡", "¿"}) error = Replace(error, sign, ""); // "#¡REF!", "#REF !"
+  return std::ranges::find(errors, error) != std::end(errors) ||
+         (error.starts_with("Err:") && IsNumeric(std::string_view(error).substr(4)));
+}
 
 TImportedList RecipientsTextImport(std::string text, const std::string &name, char separator) {
   constexpr std::string_view mark = "\xEF\xBB\xBF";

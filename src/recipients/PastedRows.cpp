@@ -3,6 +3,7 @@
 #include "data/DataContents.h"
 #include "data/ListParser.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/ListImport.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -18,7 +19,7 @@ int ColumnNamed(const std::string &caption, TDataList &list) {
                                                                : list.InsertColumn(-1, FieldType::Str, kind, name);
 }
 
-bool HasAddress(const std::string &value) { return IsEmail(CorrectEmail(value)); }
+bool HasAddress(const std::string &value) { return IsEmail(CorrectEmailWithNote(value)); }
 
 /// As far as the first lines tell.
 bool HaveAddresses(std::string_view lines, std::ptrdiff_t column) {
@@ -69,7 +70,15 @@ std::string TextOfSpreadsheet(std::string text) {
   format.Quoted = Quotes::WhereNeeded;
   size_t taken = 0;
   text.resize(TListParser(format).Parse(text.data(), text.size(), true, taken));
-  return text;
+  if (text.find('#') == text.npos && text.find("Err") == text.npos) return text;
+  std::string cells;
+  for (size_t at = 0; at <= text.size();) {
+    const size_t end = std::min(text.find_first_of("\t\r\n", at), text.size());
+    if (const std::string_view cell = std::string_view(text).substr(at, end - at); !IsSheetError(cell)) cells += cell;
+    if (end < text.size()) cells += text[end];
+    at = end + 1;
+  }
+  return cells;
 }
 
 bool HoldPeople(std::string_view cells) {

@@ -39,10 +39,15 @@ struct TNameOfRow {
   std::string Name;
 };
 
-/// The name in "Anne Martin <anne@x.example>", when no other column of the row holds its words; else empty.
-std::string UnheldName(const TRow &row, int email) {
-  const std::string name = Unquote(Trim(ExtractEmailName(row.GetField(email))));
-  if (name.find('@') != std::string::npos || row.GetField(email).find('<') == std::string_view::npos) return "";
+/// The name in "Anne Martin <anne@x.example>" or "anne@x.example (Anne Martin)", when no other column of the row holds its
+/// words; else empty.
+std::string UnheldName(const TRow &row, int email, std::string_view address) {
+  const std::string_view typed = row.GetField(email);
+  const bool isBeside = typed.find_first_of("<(") != typed.npos && typed.find(address) != typed.npos;
+  std::string name = Trim(Replace(Replace(Replace(typed, address, ""), "<>", ""), "()", ""));
+  if (!isBeside || name.find('@') != name.npos) return "";
+  UnWrap(name, '(', ')');
+  name = Unquote(name);
   std::string others;
   for (int field = 0; field < row.GetfieldCount(); ++field)
     if (field != email) others.append(row.GetField(field)).append(" ");
@@ -98,7 +103,7 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
     if (address != typed) {
       if (changed && PosFromNoCase(address, typed) == std::string::npos)
         changed->push_back(std::string(typed) + " → " + address);
-      if (std::string name = UnheldName(row, email); !name.empty()) names.push_back({row, std::move(name)});
+      if (std::string name = UnheldName(row, email, address); !name.empty()) names.push_back({row, std::move(name)});
     }
     SetAddress(people, list, row, address, PersonOfRow::Same);
   }

@@ -90,8 +90,8 @@ private:
     }
   }
 
-  /// Of several rows with one address the one that was sent to stays: it knows that the person was reached. Else the one
-  /// that tells most.
+  /// Of several rows with one address one that knows that the person was reached stays, and of those the one that tells
+  /// most, as when a list comes in.
   void FindStaying() {
     if (!request_.DeleteDuplicates) return;
     seen_.SetCapacity(std::max(list_.GetCount(), 100));
@@ -100,8 +100,8 @@ private:
       int32_t index = -1;
       if (key.empty() || seen_.InsertKey(BlockOf(key), row.Id() + 1, index) || index < 0) continue;
       const TRow other(list_, seen_.GetData(index) - 1);
-      if (!IsSent(other, sent_) && (IsSent(row, sent_) || TellsMore(row, other, email_)))
-        seen_.SetData(index, row.Id() + 1);
+      const bool isSent = IsSent(row, sent_);
+      if (isSent == IsSent(other, sent_) ? TellsMore(row, other, email_) : isSent) seen_.SetData(index, row.Id() + 1);
     }
   }
 

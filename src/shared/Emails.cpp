@@ -59,9 +59,30 @@ std::vector<std::string_view> CompleteAddresses(std::string_view text) {
 
 enum class Surplus { None, Harmless, Doubtful };
 
+/// "Anne Martin", and no note such as "unsubscribed", which also stands beside addresses. What mail programs put before an
+/// address is a name, unless it reads like a note; behind it people write what they want, so that the address must know it.
+bool IsNameOf(std::string_view address, std::string_view words, bool isBefore) {
+  constexpr std::string_view refusals[] = {
+      "abgemeldet", "abmelden", "abbestellt", "kein",        "keine",     "werbung",    "nein",         "no",  "non",
+      "stop",       "opt-out",  "desinscrit", "desinscrite", "desabonne", "desabonnee", "unsubscribed", "baja"};
+  constexpr size_t longestParticle = 3; // "von", "de"
+  const std::string owner = FoldText(address);
+  bool hasCapital = false, isKnown = false;
+  for (const std::string &word : ParseTokens(words, std::string(Wrapping) + ",;.:!")) {
+    const std::string folded = FoldText(word);
+    if (std::ranges::find(refusals, folded) != std::end(refusals)) return false;
+    const bool isCapital = LowerText(word) != word,
+               isInAddress = folded.size() >= longestParticle && owner.find(folded) != npos;
+    if (!isCapital && !isInAddress && word.size() > longestParticle) return false;
+    hasCapital |= isCapital;
+    isKnown |= isInAddress;
+  }
+  return isKnown || (isBefore && hasCapital);
+}
+
 /// What stands beside the only address of a text. "anna@site.co m" lacks the end of its domain, "jean dupont@site.com"
 /// and "Dupont,jean@site.com" may be one name or two: taken out or joined, they could be somebody else's.
-Surplus SurplusOf(std::string_view text, std::string_view address) {
+Surplus SurplusOf(std::string_view text, std::string_view address, bool mayHaveRemark) {
   constexpr size_t longestEnd = 3; // of a domain
   const std::string_view before = text.substr(0, static_cast<size_t>(address.data() - text.data())),
                          after = text.substr(before.size() + address.size());
@@ -72,9 +93,11 @@ Surplus SurplusOf(std::string_view text, std::string_view address) {
   const bool isWrapped = !before.empty() && !after.empty() && (before.back() == '<' || before.back() == '(') &&
                          (after.front() == '>' || after.front() == ')');
   const size_t words = after.find_first_not_of(",;");
-  const bool hasRemark =
+  const bool isApart =
       isBlank(before) && words != npos && after[words] == ' ' && TrimView(after.substr(words)).size() > longestEnd;
-  return isWrapped || hasRemark ? Surplus::Harmless : Surplus::Doubtful;
+  const bool isName =
+      (isBlank(before) || IsNameOf(address, before, true)) && (isBlank(after) || IsNameOf(address, after, false));
+  return (isWrapped || isApart) && (mayHaveRemark || isName) ? Surplus::Harmless : Surplus::Doubtful;
 }
 
 void RestoreAt(std::string &address) {
@@ -126,6 +149,35 @@ bool CorrectEmailAddress(std::string &address) {
   return address != before;
 }
 
+std::string Corrected(std::string_view text, bool mayHaveRemark) {
+  text = TrimView(text);
+  if (IsPlainEmail(text)) return std::string(text);
+  const std::string unwrapped = Unquote(Replace(text, "\u00A0", " "));
+  const std::vector<std::string_view> complete = CompleteAddresses(unwrapped);
+  const std::string_view first = complete.empty() ? std::string_view() : complete[0];
+  const bool areOne =
+      std::all_of(complete.begin(), complete.end(), [&](std::string_view other) { return EqualNoCase(other, first); });
+  const Surplus surplus = complete.empty() ? Surplus::None : SurplusOf(unwrapped, complete.back(), mayHaveRemark);
+  if (!areOne || surplus == Surplus::Doubtful) return std::string(text);
+  if (surplus == Surplus::Harmless) return std::string(first);
+
+  std::string address = IsEmail(unwrapped) ? unwrapped : Replace(unwrapped, "\"", "");
+  while (!address.empty() && address.find_first_of("<([") == 0) address.erase(0, 1);
+  while (!address.empty() && address.find_last_of(">)]") == address.size() - 1) address.pop_back();
+  const std::string_view domain = std::string_view(address).substr(std::min(address.rfind('@'), address.size()));
+  if (std::any_of(domain.begin(), domain.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }))
+    return std::string(text); // without its accents it is another owner's
+  if (HasLetterOfItsOwn(address)) return std::string(text);
+  RestoreAt(address);
+  RestoreLastDot(address);
+  RemoveBlanks(address);
+  address = Dessacentue(address);
+  if (address.find('"') == npos)
+    for (int round = 0; round < 10 && CorrectEmailAddress(address); ++round) {
+    }
+  return IsEmail(address) ? address : std::string(text);
+}
+
 // By lower-case form, as they were written.
 using TAddresses = std::map<std::string, std::string>;
 
@@ -163,34 +215,9 @@ EmailError FindEmailError(std::string_view address, int *position) {
 
 bool IsEmail(std::string_view address) { return FindEmailError(address) == EmailError::None; }
 
-std::string CorrectEmail(std::string_view text) {
-  text = TrimView(text);
-  if (IsPlainEmail(text)) return std::string(text);
-  const std::string unwrapped = Unquote(Replace(text, "\u00A0", " "));
-  const std::vector<std::string_view> complete = CompleteAddresses(unwrapped);
-  const std::string_view first = complete.empty() ? std::string_view() : complete[0];
-  const bool areOne =
-      std::all_of(complete.begin(), complete.end(), [&](std::string_view other) { return EqualNoCase(other, first); });
-  const Surplus surplus = complete.empty() ? Surplus::None : SurplusOf(unwrapped, complete.back());
-  if (!areOne || surplus == Surplus::Doubtful) return std::string(text);
-  if (surplus == Surplus::Harmless) return std::string(first);
+std::string CorrectEmail(std::string_view address) { return Corrected(address, false); }
 
-  std::string address = IsEmail(unwrapped) ? unwrapped : Replace(unwrapped, "\"", "");
-  while (!address.empty() && address.find_first_of("<([") == 0) address.erase(0, 1);
-  while (!address.empty() && address.find_last_of(">)]") == address.size() - 1) address.pop_back();
-  const std::string_view domain = std::string_view(address).substr(std::min(address.rfind('@'), address.size()));
-  if (std::any_of(domain.begin(), domain.end(), [](char c) { return static_cast<uint8_t>(c) >= 0x80; }))
-    return std::string(text); // without its accents it is another owner's
-  if (HasLetterOfItsOwn(address)) return std::string(text);
-  RestoreAt(address);
-  RestoreLastDot(address);
-  RemoveBlanks(address);
-  address = Dessacentue(address);
-  if (address.find('"') == npos)
-    for (int round = 0; round < 10 && CorrectEmailAddress(address); ++round) {
-    }
-  return IsEmail(address) ? address : std::string(text);
-}
+std::string CorrectEmailWithNote(std::string_view address) { return Corrected(address, true); }
 
 std::string EmailDomain(std::string_view address) {
   const size_t at = address.rfind('@');

@@ -19,9 +19,11 @@ enum class EmailError {
 EmailError FindEmailError(std::string_view address, int *position = nullptr);
 bool IsEmail(std::string_view address);
 /// The address without the slips of typing: quotes and brackets around it, a comma for a dot, an "à" for the "@"
-/// (they share a key), accents ("jérôme"), blanks around, the text beside the only address. What could become somebody else's address
-/// comes back trimmed and otherwise as it was.
+/// (they share a key), accents ("jérôme"), blanks around, the owner's name beside the only address. What could become somebody
+/// else's address, or stands beside a note such as "unsubscribed", comes back trimmed and otherwise as it was.
 std::string CorrectEmail(std::string_view address);
+/// Also the address in "ann@x.fr (gone)": for lists of people not to write to, and to find out where addresses stand.
+std::string CorrectEmailWithNote(std::string_view address);
 
 /// In lower case; empty without "@".
 std::string EmailDomain(std::string_view address);

@@ -372,6 +372,15 @@ TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
   }
 }
 
+TEST(MsgBuilder, AValueStaysInItsAttribute) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Html = "<td {Prénom}><img alt=\"For {Nom_0}\" src='a.gif'>{Nom_0}";
+  EXPECT_THAT(
+      Build(campaign, {"zoe@x.fr", "width=\"5\"", "", "Bar \"Sol\" > D'Or"}),
+      HasSubstr("<td width=\"5\"><img alt=\"For Bar &quot;Sol&quot; &gt; D&#39;Or\" src='a.gif'>Bar \"Sol\" > D'Or"));
+}
+
 TEST(MsgBuilder, LongLinesLeaveEightBit) {
   auto campaign = Campaign();
   campaign.EightBitBodies = true;

@@ -340,6 +340,8 @@ TEST_F(Recipients, PastedValuesFindTheirColumns) {
       {"in the list's order", "A\ta@x.example\n", {"A"}, {"a@x.example"}},
       {"in another order", "a@x.example\tA\n", {"A"}, {"a@x.example"}},
       {"with a header", "E-mail\tPays\tNom\na@x.example\tFrance\tA\n", {"A"}, {"a@x.example"}},
+      {"a formula that failed", "#N/A\ta@x.example\n#DIV/0!\tb@x.example\n", {"", ""}, {"a@x.example", "b@x.example"}},
+      {"a note beside the address", "a@x.example (gone)\tA\n", {"A"}, {"a@x.example (gone)"}},
       {"a line break in a cell", "\"A\nB\"\ta@x.example\n", {"A B"}, {"a@x.example"}},
   };
   for (const auto &[what, text, names, addresses] : cases) {

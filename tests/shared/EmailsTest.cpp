@@ -51,8 +51,9 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
                                                          {"jérôme@site.com", "jerome@site.com"},
                                                          {"mailto:ann@site.com", "ann@site.com"},
                                                          {"www.ann@site.com", "ann@site.com"},
-                                                         {"ann@free.example perso", "ann@free.example"},
-                                                         {"ann@x.example, Anne", "ann@x.example"},
+                                                         {"anne@x.example, Anne", "anne@x.example"},
+                                                         {"a.martin@x.example (Anne Martin)", "a.martin@x.example"},
+                                                         {"Ludwig van Damm <lvd@x.example>", "lvd@x.example"},
                                                          {"Anne (ann@x.example)", "ann@x.example"},
                                                          {"ann@x.example <Ann@x.example>", "ann@x.example"},
                                                          {"<ann@site.com>", "ann@site.com"},
@@ -69,6 +70,18 @@ TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
         "ann@site", "rené@société.fr", "anna@müller.example", "müller@site.com", "kunde@firma west.example",
         "ann@site.co m", "Dupont,jean@site.com", "ann@mail.site,com", "a@b.com <c@d.com>", "ann@site.com/fr"})
     EXPECT_EQ(CorrectEmail(text), text);
+}
+
+// Such a note is somebody's "no": it stays until a person has decided, but for lists of people not to write to.
+TEST(EmailsTest, NotesBesideAnAddressStay) {
+  for (const char *text :
+       {"ann@x.example (unsubscribed)", "ann@x.example (Ann möchte keine Werbung mehr)", "ann@x.example - abgemeldet",
+        "<ann@x.example> abgemeldet", "ann@x.example [abgemeldet]", "ann@x.example; abgemeldet",
+        "ann@x.example abgemeldet", "ann@x.example, perso", "ann@x.example (Abgemeldet)", "abgemeldet <ann@x.example>",
+        "KEINE WERBUNG <ann@x.example>", "Ann <ann@x.example> (Désinscrite)", "(abgemeldet) ann@x.example"})
+    EXPECT_EQ(CorrectEmail(text), text);
+  for (const char *text : {"ann@x.example (gone)", "ann@x.example; abgemeldet", "abgemeldet <ann@x.example>"})
+    EXPECT_EQ(CorrectEmailWithNote(text), "ann@x.example") << text;
 }
 
 TEST(EmailsTest, Domains) {

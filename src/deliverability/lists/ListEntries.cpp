@@ -25,11 +25,11 @@ std::string DomainIn(std::string_view text) {
 }
 
 std::vector<std::string> AddressesIn(std::string_view text) {
-  if (std::string address = CorrectEmail(text); IsEmail(address)) return {address};
+  if (std::string address = CorrectEmailWithNote(text); IsEmail(address)) return {address};
   if (std::ranges::count(text, '@') < 2) return {};
   std::vector<std::string> addresses;
   for (const std::string &part : ParseTokens(text, ",;|/\r\n")) {
-    if (std::string address = CorrectEmail(part); IsEmail(address)) {
+    if (std::string address = CorrectEmailWithNote(part); IsEmail(address)) {
       AddOnce(addresses, std::move(address));
       continue;
     }

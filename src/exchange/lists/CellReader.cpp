@@ -33,6 +33,14 @@ auto DigitsIn(std::string_view text) {
   return std::ranges::count_if(text, [](char c) { return digits.find(c) != digits.npos; });
 }
 
+/// More signs than the one before the parts: "1.234,50", "1 234".
+bool HasThousands(std::string_view value) {
+  int signs = 0;
+  for (size_t i = value.find_first_of(digits); i < value.find_last_of(digits); ++i)
+    signs += digits.find(value[i]) != digits.npos && digits.find(value[i + 1]) == digits.npos;
+  return signs > (value.find_first_of(".,") != value.npos);
+}
+
 /// Spreadsheets show no more digits of a number, and no zero before it.
 bool LooksLikeCode(std::string_view value) {
   constexpr auto most = 11;
@@ -54,11 +62,15 @@ void TCellReader::Learn(std::string_view value) {
   if (areNumbers_) {
     constexpr std::string_view written = "0123456789.,-()";
     const size_t begin = value.find_first_of(written), end = value.find_last_of(written);
+    constexpr std::string_view fixedBlank = "\u00A0";
     const std::string_view before = begin == value.npos ? value : TrimView(value.substr(0, begin)),
-                           behind = begin == value.npos ? "" : TrimView(value.substr(end + 1));
+                           rest = begin == value.npos ? "" : value.substr(end + 1);
+    const size_t gap = rest.starts_with(fixedBlank) ? fixedBlank.size() : rest.size() - TrimView(rest).size();
+    const std::string_view behind = rest.substr(gap);
     const size_t sign = value.find_last_of(".,");
     const auto parts = sign == value.npos ? 0 : static_cast<int>(DigitsIn(value.substr(sign)));
-    if (isEmpty_) before_ = before, behind_ = behind, parts_ = parts;
+    if (isEmpty_) before_ = before, behind_ = behind, gap_ = rest.substr(0, gap), parts_ = parts;
+    haveThousands_ |= HasThousands(value);
     if (parts != parts_) parts_ = Various;
     if (parts) sign_ = value[sign];
     areNumbers_ = !LooksLikeCode(value) && before == before_ && behind == behind_ && numbers_.Learn(value);
@@ -101,8 +113,10 @@ std::string TCellReader::Parts() const {
 std::string TCellReader::Format() const {
   if (!areNumbers_) return std::string("yyyy-mm-dd hh:mm:ss").substr(0, standardLength_);
   const std::string parts = Parts();
-  if (before_.empty() && behind_.empty()) return parts_ == Various || parts.empty() ? "" : "0" + parts;
-  if (behind_ == "%") return "0" + parts + "%";
-  const auto quoted = [](const std::string &text) { return "\"" + Replace(text, "\"", "") + "\""; };
-  return (before_.empty() ? "" : quoted(before_)) + "#,##0" + parts + (behind_.empty() ? "" : quoted(" " + behind_));
+  const std::string whole = haveThousands_ ? "#,##0" : "0";
+  if (before_.empty() && behind_.empty())
+    return parts_ == Various || (parts.empty() && !haveThousands_) ? "" : whole + parts;
+  const auto quoted = [](const std::string &text) { return text.empty() ? "" : "\"" + Replace(text, "\"", "") + "\""; };
+  if (behind_ == "%") return whole + parts + quoted(gap_) + "%";
+  return quoted(before_) + "#,##0" + parts + quoted(gap_ + behind_);
 }

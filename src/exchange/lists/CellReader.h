@@ -28,8 +28,10 @@ private:
   TNumberReader numbers_;
   TDateReader dates_;
   bool areNumbers_ = true, areDates_ = true, haveTime_ = false, isEmpty_ = true;
+  bool haveThousands_ = false;  // "1.234,50"
   size_t standardLength_ = 0;   // of dates that all begin with the year, as "2020-01-12"
   int parts_ = 0;               // that each value is written with
   char sign_ = 0;               // before them
   std::string before_, behind_; // "€"
+  std::string gap_;             // between the number and what is behind it
 };

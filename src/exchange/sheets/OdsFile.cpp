@@ -52,6 +52,8 @@ public:
       isCell_ = true;
       text_.clear();
       width_ = CountOf(attributes["number-columns-repeated"]);
+      if (const int rows = CountOf(attributes["number-rows-spanned"]); rows > 1)
+        rows_.Merge(row_, column_, row_ + std::min(rows, RowCount) - 1);
       hasFormula_ = !attributes["formula"].empty();
       const std::string_view text = attributes["string-value"];
       isError_ = hasFormula_ && text.data() && text.empty(); // it is there, and says nothing
@@ -78,7 +80,7 @@ public:
 
 private:
   static constexpr size_t LongestCell = 4 * 32'767;
-  static constexpr int ColumnCount = 16'384;
+  static constexpr int ColumnCount = 16'384, RowCount = 1 << 20;
 
   void StartInCell(std::string_view name, const TAttributes &attributes) {
     ++depth_;
@@ -107,11 +109,13 @@ private:
     rowBytes_ = 0;
     const int times = cells_.empty() ? 1 : times_; // a sheet ends with a million empty rows
     for (int i = 0; i < times && !IsDone; ++i) {
+      rows_.StartRow(row_ + i);
       for (const auto &[column, end, text] : cells_)
         for (int next = column; next < end; ++next) rows_.Cell(next, text);
       if (isHidden_) rows_.HideRow();
       IsDone = !rows_.EndRow(BytesRead, BytesTotal);
     }
+    row_ = std::min(row_ + std::min(times_, RowCount), RowCount);
   }
 
   const std::string table_;
@@ -123,7 +127,7 @@ private:
   std::vector<TCell> cells_; // of the present row
   size_t rowBytes_ = 0;
   std::string text_;
-  int column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0;
+  int row_ = 0, column_ = 0, width_ = 1, times_ = 1, paragraphs_ = 0;
   int depth_ = 0, other_ = 0; // in the cell, and where something begins that isn't its text
   bool isTable_ = false, isCell_ = false, isHidden_ = false, hasFormula_ = false, isError_ = false, hasValue_ = false;
 };

@@ -5,6 +5,7 @@
 #include "recipients/ListImport.h"
 #include "shared/Loc.h"
 #include <algorithm>
+#include <climits>
 
 namespace {
 
@@ -71,8 +72,37 @@ void TSheetRows::SetNames(const std::vector<std::string> &names) {
   firstRow_ = rowStart_ = text_.size();
 }
 
+/// The merged cell that this row has there; those above have ended.
+TSheetRows::TMergedCells::value_type *TSheetRows::MergedAt(int column) {
+  const auto found = merged_.find(column);
+  if (found == merged_.end()) return nullptr;
+  TMergedCells &cells = found->second;
+  while (!cells.empty() && cells.begin()->second.Last < row_) cells.erase(cells.begin());
+  return !cells.empty() && cells.begin()->first <= row_ ? &*cells.begin() : nullptr;
+}
+
 void TSheetRows::Cell(int column, std::string_view value) {
   if (value.empty() || column < column_) return;
+  if (!merged_.empty()) {
+    FillMerged(column);
+    if (auto *merged = MergedAt(column)) {
+      if (merged->first == row_) merged->second.Value = value;
+      else value = merged->second.Value; // what a row had before the cells were merged isn't seen
+    }
+  }
+  Append(column, value);
+}
+
+/// In the columns before this one. A row that has nothing else stays empty.
+void TSheetRows::FillMerged(int end) {
+  const int next = text_.size() > rowStart_ ? column_ + 1 : 0;
+  for (auto at = merged_.lower_bound(next); at != merged_.end() && at->first < end; ++at)
+    if (const auto *merged = MergedAt(at->first); merged && merged->first < row_)
+      Append(at->first, merged->second.Value);
+}
+
+void TSheetRows::Append(int column, std::string_view value) {
+  if (value.empty()) return;
   const auto index = static_cast<size_t>(column);
   if (hasValue_.size() <= index) hasValue_.resize(index + 1);
   hasValue_[index] = true;
@@ -108,6 +138,7 @@ void TSheetRows::HideRow() {
 
 bool TSheetRows::EndRow(int64_t done, int64_t total) {
   if (text_.size() > rowStart_) {
+    FillMerged(INT_MAX);
     if (const int last = static_cast<int>(names_.size()) - 1; last > column_)
       text_.append(static_cast<size_t>(last - column_), '\t');
     text_ += '\n';

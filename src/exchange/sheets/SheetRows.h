@@ -23,6 +23,10 @@ public:
   static constexpr char Break = '\x1F', WindowsBreak = '\x1E';
   static std::string WithBreaks(std::string_view value);
   void Cell(int column, std::string_view value);
+  /// This cell is merged with those below it, up to the row `last`: they all have its value, as people see it. To be told
+  /// before the cell comes, and with StartRow where each row stands in the sheet.
+  void Merge(int row, int column, int last) { merged_[column][row].Last = last; }
+  void StartRow(int row) { row_ = row; }
   /// A small file may hold gigabytes, which would take the memory of the whole computer: throws ETovarelle for more text
   /// than a list of a million people has.
   static void CheckSize(size_t bytes);
@@ -52,6 +56,14 @@ private:
     int Zeros = 0;
     bool HasOthers = false;
   };
+  struct TMerged {
+    int Last = 0;
+    std::string Value = {};
+  };
+  using TMergedCells = std::map<int, TMerged>; // by their first row
+  TMergedCells::value_type *MergedAt(int column);
+  void FillMerged(int end);
+  void Append(int column, std::string_view value);
   std::string FilledColumns(std::string_view lines) const;
 
   TProgress *progress_;
@@ -59,7 +71,8 @@ private:
   std::string text_;           // the line of names, whole rows, and the present one from rowStart_ on
   std::vector<bool> hasValue_; // of each column, up to the last one with a value
   size_t firstRow_ = 0, rowStart_ = 0;
-  int column_ = 0; // of the present row
+  int row_ = 0, column_ = 0;           // the present ones
+  std::map<int, TMergedCells> merged_; // by column
   int count_ = 0;
   int seen_ = 0; // empty rows too
   int hidden_ = 0, breaks_ = 0;

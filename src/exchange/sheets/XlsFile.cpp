@@ -26,6 +26,7 @@ struct Kind {
     SmallNumbers = 0x00BD,
     RichText = 0x00D6,
     Style = 0x00E0,
+    Merged = 0x00E5,
     SharedTexts = 0x00FC,
     SharedText = 0x00FD,
     Number = 0x0203,
@@ -222,7 +223,8 @@ std::vector<std::string> TXlsFile::Tables() {
 constexpr int Columns = 256;
 
 /// A record for each row stands before the cells.
-std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet, std::unordered_set<int> &hiddenRows) const {
+std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet, std::unordered_set<int> &hiddenRows,
+                                                    TSheetRows &rows) const {
   constexpr uint8_t hidden = 0x20;
   std::vector<TCellPlace> cells;
   int depth = 0; // charts within the sheet have parts of their own
@@ -235,6 +237,11 @@ std::vector<TXlsFile::TCellPlace> TXlsFile::CellsOf(const TSheet &sheet, std::un
     if (depth == 1 && record.Kind == Kind::Row && record.Bytes.size() >= 16 &&
         (static_cast<uint8_t>(record.Bytes[12]) & hidden))
       hiddenRows.insert(LittleEndian<uint16_t>(record.Bytes, 0));
+    if (depth == 1 && record.Kind == Kind::Merged) // how many, then first and last row, first and last column of each
+      for (size_t i = 2; i + 8 <= record.Bytes.size(); i += 8)
+        if (const int row = LittleEndian<uint16_t>(record.Bytes, i), last = LittleEndian<uint16_t>(record.Bytes, i + 2);
+            row < last)
+          rows.Merge(row, LittleEndian<uint16_t>(record.Bytes, i + 4), last);
     if (depth == 1 && record.Bytes.size() >= 6 && LittleEndian<uint16_t>(record.Bytes, 2) < Columns &&
         std::find(std::begin(kinds), std::end(kinds), record.Kind) != std::end(kinds))
       cells.push_back({LittleEndian<uint16_t>(record.Bytes, 0), LittleEndian<uint16_t>(record.Bytes, 2),
@@ -302,8 +309,9 @@ void TXlsFile::Read(const std::string &table, TSheetRows &rows) {
   const auto sheet = std::find_if(sheets_.begin(), sheets_.end(), [&](const TSheet &s) { return s.Name == table; });
   if (sheet == sheets_.end()) return;
   std::unordered_set<int> hiddenRows;
-  const std::vector<TCellPlace> cells = CellsOf(*sheet, hiddenRows);
+  const std::vector<TCellPlace> cells = CellsOf(*sheet, hiddenRows, rows);
   for (size_t i = 0; i < cells.size(); ++i) {
+    rows.StartRow(cells[i].Row);
     ReadCell(cells[i], rows);
     if (i + 1 < cells.size() && cells[i + 1].Row == cells[i].Row) continue;
     if (hiddenRows.contains(cells[i].Row)) rows.HideRow();

@@ -38,7 +38,7 @@ private:
   void ReadTexts(size_t at);
   std::string ReadText(TParts &parts, bool hasLongLength) const;
   std::string TextOf(std::string_view bytes, bool hasLongLength) const;
-  std::vector<TCellPlace> CellsOf(const TSheet &sheet, std::unordered_set<int> &hiddenRows) const;
+  std::vector<TCellPlace> CellsOf(const TSheet &sheet, std::unordered_set<int> &hiddenRows, TSheetRows &rows) const;
   void ReadCell(const TCellPlace &place, TSheetRows &rows) const;
   void Number(int column, std::string_view style, double value, TSheetRows &rows) const;
   std::string FormulaText(size_t next) const;

@@ -32,6 +32,11 @@ int ColumnOf(std::string_view cell) {
   return std::min(column, last + 1) - 1;
 }
 
+/// 12 of "BC12" and of ":BC12".
+int RowOf(std::string_view cell) {
+  return NumberOf<int>(cell.substr(std::min(cell.find_first_of("0123456789"), cell.size())));
+}
+
 /// A cell ends here; what comes behind isn't the format's. Many cells may refer to the same text.
 constexpr int LongestCell = 32'767; // letters, of up to four bytes
 
@@ -159,14 +164,21 @@ private:
   bool isText_ = false, isPhonetic_ = false;
 };
 
+/// Their merged cells stand behind the rows.
 class TXlsxFile::TCells : public TXmlEvents {
 public:
+  struct TMerged {
+    int Row, Column, Last;
+  };
+  std::vector<TMerged> Merged; // over several rows
+
   TCells(TSheetRows &rows, const TTexts &texts, TStyles &styles, bool from1904)
       : rows_(rows), texts_(texts), styles_(styles), from1904_(from1904) {}
 
   void Start(std::string_view name, const TAttributes &attributes) override {
     if (name == "row") {
       column_ = -1;
+      rows_.StartRow(row_ = std::min(NumberOf<int>(attributes["r"], row_ + 1), 1 << 20));
       isHidden_ = attributes["hidden"] == "1" || attributes["hidden"] == "true";
     } else if (name == "c") {
       const int column = ColumnOf(attributes["r"]);
@@ -180,6 +192,10 @@ public:
       hasFormula_ = true;
     } else if (name == "rPh") {
       isPhonetic_ = true;
+    } else if (name == "mergeCell") {
+      const std::string_view cells = attributes["ref"];
+      const int first = RowOf(cells), last = RowOf(cells.substr(std::min(cells.find(':'), cells.size())));
+      if (first < last) Merged.push_back({first, ColumnOf(cells), last});
     }
     takes_ = name == "v" || (name == "t" && !isPhonetic_);
   }
@@ -188,7 +204,7 @@ public:
     if (name == "c") TakeCell();
     else if (name == "rPh") isPhonetic_ = false;
     else if (name == "row") EndRow();
-    else if (name == "sheetData") IsDone = true;
+    else if (name == "mergeCells") IsDone = true;
   }
   void Text(std::string_view text) override {
     if (takes_) AddToCell(value_, 0, text);
@@ -225,7 +241,7 @@ private:
   const bool from1904_;
   std::string value_;
   size_t style_ = 0;
-  int column_ = -1;
+  int row_ = 0, column_ = -1;
   char type_ = 'n';
   bool takes_ = false, isPhonetic_ = false, isHidden_ = false, hasFormula_ = false;
 };
@@ -256,6 +272,12 @@ void TXlsxFile::Read(const std::string &table, TSheetRows &rows) {
   if (!stylesFile_.empty()) archive_.Read(stylesFile_, styles);
   TTexts texts;
   if (!textsFile_.empty()) archive_.Read(textsFile_, texts);
+  const TSheetRows before = rows;
   TCells cells(rows, texts, styles, datesFrom1904_);
   archive_.Read(sheet->File, cells);
+  if (cells.Merged.empty()) return;
+  rows = before;
+  for (const auto &[row, column, last] : cells.Merged) rows.Merge(row, column, last);
+  TCells again(rows, texts, styles, datesFrom1904_);
+  archive_.Read(sheet->File, again);
 }

@@ -56,6 +56,17 @@ TEST_F(OdsFile, CellsArriveAsTheyLook) {
   EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\tAnn  B C", "a@x.example\tAnn  B C", "b@x.example\t"));
 }
 
+TEST_F(OdsFile, MergedCellsHaveTheirValueInEachRow) {
+  Write("<table:table table:name=\"People\">" + names +
+        R"x(<table:table-row><table:table-cell><text:p>a@x.example</text:p></table:table-cell>
+              <table:table-cell table:number-rows-spanned="2"><text:p>Meier</text:p></table:table-cell></table:table-row>
+            <table:table-row><table:table-cell><text:p>b@x.example</text:p></table:table-cell><table:covered-table-cell/>
+              </table:table-row>
+            <table:table-row><table:table-cell><text:p>c@x.example</text:p></table:table-cell></table:table-row>
+            </table:table>)x");
+  EXPECT_THAT(Read(), ElementsAre("Email|Name", "a@x.example\tMeier", "b@x.example\tMeier", "c@x.example\t"));
+}
+
 TEST_F(OdsFile, FormulasWithoutResultsAreNamed) {
   const auto write = [&](const std::string &result) {
     Write(

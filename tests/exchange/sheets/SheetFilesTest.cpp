@@ -79,6 +79,11 @@ TEST_F(SheetFiles, AnOldSpreadsheetWithCellsInAnyOrder) {
   }
 }
 
+TEST_F(SheetFiles, MergedCellsOfAnOldSpreadsheetHaveTheirValueInEachRow) {
+  EXPECT_THAT(Read("merged.xls"), ElementsAre("Family|Email|Town", "Meier\ta@x.example\tUlm", "Meier\tb@x.example\tUlm",
+                                              "\tc@x.example\t"));
+}
+
 std::string Column(const std::string &name, char type, char length, char decimals = 0) {
   std::string column = name;
   column.resize(11);

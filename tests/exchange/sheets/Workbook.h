@@ -5,7 +5,7 @@
 #include <vector>
 
 struct TSheetXml {
-  std::string Name, Rows, Attributes = {};
+  std::string Name, Rows, Attributes = {}, BehindRows = {};
 };
 
 inline void WriteWorkbook(const std::string &path, const std::vector<TSheetXml> &sheets, const std::string &texts = "",
@@ -21,7 +21,7 @@ inline void WriteWorkbook(const std::string &path, const std::vector<TSheetXml> 
     const std::string id = "rId" + std::to_string(i);
     workbook += "<sheet name=\"" + sheets[i].Name + "\" r:id=\"" + id + "\" " + sheets[i].Attributes + "/>";
     targets += relation(id, "worksheet", "worksheets/sheet" + std::to_string(i) + ".xml");
-    files.push_back("<worksheet><sheetData>" + sheets[i].Rows + "</sheetData></worksheet>");
+    files.push_back("<worksheet><sheetData>" + sheets[i].Rows + "</sheetData>" + sheets[i].BehindRows + "</worksheet>");
   }
   workbook += "</sheets></workbook>";
   targets += relation("t", "sharedStrings", "sharedStrings.xml") + relation("s", "styles", "styles.xml") + end;

@@ -44,6 +44,21 @@ TEST_F(XlsxFile, CellsArriveAsTheyLook) {
                                   "b@x.example\t\t\t"));
 }
 
+TEST_F(XlsxFile, MergedCellsHaveTheirValueInEachRow) {
+  const auto cell = [](const char *place, const char *text) {
+    return "<c r=\"" + std::string(place) + "\" t=\"str\"><v>" + text + "</v></c>";
+  };
+  WriteWorkbook(file,
+                {{"People",
+                  "<row r=\"1\">" + cell("A1", "Family") + cell("B1", "Email") + cell("C1", "Town") +
+                      "</row><row r=\"2\">" + cell("A2", "Meier") + cell("B2", "a@x.example") + cell("C2", "Ulm") +
+                      "</row><row r=\"4\">" + cell("B4", "b@x.example") + cell("C4", "unseen") +
+                      "</row><row r=\"5\"/><row r=\"6\">" + cell("B6", "c@x.example") + "</row>",
+                  "", "<mergeCells><mergeCell ref=\"C2:D4\"/><mergeCell ref=\"A2:A5\"/></mergeCells>"}});
+  EXPECT_THAT(Read(), ElementsAre("Family|Email|Town", "Meier\ta@x.example\tUlm", "Meier\tb@x.example\tUlm",
+                                  "\tc@x.example\t"));
+}
+
 TEST_F(XlsxFile, FormulasWithoutResultsAreNamed) {
   const auto write = [&](const char *type) {
     WriteWorkbook(file, {{"People", "<row><c t=\"str\"><v>Email</v></c><c t=\"str\"><v>Name</v></c></row><row><c" +

@@ -13,6 +13,7 @@
 #include "online/HttpClient.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
+#include "recipients/ListImport.h"
 #include "recipients/PastedRows.h"
 #include "recipients/Recipients.h"
 #include "sending/CampaignChecks.h"
@@ -308,6 +309,17 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
   EXPECT_EQ(list().GetCount(), 4) << "the duplicate that wasn't sent to is gone";
   EXPECT_EQ(workspace->Sending.View().Faults.Duplicates, 1);
   EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
+}
+
+TEST_F(SendSession, CorrectionsOfPeopleWhoWereReachedStay) {
+  workspace->Recipients.ImportText("Email\tName\r\na@x.example\tLe Gof\r\n");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  workspace->Recipients.Complete(
+      RecipientsTextImport("Email\tName\r\na@x.example\tLe Goff\r\nb@x.example\tRoy\r\n", "new"));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example"));
+  EXPECT_THAT(SentFlags(), ElementsAre("1", "1"));
+  EXPECT_EQ(list().Get(0).GetField(list().Fields().FindByCaption("Name")), "Le Goff");
 }
 
 TEST_F(SendSession, WhoIsDeletedByASendIsNamedWithAllHisValues) {
