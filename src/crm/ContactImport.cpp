@@ -102,6 +102,7 @@ TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImport
       update_(database_.Prepare(StatementOnValues(true))),
       hasLineBreaks_(columns_.back() >= 0 && list.GetFieldContent(columns_.back()) == ContentKind::Comments) {
   if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsCRMImportContactError"));
+  memberships_.Require(choice.Groups);
   LearnDates(list);
 }
 

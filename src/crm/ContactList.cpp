@@ -263,12 +263,15 @@ std::vector<TRow> TContactList::WithoutEmail() {
   return rows;
 }
 
-bool TContactList::SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode) {
+bool TContactList::SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode,
+                             const std::optional<TMembership> &replaced) {
   Table.BeginUpdate();
-  const bool succeeded =
-      groups_.UpdateGroups(IdsOf(rows), groups, mode, [&](size_t index, const TMembership &membership) {
+  const bool succeeded = groups_.UpdateGroups(
+      IdsOf(rows), groups, mode,
+      [&](size_t index, const TMembership &membership) {
         rows[index].SetField(static_cast<int>(ContactField::Group), groups_.LabelOf(membership));
-      });
+      },
+      replaced);
   Table.EndUpdate();
   return succeeded;
 }

@@ -59,7 +59,8 @@ public:
   bool Delete(const std::vector<TRow> &rows);
   /// Contacts whose address stands for none.
   std::vector<TRow> WithoutEmail();
-  bool SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode);
+  bool SetGroups(const std::vector<TRow> &rows, const TMembership &groups, GroupMode mode,
+                 const std::optional<TMembership> &replaced = {});
   /// In the place of those that were shown. Asks when somebody else has changed them meanwhile: without an answer theirs
   /// stay.
   bool SetGroups(const TRow &row, const TMembership &groups, const TMembership &shown);

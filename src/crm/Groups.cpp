@@ -62,7 +62,19 @@ TMembership TCrmGroups::WithAllBelow(int64_t id) const {
   return ids;
 }
 
+TMembership TCrmGroups::All() const {
+  TMembership ids;
+  for (const auto &[id, node] : nodes_) ids.push_back(id);
+  return ids;
+}
+
 // Groups
+
+/// -1 for none.
+int64_t TCrmGroups::Find(int64_t parent, std::string_view name) {
+  TStatement find = crm_.Database().Prepare("SELECT IDGr FROM GROUPE WHERE Nom = ? AND ParentID = ?");
+  return find.Run(ToCrm(name), parent) ? find.Number(0) : -1;
+}
 
 int64_t TCrmGroups::Insert(int64_t parent, std::string_view name) {
   int64_t id = crm_.GetNextIncrementalNumber("GROUPE", "IDGr");
@@ -99,10 +111,7 @@ int64_t TCrmGroups::GroupAlreadyPresentsSameLevel(int64_t parent, std::string_vi
   for (const auto &[id, node] : nodes_)
     if (node.ParentId == parent && node.Name == name) return id;
   int64_t id = -1; // a colleague may have made it since
-  crm_.Succeeds([&] {
-    TStatement find = crm_.Database().Prepare("SELECT IDGr FROM GROUPE WHERE Nom = ? AND ParentID = ?");
-    if (!draft_ && find.Run(ToCrm(name), parent)) id = find.Number(0);
-  });
+  if (!draft_) crm_.Succeeds([&] { id = Find(parent, name); });
   return id;
 }
 
@@ -154,8 +163,10 @@ bool TCrmGroups::CommitDraft(TMembership &chosen) {
       TStep real = step;
       for (int64_t *id : {&real.Id, &real.Parent}) *id = numberOf(*id);
       std::ranges::transform(real.AllBelow, real.AllBelow.begin(), numberOf);
-      if (step.Kind == TStep::Add) stored[step.Id] = Insert(real.Parent, real.Name);
-      else if (step.Kind == TStep::Rename) SetName(real.Id, real.Name);
+      if (step.Kind == TStep::Add) {
+        const int64_t theirs = Find(real.Parent, real.Name); // a colleague had the same idea meanwhile
+        stored[step.Id] = theirs >= 0 ? theirs : Insert(real.Parent, real.Name);
+      } else if (step.Kind == TStep::Rename) SetName(real.Id, real.Name);
       else Delete(real);
     }
   };
@@ -192,17 +203,24 @@ std::optional<TMembership> TCrmGroups::MembershipOfAll(std::span<const int64_t> 
 }
 
 bool TCrmGroups::UpdateGroups(std::span<const int64_t> contacts, const TMembership &groups, GroupMode mode,
-                              const std::function<void(size_t, const TMembership &)> &changed) {
+                              const std::function<void(size_t, const TMembership &)> &changed,
+                              const std::optional<TMembership> &replaced) {
   std::vector<TMembership> results;
   const auto update = [&] {
     TMemberships memberships(crm_.Database());
+    memberships.Require(groups);
     for (const int64_t contact : contacts) {
-      const TMembership old = mode == GroupMode::Replace ? TMembership() : memberships.Read(contact);
-      results.push_back(TMemberships::Combine(old, groups, mode));
+      const TMembership old = memberships.Read(contact);
+      TMembership kept = old;
+      if (mode == GroupMode::Replace)
+        std::erase_if(kept,
+                      [&](int64_t id) { return !replaced || std::ranges::find(*replaced, id) != replaced->end(); });
+      results.push_back(TMemberships::Combine(kept, groups, GroupMode::Add));
       if (mode == GroupMode::Replace || results.back() != old) memberships.Write(contact, results.back());
     }
   };
   const bool succeeded = crm_.Work(std::ssize(contacts), [&] { return crm_.Change(update, std::ssize(contacts)); });
+  if (!succeeded) CreateGroupTree(); // one may be gone
   for (size_t i = 0; succeeded && i < results.size(); ++i) changed(i, results[i]);
   return succeeded;
 }
@@ -227,11 +245,19 @@ std::string TCrmGroups::GetTextMultiGroup() { return Loc("qsCRMMultiGroup"); }
 std::string TCrmGroups::GetTextNoFilterGroup() { return Loc("qsCRMNoFilter"); }
 
 TMemberships::TMemberships(TDatabase &database)
-    : code_(database.Prepare("SELECT IDGr FROM CONTACT WHERE IDCo = ?")),
-      several_(database.Prepare("SELECT IDGr FROM CONGROU WHERE IDCo = ? ORDER BY IDGr")),
+    : group_(database.Prepare("SELECT 1 FROM GROUPE WHERE IDGr = ?")),
+      code_(database.Prepare("SELECT IDGr FROM CONTACT WHERE IDCo = ? AND (IDGr = " +
+                             std::to_string(TCRM::SeveralGroups) + " OR IDGr IN (SELECT IDGr FROM GROUPE))")),
+      several_(database.Prepare(
+          "SELECT IDGr FROM CONGROU WHERE IDCo = ? AND IDGr IN (SELECT IDGr FROM GROUPE) ORDER BY IDGr")),
       setCode_(database.Prepare("UPDATE CONTACT SET IDGr = ? WHERE IDCo = ?")),
       drop_(database.Prepare("DELETE FROM CONGROU WHERE IDCo = ?")),
       add_(database.Prepare("INSERT OR REPLACE INTO CONGROU(IDCo, IDGr) VALUES(?, ?)")) {}
+
+void TMemberships::Require(const TMembership &groups) {
+  for (const int64_t group : groups)
+    if (!group_.Run(group)) throw ETovarelle(Loc("qsCRMGroupGone"));
+}
 
 TMembership TMemberships::Read(int64_t contact) {
   const int64_t code = code_.Run(contact) ? code_.Number(0) : TCRM::NoGroup;

@@ -33,6 +33,7 @@ public:
   const TGroupNode *GetNodeByIDGr(int64_t id) const;
   /// The group and all below it, each before its children.
   TMembership WithAllBelow(int64_t id) const;
+  TMembership All() const;
 
   // Groups
   /// The new group's id, -1 on failure.
@@ -54,9 +55,11 @@ public:
   TMembership MembershipOf(int64_t contact);
   /// Of one contact, or of several that are all in the same group or all in none; else nothing.
   std::optional<TMembership> MembershipOfAll(std::span<const int64_t> contacts);
-  /// Changes the groups of contacts and gives what each has now, in the order of the ids.
+  /// Changes the groups of contacts and gives what each has now, in the order of the ids. Fails when one of the groups
+  /// is gone. With `replaced` nobody leaves any other group than these.
   bool UpdateGroups(std::span<const int64_t> contacts, const TMembership &groups, GroupMode mode,
-                    const std::function<void(size_t index, const TMembership &groups)> &changed);
+                    const std::function<void(size_t index, const TMembership &groups)> &changed,
+                    const std::optional<TMembership> &replaced = {});
   /// What a grid shows of CONTACT.IDGr: the group's name, "several groups" or "no group".
   std::string GetGroupNameByIDGrInTree(int64_t id) const;
   std::string LabelOf(const TMembership &groups) const;
@@ -77,6 +80,7 @@ private:
   void Place(TGroupNode node);
   void TakeOut(int64_t id);
   // In the store. These throw ETovarelle.
+  int64_t Find(int64_t parent, std::string_view name);
   int64_t Insert(int64_t parent, std::string_view name);
   void SetName(int64_t id, std::string_view name);
   void Delete(const TStep &step);
@@ -93,6 +97,9 @@ int64_t GroupCode(const TMembership &groups);
 class TMemberships {
 public:
   explicit TMemberships(TDatabase &database);
+  /// Throws when a colleague has deleted one of them.
+  void Require(const TMembership &groups);
+  /// Without groups that are gone.
   TMembership Read(int64_t contact);
   void Write(int64_t contact, const TMembership &groups);
   /// Beside a contact that was written with its group code.
@@ -101,5 +108,5 @@ public:
   static TMembership Combine(const TMembership &old, const TMembership &chosen, GroupMode mode);
 
 private:
-  TStatement code_, several_, setCode_, drop_, add_;
+  TStatement group_, code_, several_, setCode_, drop_, add_;
 };

@@ -1,5 +1,6 @@
 #include "crm/GroupChecks.h"
 #include "crm/SentCampaign.h"
+#include "shared/Loc.h"
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -97,6 +98,33 @@ TEST_F(GroupsTest, GroupsAreAddedToEachContactsOwn) {
   EXPECT_THAT(results, ElementsAre(TMembership{1, 3}, TMembership{2, 3}, TMembership{3}, TMembership{1, 2, 3}));
   EXPECT_EQ(store.Groups.MembershipOf(0), results[0]);
   EXPECT_EQ(store.Groups.NamesOf(results[3], " | "), "A | B | C");
+}
+
+TEST_F(GroupsTest, WhatAColleagueDidToGroupsMeanwhileStays) {
+  store.Crm.Database().Execute("INSERT INTO GROUPE VALUES(1, -1, 'A'), (2, -1, 'B')");
+  store.Groups.CreateGroupTree();
+  AddPeople({{1}, {}});
+  TStore colleague(folder / "CRM.db");
+  const auto ignore = [](size_t, const TMembership &) {};
+  const std::vector<int64_t> people{0, 1};
+
+  store.Groups.BeginDraft();
+  const TMembership shown = store.Groups.All();
+  TMembership chosen{store.Groups.AddNewGroup(-1, "VIP")};
+  colleague.Groups.CreateGroupTree();
+  const int64_t vip = colleague.Groups.AddNewGroup(-1, "VIP"), unsubscribed = colleague.Groups.AddNewGroup(-1, "No");
+  ASSERT_TRUE(colleague.Groups.UpdateGroups(people, {unsubscribed}, GroupMode::Add, ignore));
+  ASSERT_TRUE(store.Groups.CommitDraft(chosen));
+  EXPECT_THAT(chosen, ElementsAre(vip)) << "one group of that name";
+  ASSERT_TRUE(store.Groups.UpdateGroups(people, chosen, GroupMode::Replace, ignore, shown));
+  for (const int64_t contact : people)
+    EXPECT_THAT(store.Groups.MembershipOf(contact), ElementsAre(vip, unsubscribed)) << "nobody saw that group";
+
+  ASSERT_TRUE(colleague.Groups.DeleteAllGroupChildFromIDGr(2, false));
+  EXPECT_FALSE(store.Groups.UpdateGroups(people, {2}, GroupMode::Replace, ignore));
+  EXPECT_EQ(store.Crm.LastError(), Loc("qsCRMGroupGone"));
+  EXPECT_THAT(store.Groups.MembershipOf(0), ElementsAre(vip, unsubscribed));
+  EXPECT_FALSE(store.Groups.GetNodeByIDGr(2)) << "the tree is the present one";
 }
 
 TEST_F(GroupsTest, AnInnerChangeIsTakenBackWithTheOuterOne) {

@@ -242,9 +242,16 @@ void TContactCommands::ChangeGroups(const std::vector<TRow> &rows) {
   // OK without any change leaves everybody where they are.
   const std::optional<TMembership> present = groups_.MembershipOfAll(ids);
   TGroupTreeForm form(crm_, groups_, present.value_or(TMembership()), present ? GroupMode::Replace : GroupMode::Add);
+  // Nobody leaves a group that a colleague chose meanwhile. Who was in one that is deleted here comes into the one above.
+  TMembership shown = present ? *present : groups_.All();
+  for (size_t i = 0; i < shown.size(); ++i)
+    if (const TGroupNode *node = groups_.GetNodeByIDGr(shown[i]); node && node->ParentId >= 0)
+      shown.push_back(node->ParentId);
   const bool isConfirmed = form.Execute();
-  if (isConfirmed && !contacts_.SetGroups(rows, form.Chosen(), form.Mode())) TellError("qsCRMUpdateContactError");
+  if (isConfirmed && !contacts_.SetGroups(rows, form.Chosen(), form.Mode(), shown))
+    TellError("qsCRMUpdateContactError");
   if (form.HasChangedGroups()) return emit GroupsChanged();
+  panel_.Refresh();      // colleagues may have changed the tree
   emit ContactChanged(); // the rows stay where they are, also when they are sorted by group
 }
 

@@ -36,6 +36,7 @@ TGroupTree::TGroupTree(TCRM &crm, TCrmGroups &groups, bool single)
   setEditTriggers(QAbstractItemView::EditKeyPressed);
   AddCommands();
   ShowWhileEmpty(*this, "qsCRMNoGroups", commands_[0]);
+  groups_.CreateGroupTree(); // colleagues may have changed it
   connect(this, &QTreeWidget::itemChanged, this, [this](QTreeWidgetItem *item) { ItemChanged(*item); });
   connect(this, &QTreeWidget::itemSelectionChanged, this, &TGroupTree::Update);
   Refresh();

@@ -422,6 +422,31 @@ TEST_F(MainCRMTest, ConfirmingGroupsWithoutAChangeMovesNobody) {
   }
 }
 
+TEST_F(MainCRMTest, NobodyLeavesGroupsThatAColleagueMadeMeanwhile) {
+  const auto window = Open();
+  Trigger(*window, "AcMarkAll");
+  const auto putAllInto = [&](int group, const std::string &name) { // in another program
+    const std::string id = std::to_string(group);
+    TDatabase(workspace.Folders.Crm + TCRM::FileName)
+        .Execute("INSERT INTO GROUPE VALUES(" + id + ", -1, '" + name + "'); INSERT INTO CONGROU SELECT IDCo, " + id +
+                 " FROM CONTACT; UPDATE CONTACT SET IDGr = " + (group == 50 ? id : "-777"));
+  };
+  putAllInto(50, "Unsubscribed");
+  TPerson person;
+  person.Then([&](QWidget &dialog) {
+    const auto tree = dialog.findChild<TGroupTree *>();
+    EXPECT_EQ(tree->Chosen(), TMembership{50});
+    putAllInto(51, "Press");
+    tree->topLevelItem(0)->setCheckState(0, Qt::Checked);
+    Click(dialog, "OkBut");
+  });
+  Trigger(*window, "AcChangeGroupMarkedContact");
+  ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
+  QTest::qWait(100);
+  EXPECT_THAT(Stored("SELECT DISTINCT IDGr FROM CONGROU ORDER BY IDGr"), ElementsAre("0", "50", "51"));
+  EXPECT_THAT(Stored("SELECT COUNT(*) FROM CONGROU"), ElementsAre("9"));
+}
+
 TEST_F(MainCRMTest, TheSelectionOutlivesItsGroups) {
   const auto window = Open();
   TContactsGrid &grid = Grid(*window);
