@@ -119,7 +119,8 @@ private:
 
   /// False when it goes no further: then nothing new is left on the server.
   bool Note(const TFtpReply &reply) {
-    result_.LastFtpError = reply.text.empty() ? NetErrorText(reply.result) : reply.text;
+    const bool isReason = reply.Ok() || reply.text.starts_with('4') || reply.text.starts_with('5');
+    result_.LastFtpError = isReason ? reply.text : NetErrorText(reply.result); // "150 Go on" is none
     if (reply.Ok()) return true;
     result_.State = reply.Stopped() ? FtpState::Cancelled : FtpState::Error;
     DropOnTheWay();

@@ -96,6 +96,16 @@ const TRoutingSession *TRoutingSessions::Find(std::string_view id) const {
   return found == items_.end() ? nullptr : &*found;
 }
 
+const TRoutingSession *TRoutingSessions::UnderWay() const {
+  const std::vector<std::string> tests = ParseTokens(session_.Campaign.Preferences.Routing.TestIds, ";");
+  const auto found = std::ranges::find_if(items_, [&](const TRoutingSession &item) {
+    const bool isOver = item.State == RoutingState::Stopped ||
+                        (item.State == RoutingState::Sending && item.Percent >= 100) || records_.IsFinishedID(item.Id);
+    return !isOver && !Contains(tests, item.Id);
+  });
+  return found == items_.end() ? nullptr : &*found;
+}
+
 bool TRoutingSessions::IsModerated() const {
   return std::any_of(items_.begin(), items_.end(),
                      [](const TRoutingSession &item) { return item.State == RoutingState::Moderated; });

@@ -58,6 +58,8 @@ public:
   /// Newest first. Sessions that no server has told of yet aren't among them.
   const std::vector<TRoutingSession> &Items() const { return items_; }
   const TRoutingSession *Find(std::string_view id) const;
+  /// The latest that hasn't written to all its people, as far as anybody knows here. Tests don't count.
+  const TRoutingSession *UnderWay() const;
   /// Somebody of the platform looks at a session, or it waits for an answer: no other may begin.
   bool IsModerated() const;
   bool WaitsForAnswer() const;

@@ -94,6 +94,7 @@ TEST_F(RoutingSessions, AreListedNewestFirstWithTheirStates) {
   answer.clear();
   Ask();
   EXPECT_EQ(sessions.Items().size(), 6U);
+  EXPECT_EQ(sessions.UnderWay()->Id, "1-10") << "nobody says that all have the message";
   EXPECT_EQ(sessions.Items()[3].State, RoutingState::NoAnswer);
   EXPECT_EQ(sessions.Items()[3].Date, "today") << "what was known stays";
   EXPECT_EQ(SessionText(sessions.Items()[3], TIni(), false).State, Loc("qsKDW_14"));
@@ -110,6 +111,7 @@ TEST_F(RoutingSessions, ThatHaveEndedAreNeverAskedForAgain) {
   Ask();
   EXPECT_THAT(server.Requests(), SizeIs(1));
   EXPECT_THAT(sessions.Items(), SizeIs(2));
+  EXPECT_EQ(sessions.UnderWay(), nullptr);
   EXPECT_THAT(
       ReadFile(Folder() + CampaignFile::FinishedSessions),
       HasSubstr("[1-5]\r\nstate=1\r\ndate=\r\nrecipients_no=3\r\nnpai=0\r\npercent=100\r\nreason=6\r\nauthID=\r\n"));

@@ -184,9 +184,10 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
     const std::string doubtful = sent > 0 ? TextOfDoubtful(workspace_.Campaign) : "";
     if (isAllSent && !doubtful.empty()) return doubtful;
     if (isAllSent) {
-      for (const TRoutingSession &session : workspace_.RoutingSessions.Items())
-        if (session.State == RoutingState::Scheduled && session.SendDate)
-          return GetScheduledSendDateTime(session.SendDate);
+      if (const TRoutingSession *session = workspace_.RoutingSessions.UnderWay())
+        return session->State == RoutingState::Scheduled && session->SendDate
+                   ? GetScheduledSendDateTime(session->SendDate)
+                   : SessionText(*session, TIni(), false).State;
       if (unaddressed.Count > 0)
         return Loc("qsSendAllDoneValid") + " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
       return Loc(!workspace_.Campaign.Preferences.AutoUpdate.empty() ? "qsSendAllDoneRefresh" : "qsSendAllDone");

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
+#include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/ScriptedServer.h"
 #include "support/WaitUntil.h"
@@ -149,11 +150,15 @@ TEST_F(FtpUpload, GivesUpAStalledServerAndStops) {
   EXPECT_FALSE(FileExists(server.Folder() + "page"));
 }
 
-/// Plays the server's side of an upload until it has said `replies`, and then says nothing any more.
+/// Plays the server's side of an upload until it has said `replies`, and then says nothing any more, or hangs up.
 class TSilentFtpServer {
 public:
-  explicit TSilentFtpServer(int replies)
-      : control_([this, replies](TScriptedServer::TConnection &client, int) {
+  explicit TSilentFtpServer(int replies, bool hangsUp = false)
+      : data_([hangsUp](TScriptedServer::TConnection &client, int) {
+          while (!hangsUp && !client.ReadLine().empty()) {
+          }
+        }),
+        control_([this, replies, hangsUp](TScriptedServer::TConnection &client, int) {
           const std::string port = std::to_string(data_.Port());
           client.Write("220 Hello\r\n");
           for (int said = 1; said < replies; ++said) {
@@ -165,17 +170,13 @@ public:
                          : command == "STOR"  ? "150 Send\r\n"
                                               : "200 Good\r\n");
           }
-          while (!client.ReadLine().empty()) {
+          while (!hangsUp && !client.ReadLine().empty()) {
           }
         }) {}
   int Port() const { return control_.Port(); }
 
 private:
-  TScriptedServer data_{[](TScriptedServer::TConnection &client, int) {
-    while (!client.ReadLine().empty()) {
-    }
-  }};
-  TScriptedServer control_;
+  TScriptedServer data_, control_;
 };
 
 TEST_F(FtpUpload, ASilentServerHoldsNobody) {
@@ -198,6 +199,12 @@ TEST_F(FtpUpload, ASilentServerHoldsNobody) {
     EXPECT_EQ(result->State, FtpState::Cancelled);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2500)) << replies;
   }
+}
+
+TEST_F(FtpUpload, ThatBreaksOffSaysSo) {
+  WriteFile(folder / "new", std::string(5'000'000, 'x'));
+  const TSilentFtpServer server(7, true); // the last is "150 Send"
+  EXPECT_EQ(Run(To(server.Port(), "page")).LastFtpError, Loc("qsNetErrorBroken"));
 }
 
 /// STOPS=200 in the environment make it a longer run.
