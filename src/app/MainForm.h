@@ -80,7 +80,6 @@ private:
   void FillEditMenu();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
-  void ShowNotice(const QString &notice);
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
 
@@ -106,7 +105,7 @@ private:
   TSideBar *sideBar_;
   QStackedWidget *pages_;
   QMenu *edit_;
-  QLabel *notice_, *status_, *statusIcon_;
+  QLabel *status_, *statusIcon_;
   TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
   int wantedPage_ = 0;                             // by the latest click in the side bar

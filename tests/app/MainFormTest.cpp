@@ -9,10 +9,12 @@
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
 #include "ui/web/IE4WebBrowser.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/RecentCampaigns.h"
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
+#include <QStackedWidget>
 #include <QTimer>
 #include <QTreeWidget>
 #include <csignal>
@@ -132,6 +134,18 @@ TEST_F(TMainFormTest, APlannedSendThatBeginsAgainIsInView) {
   });
   EXPECT_TRUE(WaitUntil([&] { return !page.empty(); }));
   EXPECT_EQ(page, "nbpEnvoi");
+}
+
+TEST_F(TMainFormTest, ANoticeMovesNothingUnderTheMouse) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  const auto pages = program.Window.findChild<QStackedWidget *>("nbMain");
+  const QRect before = pages->geometry();
+  emit program.Workspace.Watch.NoticeChanged("Ann Miller (office-2) is changing this campaign (since 10:31)");
+  program.Settle();
+  EXPECT_TRUE(program.Window.findChild<QLabel *>("notice")->isVisible());
+  EXPECT_EQ(pages->geometry(), before);
 }
 
 TEST_F(TMainFormTest, ANewCampaignBeginsOnTheFirstPage) {
