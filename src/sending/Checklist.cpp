@@ -1,6 +1,7 @@
 #include "sending/Checklist.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
@@ -291,6 +292,9 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
   const TSenders senders(session);
   TAdded found;
+  std::vector<std::string> files;
+  for (const std::string &file : session.Campaign.Content.Attachments) files.push_back(FileNameOf(file));
+  found.Files = Joined(files);
   if (const TSignature *signature = session.Signatures.GetSignatureInfos(settings.SignatureId)) {
     found.Signature = signature->Name;
     found.SignatureOf = senders.OwnerOf(SenderPart::Signature, settings.SignatureId, sender);
@@ -343,7 +347,7 @@ int TChecklist::Recipients(std::string_view section) const {
 
 int TChecklist::Content(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
-  if (is("SectionContentAdviceImageSize")) return built_.Size > HeavyPictures;
+  if (is("SectionContentAdviceImageSize")) return embedded_ && built_.Size > HeavyPictures;
   if (is("SectionContentAdviceSizeImagesOpt")) return objects_;
   if (is("SectionContentAdviceSizeImagesDist")) return embedded_;
   if (is("SectionContentHTMLFormat") || is("SectionContentAdviceHTMLTextOK")) return html_;
@@ -412,6 +416,7 @@ int TChecklist::Added(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionAddedSignature")) return !added_.Signature.empty() && added_.SignatureOf.empty();
   if (is("SectionAddedSignatureOf")) return !added_.SignatureOf.empty();
+  if (is("SectionAddedFiles")) return !added_.Files.empty();
   if (is("SectionAddedWebCopy")) return !added_.WebCopy.empty() && added_.WebCopyOf.empty();
   if (is("SectionAddedWebCopyOf")) return !added_.WebCopyOf.empty();
   return false;
@@ -437,6 +442,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
   put("%SIGNATURE%", HtmlToText(added_.Signature));
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));
+  put("%FILES%", HtmlToText(added_.Files));
   put("%WEBCOPY%", HtmlToText(added_.WebCopy));
   put("%WEBCOPYOF%", HtmlToText(added_.WebCopyOf));
   put("%PICTURES%", HtmlToText(added_.Pictures));

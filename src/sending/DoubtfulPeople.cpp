@@ -1,5 +1,6 @@
 #include "sending/DoubtfulPeople.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/Campaign.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/KnownComputers.h"
@@ -12,8 +13,8 @@
 
 namespace {
 
-bool MayRepeat(TAsk &ask, const char *text, const char *leave, std::span<const std::string> people) {
-  const TActQuestion question{.text = LocFormat(text, static_cast<int>(people.size()), NamesOf(people)),
+bool MayRepeat(TAsk &ask, const std::string &text, const char *leave) {
+  const TActQuestion question{.text = text,
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsKeepReachedNo"},
                               .leave = leave,
@@ -25,7 +26,10 @@ bool MayRepeat(TAsk &ask, const char *text, const char *leave, std::span<const s
 void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
   const std::vector<std::string> keys = campaign.Record->Doubtful(TRecord::Doubt::Elsewhere),
                                  people = AddressesOf(campaign.Recipients, keys);
-  if (people.empty() || !MayRepeat(ask, "qsDoubtfulElsewhere", "qsDoubtfulElsewhereWait", people)) return;
+  if (people.empty() ||
+      !MayRepeat(ask, LocFormat("qsDoubtfulElsewhere", static_cast<int>(people.size()), NamesOf(people)),
+                 "qsDoubtfulElsewhereWait"))
+    return;
   campaign.Record->TakeBack(keys);
   campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
 }
@@ -54,8 +58,9 @@ std::string NamesOf(std::span<const std::string> people) {
   return people.size() > shown ? names + "|\t..." : names;
 }
 
-bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people) {
-  return MayRepeat(ask, "qsDoubtfulPeople", "qsKeepReachedYes", people);
+bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const std::string> people) {
+  return MayRepeat(ask, LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), campaign, NamesOf(people)),
+                   "qsKeepReachedYes");
 }
 
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
@@ -65,7 +70,7 @@ std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign
   std::vector<std::string> people =
       AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));
   if (people.empty()) return {};
-  const bool areReached = !AskWhetherToRepeat(ask, people);
+  const bool areReached = !AskWhetherToRepeat(ask, LastFolder(campaign.Folder), people);
   campaign.Record->Decide(areReached);
   campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
   return areReached ? people : std::vector<std::string>();

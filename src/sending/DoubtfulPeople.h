@@ -15,7 +15,7 @@ class TRecipients;
 std::string NamesOf(std::span<const std::string> people);
 
 /// True when they shall get the message with the next send, perhaps for the second time.
-bool AskWhetherToRepeat(TAsk &ask, std::span<const std::string> people);
+bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const std::string> people);
 
 /// After a send whose program ended before it. Gives those who count as reached since nobody knows.
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign);

@@ -638,7 +638,8 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   else if (tells && status != "OK" && !endsWithProgram_)
     TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_, session_.Campaign.Preferences.Smtp));
   else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
-  if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, doubtful)) recipients_.FreePeople(doubtful);
+  if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, session_.Campaign.Name(), doubtful))
+    recipients_.FreePeople(doubtful);
 }
 
 void TSendSession::EndPlatformRun() {

@@ -36,7 +36,7 @@ TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
 
 void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &people) {
   if (!people.empty()) {
-    if (AskWhetherToRepeat(session_.Ask, people)) routing_.FreeLost(people);
+    if (AskWhetherToRepeat(session_.Ask, session_.Campaign.Name(), people)) routing_.FreeLost(people);
     return;
   }
   const std::string text = LocFormat("qsWaitingSessionLost", DateAndTimeInWords(planned));

@@ -264,7 +264,8 @@ void FollowSender(TSession &session, const std::string &former) {
   const std::string &server = stored.Preferences.Smtp.Server;
   if (!server.empty() && EqualNoCase(server, session.Program.Smtp.Server) &&
       stored.Preferences.CampaignId != TCampaignPreferences::SampleId &&
-      !FileExists(stored.Folder + CampaignFile::SentElsewhere)) // nor does his campaign, whatever server it names
+      !FileExists(stored.Folder + CampaignFile::SentElsewhere) && // nor does his campaign, whatever server it names
+      TSenders(session).OwnerOf(stored.Preferences.Smtp, stored.Content.HeaderInfos.FromMail).empty())
     TSenders(session).NoteFirst(stored);
   const TSenderSettings was = SettingsWith(Trim(former), session, stored),
                         will = SettingsWith(Trim(campaign.Content.HeaderInfos.FromMail), session, stored);

@@ -53,6 +53,14 @@ protected:
   std::string signature;
 };
 
+TEST_F(Senders, HaveNoLoginOfOthersAsLongAsNobodySentWithIt) {
+  TSenders(session).Note(session.Campaign);
+  Open("info@new.example", "north", signature); // as a copy begins
+  Type("info@other.example");
+  Open("info@new.example", "north", signature);
+  EXPECT_EQ(TSenders(session).OwnerOf(session.Campaign.Preferences.Smtp, "info@new.example"), "info@north.example");
+}
+
 TEST_F(Senders, BringWhatTheyWereLastSentWith) {
   const std::vector<std::string> north = Has();
   Open("info@south.example", "south", std::string(TCampaignPreferences::NoId));

@@ -11,6 +11,7 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QTextDocumentFragment>
+#include <QStringTokenizer>
 
 TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
@@ -80,6 +81,10 @@ void TTextView::ShowContent() {
   const QString text = QString::fromStdString(Replace(WithEuroSign(stored, false), "\r\n", "\n"));
   if (text == toPlainText()) return;
   const QScopedValueRollback showing(isShowing_, true);
+  constexpr qsizetype longestWrapped = 50'000; // letters: twice as many take four times as long
+  qsizetype longest = 0;
+  for (const QStringView line : QStringTokenizer(text, u'\n')) longest = std::max(longest, line.size());
+  setLineWrapMode(longest > longestWrapped ? NoWrap : WidgetWidth);
   setPlainText(text);
   document()->setModified(false);
   pause_.stop();

@@ -1,5 +1,6 @@
 #include "exchange/windows/Exchange.h"
 #include "base/Errors.h"
+#include "base/Paths.h"
 #include "editor/windows/DesignView.h"
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/MessagePage.h"
@@ -63,7 +64,11 @@ private:
 
   void ImportHtml() {
     page_.Commit();
-    if (w_.Campaign.Content.HasHtml() && !ConfirmAct(w_.Ask, Loc("qsOverwriteHtml"), "qsReplace", true)) return;
+    std::string attached;
+    for (const std::string &file : w_.Campaign.Content.Attachments) attached += "|\t" + FileNameOf(file);
+    const std::string question =
+        attached.empty() ? Loc("qsOverwriteHtml") : LocFormat("qsOverwriteHtmlKeepsFiles", attached);
+    if (w_.Campaign.Content.HasHtml() && !ConfirmAct(w_.Ask, question, "qsReplace", true)) return;
     bool isTaken = false;
     switch (TContentSrcForm().Execute()) {
     case ContentSource::LocalFile: isTaken = import_.HtmlFromFile(); break;
