@@ -357,7 +357,6 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
   EXPECT_THAT(send("info@south.example"),
               ElementsAre("AddedSignatureOf", "AddedWebCopyOf", "ContentPicturesOf", "SendParamsLoginOf"));
   EXPECT_THAT(send("info@south.example"), usual) << "they are his now, too";
-  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.WebCopyId = TCampaignPreferences::NoId; });
   EXPECT_THAT(send("news@north.example"), testing::Not(testing::Contains("ContentPicturesOf"))) << "a colleague";
 }
 

@@ -10,8 +10,8 @@
 #include <QFontDatabase>
 #include <QMimeData>
 #include <QScopedValueRollback>
-#include <QTextDocumentFragment>
 #include <QStringTokenizer>
+#include <QTextDocumentFragment>
 
 TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
