@@ -314,7 +314,7 @@ bool TMainForm::ShowPage(const std::string &page, const std::string &tab) {
     if (page != ::Pages()[i].name) continue;
     if (!ShowPage(int(i))) return false;
     if (!tab.empty()) Page()->ShowTab(tab);
-    if (!focusWidget()) FocusPage(); // a dialog, or the tab that went, has had it
+    FindFocus();
     return tab.empty() || Page()->ActiveTab() == tab;
   }
   return false;
@@ -354,6 +354,12 @@ void TMainForm::ShowWantedPage() {
     shown = wantedPage_;
     if (!ShowPage(shown)) return;
   }
+  FindFocus();
+}
+
+/// A dialog, or a tab that is hidden now, may have had the keyboard last.
+void TMainForm::FindFocus() {
+  if (!focusWidget() || !focusWidget()->isVisible()) FocusPage();
 }
 
 /// Who works without a mouse goes on in the new page, not beside it.

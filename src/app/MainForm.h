@@ -76,6 +76,7 @@ private:
   void ShowWantedPage();
   void ShowFirstPage();
   void FocusPage();
+  void FindFocus();
   void NbMainPageChanged();
   void FillEditMenu();
   void NameTables();

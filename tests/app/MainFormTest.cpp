@@ -136,6 +136,26 @@ TEST_F(TMainFormTest, APlannedSendThatBeginsAgainIsInView) {
   EXPECT_EQ(page, "nbpEnvoi");
 }
 
+TEST_F(TMainFormTest, WhoeverComesToThePageThatIsOpenHasTheKeyboardThere) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  TMainForm &window = program.Window;
+  const auto isInPage = [&] {
+    return window.focusWidget() && window.findChild<QStackedWidget *>("nbMain")->isAncestorOf(window.focusWidget());
+  };
+  const auto loseFocus = [&] {
+    while (QWidget *focus = window.focusWidget()) focus->clearFocus();
+  };
+  ASSERT_TRUE(window.ShowPage("nbpEnvoi", "tsSendProperties"));
+  loseFocus();
+  ASSERT_TRUE(window.ShowPage("nbpEnvoi", "tsTestOrSend"));
+  EXPECT_TRUE(isInPage());
+  loseFocus();
+  emit window.findChild<TSideBar *>()->PageWanted(3);
+  EXPECT_TRUE(WaitUntil(isInPage));
+}
+
 TEST_F(TMainFormTest, ANoticeMovesNothingUnderTheMouse) {
   TPerson person;
   person.Then(TakeTheSample);
