@@ -189,6 +189,18 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
   }
 }
 
+/// Whoever had a key or a login that was given up since the backup would be let in again. False when `later` isn't this service.
+bool TakeKeys(TDatabase &restored, const std::string &present, const std::string &fresh) {
+  try {
+    if (!restored.Prepare("SELECT 1 FROM later.ownKey JOIN main.ownKey USING(key)").Run()) return false;
+  } catch (const ETovarelle &) { // there is none, or it can't be read
+    return false;
+  }
+  for (const char *name : {"secret", "mail-password", "TemplateLogins"})
+    if (FileExists(present + name)) fs::copy_file(present + name, fresh + name, fs::copy_options::overwrite_existing);
+  return FileExists(present + "secret");
+}
+
 /// Whoever reads it has chosen a language of his own.
 std::string InAllLanguages(const std::exception &error) {
   const auto *const file = dynamic_cast<const EFileError *>(&error);
@@ -261,6 +273,7 @@ TRestoredService Restore(const std::string &data, const std::string &file) {
     Migrate(older);
     BeginNewLife(older, std::time(nullptr));
     result.KnowsLater = TakeLater(older, data + std::string(database));
+    result.KnowsKey = TakeKeys(older, data, fresh.Path());
   }
   {
     TSessionStore store(fresh.Path());

@@ -64,7 +64,7 @@ struct TDeliverer::TPass {
   TSPAM client;
   int64_t delivered = 0, bounced = 0;
   int failures = 0; // in a row
-  bool hasBegun = false, isStopped = false;
+  bool hasBegun = false, isStopped = false, hasProblem = !session.Problem.empty();
   struct TRefusal {
     int64_t number;
     std::string address, reply;
@@ -104,8 +104,9 @@ void TDeliverer::Run() {
       if (isIdle) DeleteForgotten(std::time(nullptr));
       told.clear();
     } catch (const std::exception &error) { // a full disk, say: it may have room later
-      if (told != error.what()) fmt::print(stderr, "Delivery: {}\n", error.what());
-      told = error.what();
+      const std::string words = WordsOf(error.what());
+      if (told != words) fmt::print(stderr, "Delivery: {}\n", words);
+      told = words;
     }
     if (!isIdle) continue;
     behind = 0;
@@ -263,6 +264,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     ++pass.delivered;
     pass.failures = 0;
     busy_.Note(std::time(nullptr));
+    if (std::exchange(pass.hasProblem, false)) store_.SetProblem(pass.session.Id, "");
     return TakeRefusals(pass);
   }
   pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Waiting);

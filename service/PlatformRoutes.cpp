@@ -58,7 +58,7 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed) {
       fmt::format("[{}]\r\nstate={}\r\ndate={}\r\nutc={}\r\nrecipients_no={}\r\nnpai={}\r\npercent={}\r\n", session.Id,
                   state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
                   session.Recipients, session.Bounced, percent);
-  if (waits && !session.Problem.empty()) text += "problem=" + TrimCtrlChars(session.Problem) + "\r\n";
+  if (!hasEnded && !isAsking && !session.Problem.empty()) text += "problem=" + TrimCtrlChars(session.Problem) + "\r\n";
   if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
   if (!missed.Doubtful.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(missed.Doubtful, " "));

@@ -31,7 +31,7 @@ struct TSessionRow {
   bool IsTest = false;
   int64_t Created = 0, Start = 0; // seconds since 1970
   int64_t Recipients = 0, Delivered = 0, Bounced = 0;
-  std::string Problem = {}; // why it hasn't left at its time
+  std::string Problem = {}; // why it doesn't leave, or go on
   bool IsLate = false;      // nobody has got it: it is asked about for its time alone
   bool IsHeld = false;      // since a restore its program hasn't told who said no, see Life.h
   std::string Address = {}; // where recipients reached the service when the message was made

@@ -136,6 +136,11 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   if (!restored.KnowsLater)
     fmt::print(
         "Its database can't be read: who unsubscribed since the backup, before a program heard of it, is lost\n");
+  if (!restored.KnowsKey)
+    fmt::print(
+        "The service has the key of the backup. If it was changed since, delete {}secret before the service starts, "
+        "and give the new one to the programs\n",
+        data);
   if (!restored.Asking.empty())
     fmt::print(
         "These may have left since the backup. They wait for an answer, in the program that sent them or at their "

@@ -50,6 +50,8 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (!isDirty) NoteMoved(recipients_.TakeMoved()); // the program may have ended before the next send
   });
+  connect(&recipients, &TRecipients::PeopleMoved, this,
+          [this](const std::vector<TRecipients::TMoved> &people) { NoteMoved(BlockedBefore(people)); });
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
   watch_.start(WatchInterval);
@@ -368,10 +370,10 @@ void TBlacklists::NoteMoved(const std::vector<TRecipients::TMoved> &moved) {
   }
 }
 
-void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
-  if (people.empty()) return;
+std::vector<TRecipients::TMoved> TBlacklists::BlockedBefore(const std::vector<TRecipients::TMoved> &people) {
   std::multimap<std::string, std::string> present;
-  for (const auto &[former, address] : people) present.emplace(former, address);
+  for (const auto &[former, address] : people)
+    present.emplace(IsKeyOfPerson(former) ? former : lowercaseStringToMd5(former), address);
   std::vector<TRecipients::TMoved> blocked;
   std::vector<std::string> paths = Pool.Selection();
   paths.push_back(Pool.Folder() + ListName::Abuses);
@@ -390,6 +392,12 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);
   }
+  return blocked;
+}
+
+void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
+  if (people.empty()) return;
+  const std::vector<TRecipients::TMoved> blocked = BlockedBefore(people);
   NoteMoved(blocked);
   if (!blocked.empty()) SettleDoubts();
 }

@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr int wrongKey = 403;
+
 TrackingResult ResultOf(int status) { return status == 200 ? TrackingResult::Done : TrackingResult::Failed; }
 
 TTrackingAnswer EndPreviewRegisterJob(TSession &, TCheckRegisterResult &result) {
@@ -45,8 +47,9 @@ TTrackingAnswer EndHttpPost(TSession &, THttpAnswer &result) {
 
 } // namespace
 
+bool IsServiceRefusal(int status) { return status == wrongKey || status == HttpResult::NotTrusted; }
+
 std::string ServiceFailure(int status) {
-  constexpr int wrongKey = 403;
   if (status == wrongKey) return Loc("qsServiceSecretUnknown");
   if (status / 100 == 5) return Loc("qsServiceFailing");
   if (status == HttpResult::NotTrusted) return Loc("qsServiceNotTrusted");

@@ -36,6 +36,8 @@ struct TTrackingAnswer {
 /// Why the online service gave nothing: it doesn't answer, or not to this computer, or it can't work. Of one that belongs on this
 /// computer also where it comes from. `status`: of its answer, or an HttpResult.
 std::string ServiceFailure(int status);
+/// It goes on until somebody does what ServiceFailure says.
+bool IsServiceRefusal(int status);
 
 struct TTestUrlInfos {
   std::string Url = {};   // empty: the server of the results

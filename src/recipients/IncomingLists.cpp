@@ -10,7 +10,6 @@
 #include "data/RowsWhere.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
-#include "recipients/ListRefresh.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Acts.h"
@@ -228,8 +227,9 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
   int rows = 0;
   for (const TFetchedTable &table : tables) rows += table.People.GetCount();
   TDataList renewed;
+  std::vector<TMovedPerson> moved;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
-    renewed = RefreshedList(old, tables, campaign_.Renewed, campaign_.Reached);
+    renewed = RefreshedList(old, tables, campaign_.Renewed, campaign_.Reached, moved);
     campaign_.Reached.Restore(renewed);
   });
   if (!HasSameLines(old, renewed)) static_cast<TCustomDataList &>(List()) = renewed;
@@ -239,6 +239,7 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
     for (const TFetchedTable &table : tables) settings.AutoUpdate.push_back(table.Infos);
   });
   campaign_.SetDirty(true);
+  if (!moved.empty()) emit PeopleMoved(moved);
   emit DestFileChanged();
 }
 

@@ -8,6 +8,7 @@
 #include "campaign/Campaign.h"
 #include "data/ListHistory.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/RecipientDialogs.h"
 #include "shared/Ask.h"
 #include <QObject>
@@ -17,7 +18,6 @@
 #include <vector>
 
 class TColumnPairs;
-struct TFetchedTable;
 struct TImportedList;
 
 class TIncomingLists : public QObject {
@@ -39,8 +39,8 @@ public:
   /// Its people are added to this one, and the person says which columns fill which. The number of new rows, -1 when
   /// nothing was imported.
   int Complete(TImportedList imported);
-  /// The same people again, from all tables that `AutoUpdate` of the campaign names. Who is known by address keeps
-  /// what the program knows of them; who was deleted here stays away, who came otherwise stays. Asks nothing; throws
+  /// The same people again, from all tables that `AutoUpdate` of the campaign names. Who is known by address or number
+  /// keeps what the program knows of them; who was deleted here stays away, who came otherwise stays. Asks nothing; throws
   /// ETovarelle, and the list stays as it was.
   void Refresh(const std::vector<TFetchedTable> &tables);
   /// Replaces, too. Asks for the file when none is given.
@@ -49,6 +49,8 @@ public:
   int ImportText(const std::string &text);
 
 signals:
+  /// The database gives them other addresses than before.
+  void PeopleMoved(const std::vector<TMovedPerson> &people);
   /// The list is another one now, or its columns have other names.
   void DestFileChanged();
 

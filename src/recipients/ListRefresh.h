@@ -6,16 +6,23 @@
 #include "data/DataList.h"
 #include <span>
 #include <string>
+#include <vector>
 
 struct TFetchedTable {
   TAutoUpdateListInfos Infos;
   TDataList People; // with all columns of the request
 };
 
-/// `renewed` is the text of TRenewedPeople, before and then afterwards. Throws ETovarelle for a table that is empty now, or
-/// that fills no addresses.
+/// Whoever was blocked at the former address wants nothing at the new one.
+struct TMovedPerson {
+  std::string Former; // the key alone when nobody knows more
+  std::string Address;
+};
+
+/// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now.
+/// Throws ETovarelle for a table that is empty now, or that fills no addresses.
 TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tables, std::string &renewed,
-                        TReachedPeople &reached);
+                        TReachedPeople &reached, std::vector<TMovedPerson> &moved);
 
 /// The same text when the rows from `first` on have come from the table of this number.
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,

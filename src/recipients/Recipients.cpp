@@ -351,8 +351,10 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   const TEdited before = Edited();
   const TDataList &list = List();
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  const auto keyNow = [&](const TRow &row) { return KeyOfAddress(row.GetField(email), list); }; // he may have moved
   std::unordered_set<std::string> present, keys;
-  for (const TRow row : list.Rows()) present.emplace(row.GetField(md5));
+  for (const TRow row : list.Rows()) present.insert(keyNow(row));
   TRenewedPeople people(campaign_.Renewed);
   std::vector<std::string> added;
   for (const std::string &address : named) {
@@ -362,7 +364,7 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   std::vector<TRow> gone;
   for (const TRow row : list.Rows()) {
     const std::string key(row.GetField(md5));
-    if (key.empty() || keys.contains(key) || !people.CameAlone(key)) continue;
+    if (key.empty() || keys.contains(key) || keys.contains(keyNow(row)) || !people.CameAlone(key)) continue;
     people.TakeOut(key); // he comes back when he is named again
     gone.push_back(row);
   }

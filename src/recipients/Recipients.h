@@ -21,10 +21,8 @@ public:
   /// Set by the room of the deliverability lists.
   TAddressLists AddressLists;
 
-  /// Whose addresses were typed anew since the last time: whoever was blocked at the former one wants nothing at the new one.
-  struct TMoved {
-    std::string Former, Address;
-  };
+  /// Whose addresses were typed anew since the last time.
+  using TMoved = TMovedPerson;
   std::vector<TMoved> TakeMoved();
 
   /// After an import: offers to mark and to delete what can't be written to.

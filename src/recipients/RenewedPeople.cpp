@@ -4,6 +4,7 @@
 namespace {
 
 constexpr uint32_t FirstTable = 1;
+constexpr char NumberMark = '=';
 constexpr size_t MostTables = 26; // the last letter stands for all that follow
 
 uint32_t BitOf(size_t table) { return FirstTable << std::min(table, MostTables - 1); }
@@ -16,6 +17,10 @@ TRenewedPeople::TRenewedPeople(std::string_view text) {
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     const size_t end = std::min(line.find('\t'), line.size());
     if (end == 0) continue;
+    if (line[0] == NumberMark) {
+      if (end < line.size()) numbers_.emplace(line.substr(1, end - 1), line.substr(end + 1));
+      continue;
+    }
     TPerson person;
     for (const char mark : line.substr(end)) {
       person.WasInList |= mark == '+';
@@ -41,7 +46,14 @@ std::string TRenewedPeople::Text() const {
       if (person.Tables & BitOf(table)) text += static_cast<char>('a' + table);
     text += '\n';
   }
+  for (const auto &[number, key] : numbers_) text += NumberMark + number + '\t' + key + '\n';
   return text;
+}
+
+const std::string &TRenewedPeople::KeyOfNumber(const std::string &number) const {
+  static const std::string nobody;
+  const auto person = numbers_.find(number);
+  return person == numbers_.end() ? nobody : person->second;
 }
 
 bool TRenewedPeople::WasDeleted(const std::string &key, bool isInList) const {
@@ -81,6 +93,7 @@ void TRenewedPeople::TakeOut(const std::string &key) {
 }
 
 void TRenewedPeople::Forget(size_t table) {
+  numbers_.clear(); // another table has numbers of its own
   const uint32_t bit = BitOf(table), before = bit - 1;
   for (auto entry = people_.begin(); entry != people_.end();) {
     TPerson &person = entry->second;

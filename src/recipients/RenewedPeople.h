@@ -4,7 +4,8 @@
 // "Recipients/Renewed.txt", a line for each: the key of the address, and behind a tab "+" for who stood in the list before,
 // "-" for who was taken out by the checks before a send, and "b" for the second of the tables that named him, "c" for the
 // third; "a" is left out when it was the first alone. A number tells how many rows had the address. Who has no address is known
-// by all that his table said.
+// by all that his table said. Behind them, for each of whom the table has a number, "=" with the digest of the number, a tab
+// and his key: so he is found again when his address changes there.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -32,6 +33,9 @@ public:
   bool CameFromOther(const std::string &key, size_t table) const;
   /// This table names him now.
   void Add(const std::string &key, bool wasInList, size_t table = 0);
+  /// The key of whoever had this number in the table; empty when nobody did.
+  const std::string &KeyOfNumber(const std::string &number) const;
+  void SetNumber(const std::string &number, const std::string &key) { numbers_.insert_or_assign(number, key); }
   /// He is on a blocklist, say, and comes back when he isn't any more.
   void TakeOut(const std::string &key);
   /// Who came from this table is the person's own from now on; those behind it move up.
@@ -43,5 +47,6 @@ private:
     uint32_t Tables = 0; // a bit for each
     int Rows = 0;
   };
-  std::unordered_map<std::string, TPerson> people_; // by key
+  std::unordered_map<std::string, TPerson> people_;      // by key
+  std::unordered_map<std::string, std::string> numbers_; // keys by digest
 };

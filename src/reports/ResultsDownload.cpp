@@ -66,7 +66,7 @@ private:
     if (status >= HttpResult::NotExchanged) result_.NoAnswer = params.ErrorText;
     result_.IsServiceFailing = status / 100 == 5;
     if (result_.IsServiceFailing) result_.NoAnswer = ServiceFailure(status);
-    if (status == 403 || status == HttpResult::NotTrusted) result_.ErrorText = ServiceFailure(status);
+    if (IsServiceRefusal(status)) result_.ErrorText = ServiceFailure(status);
     else if (failure == DownloadCode::NoResultsAnswer) result_.ErrorText = "Status = " + std::to_string(status);
     throw TEnd{status == 103 ? DownloadCode::ServiceRefused : failure};
   }

@@ -157,7 +157,12 @@ void TRoutingSessions::Ask() {
     else asked.push_back(id);
   }
   const std::vector<std::string> servers = Servers();
-  if (asked.empty() || servers.empty()) return EndRound();
+  if (asked.empty()) return EndRound();
+  if (servers.empty()) { // the account service names them
+    failure_ = session_.Account.Failure;
+    serverFailed_ = !failure_.empty();
+    return EndRound();
+  }
   asked.erase(asked.begin(), asked.end() - static_cast<ptrdiff_t>(std::min(asked.size(), mostIds)));
   pending_ = servers.size();
   counters_.CollectNumbers(
@@ -186,7 +191,7 @@ void TRoutingSessions::Answered(const TNumbersAnswer &answer) {
     }
   } else {
     serverFailed_ = true;
-    failure_ = answer.Status == 403 || answer.Status == HttpResult::NotTrusted ? ServiceFailure(answer.Status) : "";
+    failure_ = IsServiceRefusal(answer.Status) ? ServiceFailure(answer.Status) : "";
   }
   if (pending_ == 0) EndRound();
 }

@@ -37,7 +37,7 @@ struct TRoutingSession {
   std::string AuthId;            // empty: it can't be cancelled
   std::string Server;            // address of the server that knows it, ending with "/"
   TDateTime SendDate, EmitDate;  // of a scheduled one, when this campaign knows them
-  std::string Problem = {};      // why it hasn't left at its time
+  std::string Problem = {};      // why it doesn't leave, or go on
   int LeftOut = 0;               // people whom it hasn't reached, as they had been blocked or deleted by then
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether

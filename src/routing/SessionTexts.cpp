@@ -66,6 +66,9 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
             .Link = cancel,
             .LinkText = Loc("qsKDW_10")};
   case RoutingState::Sending:
+    if (!session.Problem.empty())
+      return {
+          .State = LocFormat("qsKDW_30", session.Percent.value_or(0), session.Problem), .Percent = {}, .IsFault = true};
     if (session.Percent.value_or(0) == 0) return {.State = Loc("qsSuivi01"), .Percent = {}};
     if (*session.Percent >= 100)
       return {.State = Loc("qsRoutingAllSent") +

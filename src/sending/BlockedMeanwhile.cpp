@@ -212,7 +212,28 @@ void TBlockedMeanwhile::Told(const TLook &told) {
   // Its new mark isn't known here. A send asks for the account itself, and must find its own answer there.
   if (told.IsHeld && !told.Forgetful && !session_.Flags.GetAppFlag(AppFlag::Sending))
     account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
+  if (!told.Open.empty())
+    service_ = tracking_.TestUrl({.Url = LocUrl("~qvservice"), .ToService = true, .IsAwaited = false},
+                                 [this, told](const TTrackingAnswer &answer) { NameRefused(told, answer.LastStatus); });
   if (!told.Unknown.empty() || !told.Kept.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
+}
+
+std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) {
+  const std::string name = CampaignOf(id, told.CampaignsFolder);
+  const auto open = told.Open.find(id);
+  return !name.empty() ? name : open == told.Open.end() || open->second.Campaign.empty() ? id : open->second.Campaign;
+}
+
+/// A service that has got another key says nothing of them any more, and may wait for this program before they leave.
+void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
+  if (status == 200) isRefused_ = false;
+  if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
+  std::set<std::string> campaigns;
+  for (const auto &[id, open] : told.Open) campaigns.insert(NameOf(told, id));
+  std::string text;
+  for (const std::string &name : campaigns) text += "|\t" + name;
+  routing_.Ask();
+  session_.Ask.Tell(LocFormat("qsRefusedCampaigns", ServiceFailure(status), text), Picture::Stopped);
 }
 
 /// No campaign asks about these people: their files, of which the person hears now.
@@ -229,15 +250,10 @@ std::vector<std::string> TBlockedMeanwhile::KeepDoubtful(const TLook &told) {
 
 /// Whoever planned a campaign and went away must hear that it doesn't leave.
 void TBlockedMeanwhile::Name(const TLook &told) {
-  const auto nameOf = [&](const std::string &id) {
-    const std::string name = CampaignOf(id, told.CampaignsFolder);
-    const auto open = told.Open.find(id);
-    return !name.empty() ? name : open == told.Open.end() || open->second.Campaign.empty() ? id : open->second.Campaign;
-  };
   const auto names = [&](const std::vector<std::string> &sessions) {
     std::set<std::string> campaigns;
     for (const std::string &id : sessions)
-      if (named_.insert(id).second) campaigns.insert(nameOf(id));
+      if (named_.insert(id).second) campaigns.insert(NameOf(told, id));
     std::string text;
     for (const std::string &name : campaigns) text += "|\t" + name;
     return text;
@@ -250,12 +266,12 @@ void TBlockedMeanwhile::Name(const TLook &told) {
   std::string asking;
   for (const auto &[id, page] : told.Asking)
     if (!page.empty() && named_.insert(id).second)
-      asking +=
-          "|" +
-          QString("<a href=\"%1\">%2</a>")
-              .arg(QString::fromStdString(page).toHtmlEscaped(), QString::fromStdString(nameOf(id)).toHtmlEscaped())
-              .toStdString() +
-          " (" + InterfaceDateTime(StartOf(told.Open.at(id))) + ")";
+      asking += "|" +
+                QString("<a href=\"%1\">%2</a>")
+                    .arg(QString::fromStdString(page).toHtmlEscaped(),
+                         QString::fromStdString(NameOf(told, id)).toHtmlEscaped())
+                    .toStdString() +
+                " (" + InterfaceDateTime(StartOf(told.Open.at(id))) + ")";
   const std::vector<std::string> doubtful = KeepDoubtful(told);
   const std::string lost = names(told.Unknown), inDoubt = names(told.InDoubt);
   if (!lost.empty() || !asking.empty() || !inDoubt.empty()) routing_.Ask();

@@ -61,6 +61,8 @@ private:
   static std::string KeepPeople(const TLook &look, const std::string &session);
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
+  static std::string NameOf(const TLook &told, const std::string &id);
+  void NameRefused(const TLook &told, int status);
   void Name(const TLook &told);
   TLook FindAtOnce();
   void TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPlatform> &platform);
@@ -74,7 +76,8 @@ private:
   TSendRooms &rooms_;
   const std::chrono::milliseconds &interval_;
   QTimer timer_;
-  TJobHandle finding_, looking_, account_;
+  TJobHandle finding_, looking_, account_, service_;
+  bool isRefused_ = false;      // the person has heard that the service doesn't speak to this program
   std::set<std::string> named_; // sessions of which the person has heard
   std::string folder_, seen_;
 };

@@ -347,11 +347,12 @@ void TSendChecks::DelDatasForTestEmails() {
 }
 
 bool TSendChecks::CheckLists() {
+  // First: the database may have new addresses for people who are blocked, and then the person is asked about them.
+  if (!rooms_.UpdateRecipientsBeforeSend()) return Refuse(Loc("qsSQLImportAutoErrorSendRCPT"), SendPlace::Recipients);
   const TRowlistsAnswer answer = rooms_.CreateRowlists(true);
   if (!answer.Error.empty()) return Refuse(Loc("qsSQLImportAutoErrorSendBLK") + "||" + answer.Error, SendPlace::None);
   if (!answer.Missing.empty()) session_.Ask.Tell(answer.Missing);
   order_.Lists = answer.Lists;
-  if (!rooms_.UpdateRecipientsBeforeSend()) return Refuse(Loc("qsSQLImportAutoErrorSendRCPT"), SendPlace::Recipients);
   order_.Message.Columns = session_.Campaign.MessageColumns();
   return true;
 }

@@ -318,6 +318,14 @@ TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
                                            {"anna@new.example", false},
                                            {"bounced@new.example", false}})
     EXPECT_EQ(blocked->IsInBlackList(address), isBlocked) << address;
+
+  // A database tells of others, perhaps when the former address is known by its key alone.
+  emit recipients.PeopleMoved({{lowercaseStringToMd5("zoe@old.example"), "zoe@home.example"},
+                               {"emile@old.example", "emile@home.example"},
+                               {"anna@old.example", "anna@home.example"}});
+  EXPECT_THAT(
+      DoubtfulPeople(folder, TClaim::Moved),
+      testing::UnorderedElementsAre("zoe@home.example (zoe@old.example)", "emile@home.example (emile@old.example)"));
 }
 
 TEST_F(Blacklists, OneListOfEachKindStaysTicked) {

@@ -112,7 +112,7 @@ TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
 }
 
 /// Mail services say it for their people, once, and programs may not be back for weeks. `isLost`: the disk, not only the service.
-TEST(Company, ARestoredServiceKnowsWhoSaidNo) {
+TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
   for (const bool isLost : {false, true}) {
     TServicePeer service;
     const TTemporaryFolder backup;
@@ -129,10 +129,19 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNo) {
     const auto proofOf = [&](int number) { return ProofOfPerson(account.PersonKey, RecipientKey(number)); };
     SaveLinks(service, {{account.CampaignID, 1, account.wwwRoot + "3/usb.htm?p=cf"}});
     EXPECT_THAT(sayNo(1, proofOf(1)), HasSubstr("You have been unsubscribed"));
+    const std::string stolenKey = service.Secret();
+    service.Kill();
+    DeleteFile(service.Data() + "secret");
+    service.Start();
+    const std::string key = service.Secret();
     service.Kill();
     if (isLost) std::filesystem::remove_all(service.Data());
     ASSERT_EQ(service.Run("--restore " + (backup / "service.zip")), 0);
+    EXPECT_EQ(ReadFile(service.Data() + "../command").find("The service has the key of the backup") !=
+                  std::string::npos,
+              isLost);
     service.Start();
+    EXPECT_EQ(service.Secret(), isLost ? stolenKey : key);
     EXPECT_THAT(sayNo(2, std::string(12, 'x')), HasSubstr("damaged"));
     EXPECT_THAT(sayNo(2, proofOf(2)), HasSubstr("You have been unsubscribed"));
     const std::string known = Ask(service, "/qv/unsubscribed", "*\t0\r\n");

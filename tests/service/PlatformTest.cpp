@@ -415,6 +415,28 @@ TEST_F(Platform, NobodyIsMailedLongAfterTheTime) {
   EXPECT_THAT(mails.Reached(), SizeIs(2));
 }
 
+TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
+  std::atomic<bool> isRefusing = true;
+  std::string id, problemAfterwards = "unknown";
+  mails.OnRecipient = [&](const std::string &address) {
+    if (address == "c@x.example" && !isRefusing) problemAfterwards = Numbers(id).ReadString(id, "problem");
+    return isRefusing && address != "a@x.example" ? "451 4.7.1 enough for today" : "";
+  };
+  id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\n"), {}, 3), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  TIni numbers;
+  for (int i = 0; i < 200 && numbers.ReadString(id, "problem").empty(); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    numbers = Numbers(id);
+  }
+  EXPECT_EQ(numbers.ReadString(id, "problem"), "451 4.7.1 enough for today");
+  EXPECT_EQ(numbers.ReadString(id, "state") + " " + numbers.ReadString(id, "percent"), "1 33");
+  isRefusing = false;
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(problemAfterwards, "") << "it goes on";
+}
+
 TEST_F(Platform, PeopleReadInTheirLanguageWhyABackupFailed) {
   const auto account = [&] { return DecodeURLBase64(Ask(service, "/qv/account"), false); };
   EXPECT_NE(service.Run("--backup /proc/none/service.zip"), 0);

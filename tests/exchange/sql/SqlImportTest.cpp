@@ -379,6 +379,77 @@ TEST_F(SqlImport, WhoWasDeletedOfTwoWithOneAddressStaysAway) {
   EXPECT_EQ(session.Campaign.Recipients.GetCount(), 3) << "nobody knows which of them is new";
 }
 
+/// The shop knows them by their numbers.
+TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
+  server->Run("CREATE TABLE shop.moving (kunden_id INT, email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
+  server->Run("INSERT INTO shop.moving VALUES (1,'ann@x.example','Ann','Lyon'),(2,'bob@x.example','Bob','Lyon'),"
+              "(3,'cleo@x.example','Cleo','Lyon'),(4,'dan@x.example','Dan','Lyon'),(5,'eve@x.example','Eve','Lyon')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM moving", true))), 5);
+  TDataList &list = session.Campaign.Recipients;
+  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows())
+    row.SetField(code, "for " + std::string(row.GetField(list.Fields().FindByCaption("name"))));
+  for (const int row : {0, 2}) session.Campaign.Reached.SetState(list.Get(row), SentState::Sent);
+  session.Campaign.Reached.SetState(list.Get(4), SentState::Bounced);
+  const auto remove = [&](int row) {
+    list.Get(row).SetFlag(RowFlag::ToDelete, true);
+    list.Rows().PackToDelete();
+  };
+  remove(3);
+  std::vector<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const auto &[former, address] : people) moved.push_back(former + " > " + address);
+  });
+  const auto people = [&] {
+    EXPECT_TRUE(imports.UpdateRecipients());
+    std::vector<std::string> lines;
+    for (const TRow row : list.Rows()) {
+      std::string line;
+      for (const char *caption : {"Email", "code", "Envoyé"})
+        line += std::string(row.GetField(list.Fields().FindByCaption(caption))) + "|";
+      lines.push_back(line);
+    }
+    return lines;
+  };
+
+  server->Run("UPDATE shop.moving SET email = CONCAT('new.', email) WHERE kunden_id <> 3");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(people(), ElementsAre("new.ann@x.example|for Ann|1|", "new.bob@x.example|for Bob||",
+                                      "cleo@x.example|for Cleo|1|", "new.eve@x.example|for Eve||"))
+        << "Dan was deleted here, and Eve's message came back";
+  EXPECT_THAT(moved, ElementsAre("ann@x.example > new.ann@x.example", "bob@x.example > new.bob@x.example",
+                                 "eve@x.example > new.eve@x.example"));
+
+  // Addresses go from one to another, also to somebody new.
+  moved.clear();
+  server->Run(
+      "UPDATE shop.moving SET email = CASE kunden_id WHEN 1 THEN 'ann@home.example' WHEN 2 THEN 'cleo@x.example' "
+      "WHEN 3 THEN 'new.bob@x.example' ELSE email END, town = 'Metz'");
+  server->Run("INSERT INTO shop.moving VALUES (6,'new.ann@x.example','Fay','Metz')");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(people(),
+                ElementsAre("ann@home.example|for Ann|1|", "cleo@x.example|for Bob|1|", "new.bob@x.example|for Cleo|1|",
+                            "new.eve@x.example|for Eve||", "new.ann@x.example|||"));
+  EXPECT_EQ(moved.size(), 3u);
+
+  // Who leaves the one list or the other stays away, whatever his address was.
+  server->Run("DELETE FROM shop.moving WHERE kunden_id = 3");
+  remove(0);
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(people(),
+                ElementsAre("cleo@x.example|for Bob|1|", "new.eve@x.example|for Eve||", "new.ann@x.example|||"));
+
+  // A table that is made anew each night numbers others by the same numbers.
+  server->Run("UPDATE shop.moving SET kunden_id = 9 - kunden_id");
+  server->Run("INSERT INTO shop.moving VALUES (2,'gil@x.example','Gil','Nice')");
+  EXPECT_THAT(people(), ElementsAre("cleo@x.example|for Bob|1|", "new.eve@x.example|for Eve||", "new.ann@x.example|||",
+                                    "gil@x.example|||"));
+}
+
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   server->Run("CREATE TABLE shop.stop (email VARCHAR(40), note VARCHAR(40))");
   server->Run("INSERT INTO shop.stop VALUES ('a@x.example','x'),('b@x.example','||')");

@@ -440,6 +440,20 @@ TEST_F(PlatformSend, WhoHasAFormerKeyOfTheServiceHearsIt) {
   SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
   EXPECT_NE(Send(), "OK");
   EXPECT_THAT(ask.Asked.back(), HasSubstr("does not know this computer"));
+
+  service.LetIn(disk / "data/");
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
+  ask.Asked.clear();
+  Start();
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  workspace->RoutingSessions.SetShown(true);
+  workspace->Tracking.AskForAccount(); // as each start does
+  ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }, 20'000)) << "the plan may not leave";
+  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring")));
+  ASSERT_THAT(workspace->RoutingSessions.Items(), SizeIs(1));
+  EXPECT_THAT(workspace->RoutingSessions.Items().front().Problem, HasSubstr("Enter its key"));
 }
 
 /// One plan is older than the backup of the service and has become due since, the other is younger.
