@@ -81,7 +81,7 @@ constexpr int HandOverPause = 500;       // milliseconds between two looks wheth
 TMainForm::TMainForm(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "MainForm")), campaignMenu_(new TCampaignMenu(workspace)),
       sideBar_(new TSideBar(new TCampaignButton(workspace, campaignMenu_))), pages_(new QStackedWidget),
-      edit_(new QMenu), notice_(new QLabel), status_(new QLabel), statusIcon_(new QLabel),
+      edit_(new QMenu), status_(new QLabel), statusIcon_(new QLabel),
       messageSize_(new TMessageSizeLabel(workspace.MessageBuilds)) {
   setObjectName("MainForm");
   pages_->setObjectName("nbMain");
@@ -90,26 +90,19 @@ TMainForm::TMainForm(TWorkspace &workspace)
   status_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred); // an address may be longer than the window
   status_->setForegroundRole(QPalette::PlaceholderText);
   status_->setContentsMargins(Space::Row, Space::Tight, Space::Row, Space::Near);
-  notice_->setObjectName("notice");
-  notice_->setTextFormat(Qt::PlainText);
-  notice_->setWordWrap(true);
-  notice_->setContentsMargins(Space::Row, Space::Near, Space::Row, Space::Near);
-  notice_->setAutoFillBackground(true);
-  notice_->hide();
   const auto middle = new QWidget;
   const auto grid = new QGridLayout(middle);
   grid->setContentsMargins(0, 0, 0, 0);
   grid->setSpacing(0);
-  grid->addWidget(sideBar_, 0, 0, 3, 1);
-  grid->addWidget(notice_, 0, 1);
-  grid->addWidget(pages_, 1, 1);
-  grid->setRowStretch(1, 1);
+  grid->addWidget(sideBar_, 0, 0, 2, 1);
+  grid->addWidget(pages_, 0, 1);
+  grid->setRowStretch(0, 1);
   const auto statusBar = new QHBoxLayout;
   statusBar->setSpacing(0);
   statusBar->addWidget(messageSize_);
   statusBar->addWidget(statusIcon_);
   statusBar->addWidget(status_, 1);
-  grid->addLayout(statusBar, 2, 1);
+  grid->addLayout(statusBar, 1, 1);
   setCentralWidget(middle);
 
   MakePages();
@@ -124,7 +117,7 @@ TMainForm::TMainForm(TWorkspace &workspace)
   };
   UpdateAppCaption();
   connect(&workspace.Campaign, &TCampaign::Opened, this, &TMainForm::UpdateAppCaption);
-  connect(&workspace.Watch, &TCampaignWatch::NoticeChanged, this, &TMainForm::ShowNotice);
+  connect(&workspace.Watch, &TCampaignWatch::NoticeChanged, sideBar_, &TSideBar::ShowNotice);
   connect(&workspace.Flags, &TAppFlags::Changed, this, &TMainForm::FlagsChanged);
   connect(campaignMenu_, &TCampaignMenu::Begun, this, [this] {
     ShowPage("nbpMessage", "tsHeader");
@@ -321,6 +314,7 @@ bool TMainForm::ShowPage(const std::string &page, const std::string &tab) {
     if (page != ::Pages()[i].name) continue;
     if (!ShowPage(int(i))) return false;
     if (!tab.empty()) Page()->ShowTab(tab);
+    FindFocus();
     return tab.empty() || Page()->ActiveTab() == tab;
   }
   return false;
@@ -360,6 +354,12 @@ void TMainForm::ShowWantedPage() {
     shown = wantedPage_;
     if (!ShowPage(shown)) return;
   }
+  FindFocus();
+}
+
+/// A dialog, or a tab that is hidden now, may have had the keyboard last.
+void TMainForm::FindFocus() {
+  if (!focusWidget() || !focusWidget()->isVisible()) FocusPage();
 }
 
 /// Who works without a mouse goes on in the new page, not beside it.
@@ -404,15 +404,6 @@ void TMainForm::ShowStatus(const QString &status, const QString &icon) {
   statusIcon_->setVisible(!icon.isEmpty());
   status_->setText(status);
   status_->setVisible(!status.isEmpty());
-}
-
-/// It stands above all pages as long as it holds, and asks nothing.
-void TMainForm::ShowNotice(const QString &notice) {
-  QPalette palette;
-  palette.setColor(QPalette::Window, Colors().warningSoft);
-  notice_->setPalette(palette);
-  notice_->setText(notice);
-  notice_->setVisible(!notice.isEmpty());
 }
 
 void TMainForm::ExchangeLeftButtonsIfNecessary() {

@@ -76,11 +76,11 @@ private:
   void ShowWantedPage();
   void ShowFirstPage();
   void FocusPage();
+  void FindFocus();
   void NbMainPageChanged();
   void FillEditMenu();
   void NameTables();
   void ShowStatus(const QString &status, const QString &icon = {});
-  void ShowNotice(const QString &notice);
   void ExchangeLeftButtonsIfNecessary();
   void FlagsChanged();
 
@@ -106,7 +106,7 @@ private:
   TSideBar *sideBar_;
   QStackedWidget *pages_;
   QMenu *edit_;
-  QLabel *notice_, *status_, *statusIcon_;
+  QLabel *status_, *statusIcon_;
   TMessageSizeLabel *messageSize_;
   std::vector<TStartStep> startSteps_;
   int wantedPage_ = 0;                             // by the latest click in the side bar

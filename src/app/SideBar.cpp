@@ -24,7 +24,7 @@ QString NewProductVersion() {
 } // namespace
 
 TSideBar::TSideBar(QWidget *campaignButton)
-    : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new QCheckBox) {
+    : buttons_(new QVBoxLayout), pages_(new QButtonGroup(this)), hintZones_(new QCheckBox), notice_(new QLabel) {
   setObjectName("pnlButtons");
   setFixedWidth(SideBarWidth);
   hintZones_->setObjectName("HintZoneButton");
@@ -33,6 +33,13 @@ TSideBar::TSideBar(QWidget *campaignButton)
   connect(hintZones_, &QAbstractButton::clicked, this,
           [](bool shown) { THintZones::Instance().ShowAllHintZones(shown); });
   connect(&THintZones::Instance(), &THintZones::Changed, hintZones_, &QAbstractButton::setChecked);
+
+  notice_->setObjectName("notice");
+  notice_->setTextFormat(Qt::PlainText);
+  notice_->setWordWrap(true);
+  notice_->setContentsMargins(Space::Near, Space::Near, Space::Near, Space::Near);
+  notice_->setAutoFillBackground(true);
+  notice_->hide();
 
   const auto build =
       new QLabel(QString("%1 %2").arg(QString::fromStdString(Loc("qsSendPage_33")), NewProductVersion()));
@@ -46,6 +53,7 @@ TSideBar::TSideBar(QWidget *campaignButton)
   column->addWidget(campaignButton);
   buttons_->setSpacing(Space::Tight);
   column->addLayout(buttons_);
+  column->addWidget(notice_);
   column->addStretch();
   column->addWidget(hintZones_);
   column->addWidget(build);
@@ -107,6 +115,14 @@ void TSideBar::Select(int page) {
 }
 
 void TSideBar::SetHasHintZones(bool has) { hintZones_->setVisible(has); }
+
+void TSideBar::ShowNotice(const QString &notice) {
+  QPalette palette;
+  palette.setColor(QPalette::Window, Colors().warningSoft);
+  notice_->setPalette(palette);
+  notice_->setText(notice);
+  notice_->setVisible(!notice.isEmpty());
+}
 
 void TSideBar::paintEvent(QPaintEvent *) {
   QPainter painter(this);

@@ -5,6 +5,7 @@
 
 class QButtonGroup;
 class QCheckBox;
+class QLabel;
 class QShortcut;
 class QVBoxLayout;
 
@@ -20,6 +21,8 @@ public:
   void Select(int page);
   /// The box appears with the first zone that there is to show.
   void SetHasHintZones(bool has);
+  /// Beside all pages as long as it holds. It asks nothing, and moves nothing that somebody may be about to click.
+  void ShowNotice(const QString &notice);
 
 signals:
   /// The page isn't shown before Select says so.
@@ -33,6 +36,7 @@ private:
   QVBoxLayout *buttons_;
   QButtonGroup *pages_;
   QCheckBox *hintZones_;
+  QLabel *notice_;
   int selected_ = -1;
   std::vector<QShortcut *> keys_; // of the pages, in the order of their buttons
 };

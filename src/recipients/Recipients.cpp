@@ -5,6 +5,7 @@
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
+#include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/RowsWhere.h"
@@ -135,7 +136,8 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
 bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
   if (rows.empty()) return false;
   const bool areReached = std::ranges::any_of(rows, [](const TRow &row) { return IsSent(row); });
-  const bool matters = areReached || (rows.size() > 1 && asking == Asking::WhenItMatters);
+  const bool matters = areReached || TSendRecord::IsInUse(campaign_.RecordPlaces()) ||
+                       (rows.size() > 1 && asking == Asking::WhenItMatters);
   if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
     return false;
   Delete(rows);
@@ -155,9 +157,11 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   const bool hasSent = std::any_of(rows.begin(), rows.end(), [&](const TRow &row) { return IsSent(row, sent); });
   const char *question = hasSent ? questionIfSent : "qsDeleteThem";
-  const char *const between = which.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
+  const bool isBeingSent = TSendRecord::IsInUse(campaign_.RecordPlaces()); // by a colleague, with the list as it was
+  const std::string about = which + (isBeingSent ? "||" + Loc("qsDeleteWhileSent") : "");
+  const char *const between = about.find("||") == std::string::npos ? "|" : "||"; // below several paragraphs
   const std::vector<size_t> people = PeopleOf(rows);
-  const bool isWanted = AskAct(ask_, {.text = which + between + Loc(question),
+  const bool isWanted = AskAct(ask_, {.text = about + between + Loc(question),
                                       .caption = Loc("qsDialogCaptionAttention"),
                                       .acts = {"qsdestroy"},
                                       .destroys = true})

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
+#include "message/HtmlReferences.h"
 #include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/PhysicalUrl.h"
@@ -14,6 +15,7 @@
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
 #include "session/Senders.h"
+#include "session/WebCopyLink.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Folders.h"
@@ -204,6 +206,15 @@ std::string WholeHtml(const TCampaign &campaign) {
   return html;
 }
 
+std::vector<std::string> ObjectsIn(const std::string &html) {
+  std::vector<std::string> objects;
+  ChangeAddressesOf(html, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    if (!IsLink(place)) objects.emplace_back(address);
+    return {};
+  });
+  return objects;
+}
+
 /// The unsubscribe link is followed too, but tells nothing of what people like.
 bool HasFollowedLinks(const TMessageContent &content) {
   return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
@@ -241,7 +252,7 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
 }
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
-    : built_(Build(session, html)), added_(FindAdded(session)), header_(session.Campaign.Content.HeaderInfos),
+    : built_(Build(session, html)), added_(FindAdded(session, html)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
       smtp_(FitOwnServer(MailServerOf(session.Campaign))), faults_(faults), checks_(session.Program.CheckList),
       pauseCount_(session.Campaign.Preferences.PauseCount), isTest_(session.Flags.GetAppFlag(AppFlag::TestSend)),
@@ -276,7 +287,7 @@ TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   }
 }
 
-TChecklist::TAdded TChecklist::FindAdded(const TSession &session) {
+TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
   const TCampaignPreferences &settings = session.Campaign.Preferences;
   const std::string &sender = session.Campaign.Content.HeaderInfos.FromMail;
   const TSenders senders(session);
@@ -293,6 +304,14 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session) {
     found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
   }
   found.LoginOf = senders.OwnerOf(settings.Smtp, sender);
+  const std::vector<std::string> pictures = html ? ObjectsIn(WholeHtml(session.Campaign)) : std::vector<std::string>();
+  for (const TUploadFtpSite &site : session.UploadSites.Sites) {
+    const std::string folder = WebAddressOf(site);
+    const auto isThere = [&](const std::string &picture) { return BeginsNoCase(picture, folder); };
+    if (folder.empty() || !found.PicturesOf.empty() || std::ranges::none_of(pictures, isThere)) continue;
+    found.Pictures = site.HostWebFolder;
+    found.PicturesOf = senders.OwnerOf(site, sender);
+  }
   return found;
 }
 
@@ -340,6 +359,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
+  if (is("SectionContentPicturesOf")) return !added_.PicturesOf.empty();
   if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
   if (is("SectionContentProblem")) return !built_.Problem.empty();
@@ -425,6 +445,8 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%FILES%", HtmlToText(added_.Files));
   put("%WEBCOPY%", HtmlToText(added_.WebCopy));
   put("%WEBCOPYOF%", HtmlToText(added_.WebCopyOf));
+  put("%PICTURES%", HtmlToText(added_.Pictures));
+  put("%PICTURESOF%", HtmlToText(added_.PicturesOf));
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%UNADDRESSED%", HtmlToText(unaddressed_.Text()));
   put("%PROBLEM%", HtmlToText(built_.Problem));

@@ -43,8 +43,9 @@ private:
   struct TAdded {
     std::string Signature, WebCopy, Files;
     std::string SignatureOf, WebCopyOf, LoginOf;
+    std::string Pictures, PicturesOf; // a site of another, who sees there who opens the message
   };
-  static TAdded FindAdded(const TSession &session);
+  static TAdded FindAdded(const TSession &session, bool html);
 
   const TBuilt built_;
   const TAdded added_;

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "session/Session.h"
+#include "session/WebCopyLink.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Logs.h"
@@ -222,6 +223,20 @@ std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sende
   return OwnerWhere(sender, [&](const TSenderSettings &settings, const std::string &) {
     return IsSameLogin(settings.Server, server);
   });
+}
+
+std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
+  std::string owner;
+  for (const std::string &key : session_.Settings.Names(allSenders)) {
+    const std::string other = HTTPDecode(key);
+    const auto settings = Find(other);
+    const TWebCopyInfos *copy = settings ? session_.WebCopies.GetItemByID((*settings)[SenderPart::WebCopy]) : nullptr;
+    const TUploadFtpSite *used = copy ? session_.UploadSites.Find(copy->FTPNickName) : nullptr;
+    if (!used || !EqualNoCase(WebAddressOf(*used), WebAddressOf(site))) continue;
+    if (IsOfOneDomain(other, sender)) return "";
+    owner = other;
+  }
+  return owner;
 }
 
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {

@@ -11,6 +11,7 @@
 #include <vector>
 
 class TSession;
+class TUploadFtpSite;
 
 enum class SenderPart {
   Name,
@@ -56,6 +57,8 @@ public:
   std::string OwnerOf(SenderPart part, const std::string &value, const std::string &sender) const;
   /// Of the login; who has none is served like everybody.
   std::string OwnerOf(const TSmtpSetup &server, const std::string &sender) const;
+  /// Of the site that another company's web copies lie on.
+  std::string OwnerOf(const TUploadFtpSite &site, const std::string &sender) const;
 
   /// A new campaign begins with what was chosen last, perhaps for somebody else.
   void GiveOwn(TCampaignDocument &campaign) const;

@@ -9,10 +9,12 @@
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
 #include "ui/web/IE4WebBrowser.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/RecentCampaigns.h"
 #include <QComboBox>
 #include <QElapsedTimer>
 #include <QLabel>
+#include <QStackedWidget>
 #include <QTimer>
 #include <QTreeWidget>
 #include <csignal>
@@ -132,6 +134,38 @@ TEST_F(TMainFormTest, APlannedSendThatBeginsAgainIsInView) {
   });
   EXPECT_TRUE(WaitUntil([&] { return !page.empty(); }));
   EXPECT_EQ(page, "nbpEnvoi");
+}
+
+TEST_F(TMainFormTest, WhoeverComesToThePageThatIsOpenHasTheKeyboardThere) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  TMainForm &window = program.Window;
+  const auto isInPage = [&] {
+    return window.focusWidget() && window.findChild<QStackedWidget *>("nbMain")->isAncestorOf(window.focusWidget());
+  };
+  const auto loseFocus = [&] {
+    while (QWidget *focus = window.focusWidget()) focus->clearFocus();
+  };
+  ASSERT_TRUE(window.ShowPage("nbpEnvoi", "tsSendProperties"));
+  loseFocus();
+  ASSERT_TRUE(window.ShowPage("nbpEnvoi", "tsTestOrSend"));
+  EXPECT_TRUE(isInPage());
+  loseFocus();
+  emit window.findChild<TSideBar *>()->PageWanted(3);
+  EXPECT_TRUE(WaitUntil(isInPage));
+}
+
+TEST_F(TMainFormTest, ANoticeMovesNothingUnderTheMouse) {
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  const auto pages = program.Window.findChild<QStackedWidget *>("nbMain");
+  const QRect before = pages->geometry();
+  emit program.Workspace.Watch.NoticeChanged("Ann Miller (office-2) is changing this campaign (since 10:31)");
+  program.Settle();
+  EXPECT_TRUE(program.Window.findChild<QLabel *>("notice")->isVisible());
+  EXPECT_EQ(pages->geometry(), before);
 }
 
 TEST_F(TMainFormTest, ANewCampaignBeginsOnTheFirstPage) {

@@ -9,6 +9,7 @@
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 class Recipients : public OpenCampaign {
@@ -205,6 +206,22 @@ TEST_F(Recipients, DeletedPeopleAreRememberedFromOneDayToTheNext) {
   copy.ForgetSending();
   ASSERT_TRUE(copy.Save(folder, ask));
   EXPECT_FALSE(FileExists(folder + CampaignFile::Reached));
+}
+
+TEST_F(Recipients, WhoDeletesPeopleWhileAColleagueSendsHearsThatTheyGetIt) {
+  Open("Email\r\na@x.example\r\nb@x.example\r\n");
+  const auto remove = [&] {
+    ask.Asked.clear();
+    ask.Answer(Modal::No);
+    return recipients.DeleteRows({List().Get(0)}, TRecipients::Asking::Always);
+  };
+  {
+    const TSendRecord sending(campaign.RecordPlaces(), "");
+    EXPECT_FALSE(remove());
+    EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(Loc("qsDeleteWhileSent"))));
+  }
+  EXPECT_FALSE(remove());
+  EXPECT_THAT(ask.Asked, ElementsAre(Not(HasSubstr(Loc("qsDeleteWhileSent")))));
 }
 
 // What is taken back

@@ -340,12 +340,13 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
     own.Smtp.Authentification = true;
     own.Smtp.UserName = own.Smtp.Password = "north";
   });
+  session.Campaign.Content.SetSource("<img src='http://north.example/%C3%9Cber%20uns/1/logo.png'>");
   const auto send = [&](const std::string &sender) {
     session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
     const TChecklist list(session, recipients, true, {});
     std::set<std::string> shown;
-    for (const char *section :
-         {"AddedSignature", "AddedSignatureOf", "AddedWebCopy", "AddedWebCopyOf", "SendParamsLoginOf", "SendParamsOK"})
+    for (const char *section : {"AddedSignature", "AddedSignatureOf", "AddedWebCopy", "AddedWebCopyOf",
+                                "ContentPicturesOf", "SendParamsLoginOf", "SendParamsOK"})
       if (list.ShowSection("Section" + std::string(section))) shown.insert(section);
     EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/Über uns/");
     TSenders(session).Note(session.Campaign);
@@ -353,8 +354,10 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
   };
   const auto usual = ElementsAre("AddedSignature", "AddedWebCopy", "SendParamsOK");
   EXPECT_THAT(send("info@north.example"), usual) << "nobody else has used them";
-  EXPECT_THAT(send("info@south.example"), ElementsAre("AddedSignatureOf", "AddedWebCopyOf", "SendParamsLoginOf"));
+  EXPECT_THAT(send("info@south.example"),
+              ElementsAre("AddedSignatureOf", "AddedWebCopyOf", "ContentPicturesOf", "SendParamsLoginOf"));
   EXPECT_THAT(send("info@south.example"), usual) << "they are his now, too";
+  EXPECT_THAT(send("news@north.example"), testing::Not(testing::Contains("ContentPicturesOf"))) << "a colleague";
 }
 
 TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {

@@ -31,7 +31,8 @@ void InsertTextForSome(TMessagePage &page, TWorkspace &workspace, const std::str
 }
 
 void TextForSome(TMessagePage &page, TWorkspace &workspace) {
-  if (!page.Design().isVisible()) return InsertTextForSome(page, workspace, "");
+  if (!page.Design().isVisible())
+    return InsertTextForSome(page, workspace, page.View() ? page.View()->ChosenHtml() : "");
   page.Design().Editor().SelectedHtml([&](const std::string &html) {
     PostOnce(&page, "TextForSome", [&, html] { InsertTextForSome(page, workspace, html); });
   });

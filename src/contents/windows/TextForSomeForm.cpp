@@ -36,8 +36,8 @@ int CellsOfRow(std::string_view html) {
 } // namespace
 
 TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html)
-    : TTradForm("TextForSomeForm"), words_(html), cellsOfRow_(CellsOfRow(html)), who_(new TRuleFields(contents)),
-      text_(new TTextEdit), otherwise_(new TTextEdit) {
+    : TTradForm("TextForSomeForm"), words_(html), cellsOfRow_(CellsOfRow(html)), isPoint_(BeginsNoCase(html, "<li")),
+      who_(new TRuleFields(contents)), text_(new TTextEdit), otherwise_(new TTextEdit) {
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Near);
   const auto add = [&](const char *name, QWidget *field) {
@@ -92,5 +92,6 @@ TTextForSome TTextForSomeForm::Text() const {
   std::string otherwise = HtmlToText(otherwise_->toPlainText().toStdString());
   if (cellsOfRow_ && !otherwise.empty())
     otherwise = "<tr><td colspan=\"" + std::to_string(cellsOfRow_) + "\">" + otherwise + "</td></tr>";
+  if (isPoint_ && !otherwise.empty()) otherwise = "<li>" + otherwise + "</li>";
   return {who_->Rule().value_or(TRegle{}), words_.Html(), otherwise};
 }

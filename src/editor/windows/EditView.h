@@ -18,6 +18,8 @@ public:
   virtual void PasteTextOnly() { DoEditAction(EditItem::Paste); }
   /// A merge field or the placeholder of a conditional content, at the caret.
   virtual void InsertField(const std::string &field) = 0;
+  /// What that takes the place of.
+  virtual std::string ChosenHtml() const { return ""; }
 
   virtual bool CanFind() const { return true; }
   virtual void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool found)> then) = 0;

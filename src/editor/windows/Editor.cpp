@@ -626,8 +626,8 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
         if (selection.isCollapsed) return '';
-        const rows = editor.chosenRows();
-        if (rows) return rows.map(row => row.outerHTML).join('');
+        const whole = editor.chosenWhole();
+        if (whole) return whole.map(each => each.outerHTML).join('');
         const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);
         let last = null;
         for (let n; n = all.nextNode();)

@@ -135,6 +135,8 @@ bool TSourceView::CanRedo() const { return memo_->isRedoAvailable(); }
 void TSourceView::FocusView() { memo_->setFocus(); }
 void TSourceView::InsertField(const std::string &field) { memo_->replaceSelectedText(QString::fromStdString(field)); }
 
+std::string TSourceView::ChosenHtml() const { return memo_->selectedText().toStdString(); }
+
 /// After a search to the other side the same place would be found again: it begins behind, or before, what is selected.
 void TSourceView::Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) {
   int line = 0, column = 0, endLine = 0, endColumn = 0;

@@ -19,6 +19,7 @@ public:
   void Redo() override;
   bool CanRedo() const override;
   void InsertField(const std::string &field) override;
+  std::string ChosenHtml() const override;
   void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) override;
   void FocusView() override;
   void ShowContent() override;

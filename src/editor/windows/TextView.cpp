@@ -1,6 +1,7 @@
 #include "editor/windows/TextView.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/TextVersion.h"
+#include "shared/Html.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
 #include "workspace/Workspace.h"
@@ -10,6 +11,7 @@
 #include <QMimeData>
 #include <QScopedValueRollback>
 #include <QStringTokenizer>
+#include <QTextDocumentFragment>
 
 TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
@@ -71,6 +73,8 @@ void TTextView::Find(const std::string &text, bool fromStart, bool backward, std
   if (!found) setTextCursor(before);
   then(found);
 }
+
+std::string TTextView::ChosenHtml() const { return HtmlToText(textCursor().selection().toPlainText().toStdString()); }
 
 void TTextView::ShowContent() {
   const std::string stored = text_->Get();

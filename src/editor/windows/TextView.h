@@ -18,6 +18,7 @@ public:
   void Redo() override { redo(); }
   bool CanRedo() const override { return document()->isRedoAvailable(); }
   void InsertField(const std::string &field) override { insertPlainText(QString::fromStdString(field)); }
+  std::string ChosenHtml() const override;
   void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool)> then) override;
   void FocusView() override { setFocus(); }
   void ShowContent() override;

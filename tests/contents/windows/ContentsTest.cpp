@@ -125,6 +125,25 @@ TEST_F(Contents, PeopleInPortlandReadAnotherText) {
   }
 }
 
+TEST_F(Contents, TakeOverWhatWasChosenInAnyView) {
+  Show("<p>Hello</p>");
+  workspace->Campaign.Content.SetText("You & me\nBye");
+  for (const auto &[tab, chosen] : {std::pair("tsText", "You & me\nBye"), {"tsSource", "Hello"}}) {
+    SCOPED_TRACE(tab);
+    page->ShowTab(tab);
+    page->View()->DoEditAction(EditItem::SelectAll);
+    std::string words;
+    person.Then([&](QWidget &form) {
+      words = form.findChild<QPlainTextEdit *>("EditText")->toPlainText().toStdString();
+      Click(form, "BAnnuler");
+    });
+    page->Commands().Update();
+    page->References().actions().front()->trigger();
+    ASSERT_TRUE(WaitUntil([&] { return !words.empty(); }));
+    EXPECT_THAT(words, HasSubstr(chosen));
+  }
+}
+
 TEST_F(Contents, AreMadeStepByStepWithMouseAndKeyboard) {
   TFrameSubstitution &frame = Frame();
   ask.AnswerText("Shop");

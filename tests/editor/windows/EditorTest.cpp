@@ -331,6 +331,36 @@ TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td>3</td></tr>{ref_Salem}<tr><td>oils"));
 }
 
+TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
+  struct TCase {
+    const char *first, *last;
+    int from, to;
+    const char *selected, *rest;
+  };
+  const TCase cases[] = {
+      {"two", "three", 1, 2, "<li>two</li><li><b>three</b></li>", "<ul><li>one</li>{ref_a}<li>four</li></ul>"},
+      {"two", "two", 0, 3, "<li>two</li>", "<li>one</li>{ref_a}<li><b>three</b>"},
+      {"two", "two", 0, 2, "tw", "<li>{ref_a}o</li>"},
+      {"one", "four", 0, 4, "<ul><li>one</li><li>two</li><li><b>three</b></li><li>four</li></ul>",
+       "<p>begin</p>{ref_a}<p>end</p>"},
+      {"begin", "one", 0, 3, "<p>begin</p><ul><li>one</li></ul>", "<li>two</li>"},
+  };
+  for (const auto &[first, last, from, to, expected, rest] : cases) {
+    SCOPED_TRACE(expected);
+    Show("<p>begin</p><ul><li>one</li><li>two</li><li><b>three</b></li><li>four</li></ul><p>end</p>");
+    GoTo(last);
+    Eval("globalThis.last = getSelection().anchorNode");
+    GoTo(first);
+    Eval(QString("getSelection().setBaseAndExtent(getSelection().anchorNode, %1, last, %2)").arg(from).arg(to));
+    std::string selected;
+    editor.SelectedHtml([&](const std::string &html) { selected = html; });
+    ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
+    EXPECT_EQ(selected, expected);
+    editor.SetSelText("{ref_a}");
+    EXPECT_THAT(Edited(), testing::HasSubstr(rest));
+  }
+}
+
 TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2<tr><td colspan=2>a3<td>c3</table>");
   const auto mergeFrom = [&](const char *first, const char *last) {

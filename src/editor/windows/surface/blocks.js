@@ -144,6 +144,28 @@
     if (!paragraph.getAttribute('style')) paragraph.removeAttribute('style');
   }
 
+  // Who chooses words of several points means these whole, and of one point all that it says. None: other words are chosen, too.
+  editor.chosenPoints = () => {
+    const selection = document.getSelection();
+    if (!selection.rangeCount || selection.isCollapsed) return null;
+    const range = selection.getRangeAt(0), points = new Set();
+    const chosen = node => node.nodeType === 3
+      ? node.data.slice(node === range.startContainer ? range.startOffset : 0, node === range.endContainer ? range.endOffset : node.length).trim()
+      : node.localName;
+    const wordsIn = root => {
+      const walk = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT), words = [];
+      for (let n; n = walk.nextNode();) if (n.nodeType === 3 ? n.data.trim() : n.localName === 'img') words.push(n);
+      return words;
+    };
+    for (const node of wordsIn(document.body))
+      if (range.intersectsNode(node) && chosen(node)) points.add(node.parentElement.closest('li'));
+    if (!points.size || points.has(null)) return null;
+    const outer = [...points].filter(point => !points.has(point.parentElement.closest('li'))), list = outer[0].parentNode;
+    const isAll = node => range.intersectsNode(node) && chosen(node) === (node.data?.trim() ?? node.localName);
+    if (outer.some(point => point.parentNode !== list) || (outer.length === 1 && !wordsIn(outer[0]).every(isAll))) return null;
+    return outer.length === list.querySelectorAll(':scope > li').length ? [list] : outer;
+  };
+
   Object.assign(editor.commands ||= {}, {
     ToggleNumbering: toggle('ol'), ToggleBullets: toggle('ul'),
     IncreaseIndentation: () => keepingSelection(all => all.forEach(p => p.localName === 'li' ? deeper(p) : indent(p, Step))),

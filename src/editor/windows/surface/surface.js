@@ -17,6 +17,8 @@
     for (const {name, value} of e.attributes) values[name] = editor.original(value);
     return {id: numberOf(e), name: e.localName, attributes: values};
   };
+  // Rows of a table and points of a list that a text for some people has whole.
+  editor.chosenWhole = () => editor.chosenRows() || editor.chosenPoints();
   editor.element = element;
   editor.describe = describe;
 
@@ -612,10 +614,10 @@
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
-      const rows = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenRows();
-      if (rows) { // a text for some people has them whole, and its place is between the others
-        rows[0].before(value);
-        return rows.forEach(row => row.remove());
+      const whole = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenWhole();
+      if (whole) { // its place is between the others
+        whole[0].before(value);
+        return whole.forEach(each => each.remove());
       }
       emptyIfAll(true) || endWithText();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null;
