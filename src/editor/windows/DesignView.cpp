@@ -164,10 +164,7 @@ bool TDesignView::CanDo(EditItem item) const {
   case EditItem::Cut:
   case EditItem::Copy:
   case EditItem::Delete: return state.HasSelection;
-  case EditItem::Paste: {
-    const QMimeData *data = QApplication::clipboard()->mimeData();
-    return data && (data->hasText() || data->hasHtml() || data->hasImage() || data->hasUrls());
-  }
+  case EditItem::Paste: // another program may be slow to tell what it has copied: only a paste asks it
   case EditItem::SelectAll: return !editor_->Busy();
   }
   return false;

@@ -123,8 +123,7 @@ bool TSourceView::CanDo(EditItem item) const {
   case EditItem::Cut:
   case EditItem::Copy:
   case EditItem::Delete: return memo_->hasSelectedText();
-  case EditItem::Paste:
-    return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
+  case EditItem::Paste: // see TDesignView
   case EditItem::SelectAll: return true;
   }
   return false;

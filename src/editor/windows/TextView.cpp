@@ -58,8 +58,7 @@ bool TTextView::CanDo(EditItem item) const {
   case EditItem::Cut:
   case EditItem::Copy:
   case EditItem::Delete: return textCursor().hasSelection();
-  case EditItem::Paste:
-    return QApplication::clipboard()->mimeData() && QApplication::clipboard()->mimeData()->hasText();
+  case EditItem::Paste: // see TDesignView
   case EditItem::SelectAll: return true;
   }
   return false;
