@@ -426,6 +426,11 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   EXPECT_THAT(moved, ElementsAre("ann@x.example > new.ann@x.example", "bob@x.example > new.bob@x.example",
                                  "eve@x.example > new.eve@x.example"));
 
+  EXPECT_THAT(recipients.DropUnnamed({"new.ann@x.example", "new.bob@x.example", "cleo@x.example", "new.dan@x.example",
+                                      "new.eve@x.example"}),
+              testing::IsEmpty());
+  EXPECT_EQ(list.GetCount(), 4) << "a planned send may know the addresses alone";
+
   // Addresses go from one to another, also to somebody new. An older program has renewed the list before.
   std::string &renewed = session.Campaign.Renewed;
   ASSERT_NE(renewed.find("\n="), renewed.npos);
