@@ -486,6 +486,7 @@ void TMainForm::CampaignsFolderChanged(const std::string &oldFolder) {
 
 void TMainForm::HandOver(const std::vector<std::string> &parameters) {
   setWindowState(windowState() & ~Qt::WindowMinimized);
+  show();
   raise();
   activateWindow();
   if (parameters.empty()) return;
@@ -536,7 +537,9 @@ bool TMainForm::eventFilter(QObject *object, QEvent *event) {
 void TMainForm::closeEvent(QCloseEvent *event) {
   const bool started = workspace_.Flags.GetAppFlag(AppFlag::Started);
   event->setAccepted(!started || hasAnswered_ || MayClose());
-  if (event->isAccepted() && started) WriteRegisters();
+  if (!event->isAccepted() || !started) return;
+  WriteRegisters();
+  QTimer::singleShot(0, this, [] { QCoreApplication::exit(); }); // other windows may still be seen, and hide later
 }
 
 void TMainForm::WriteRegisters() {
