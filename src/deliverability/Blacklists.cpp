@@ -174,7 +174,9 @@ bool TBlacklists::MayDelete(int entries) {
 TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
   TEditedList &edited = list.Edited;
   if (!edited.IsDirty()) return Outcome::NothingToDo;
-  if (list.Name == "Blacklist" && !FileExists(edited.Path())) return Outcome::NothingToDo; // deleted by another program
+  const std::string away = Pool.WhyNoLists();
+  if (away.empty() && list.Name == "Blacklist" && !FileExists(edited.Path()))
+    return Outcome::NothingToDo; // deleted by another program
   if (question != Question::None) {
     const bool canAbandon = question != Question::SaveOrKeep;
     TActQuestion changes{.text = Loc("qsSave" + list.Name + (canAbandon ? "ChangesOrRestore" : "Changes")),
@@ -187,11 +189,12 @@ TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
     if (act == "qsAbandon") return Reload(list), Outcome::Abandoned;
   }
   try {
+    if (!away.empty()) throw ETovarelle(away); // a file that is written there now would be gone when the share is back
     list.Shown.KeepGroups();
     edited.Save();
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);
-    return Outcome::Kept;
+    return Outcome::Failed;
   }
   Refresh(list);
   return Outcome::Saved;
@@ -201,8 +204,10 @@ bool TBlacklists::IsDirty() const {
   return Blacklist.Edited.IsDirty() || Bounces.Edited.IsDirty() || Abuses.Edited.IsDirty();
 }
 
-void TBlacklists::DirtyWorkAll(Question question) {
-  for (TList *list : Lists()) DirtyWork(*list, question);
+bool TBlacklists::DirtyWorkAll(Question question) {
+  bool isDone = true;
+  for (TList *list : Lists()) isDone &= DirtyWork(*list, question) != Outcome::Failed;
+  return isDone;
 }
 
 /// Nobody is asked: somebody who types an address would answer without reading, and lose it.
@@ -229,7 +234,7 @@ TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
 }
 
 int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
-  if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveOrAbandon) == Outcome::Kept) return -1;
+  if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveOrAbandon) >= Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
   if (mode == ImportMode::Cancel) return -1;
   std::optional<TImportedList> imported = Sources->Read(source, {.Start = textFile_, .TakesHiddenRows = true});
@@ -269,7 +274,7 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
 }
 
 void TBlacklists::SqlUpdateNow(TList &list) {
-  if (!IsRenewed(list) || DirtyWork(list, Question::SaveOrAbandon) == Outcome::Kept) return;
+  if (!IsRenewed(list) || DirtyWork(list, Question::SaveOrAbandon) >= Outcome::Kept) return;
   const int count = SqlLists->SqlImportUpdate(list.Edited.Path(), session_.Ask);
   if (count < 0) return; // it was told why
   Reload(list);
@@ -435,6 +440,7 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
 bool TBlacklists::SettleDoubts() {
   for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
                                     {TClaim::ByOthers, "qsUnsubscribeByOthers"},
+                                    {TClaim::Perhaps, "qsUnsubscribePerhaps"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {
     const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim);
     if (names.empty()) continue;

@@ -87,12 +87,13 @@ public:
 
   // Changes that no file has yet
   enum class Question { None, SaveOrKeep, SaveOrAbandon, SaveAbandonOrCancel };
-  enum class Outcome { NothingToDo, Saved, Abandoned, Kept };
-  /// Kept also when the person closed the question or the file could not be written.
+  enum class Outcome { NothingToDo, Saved, Abandoned, Kept, Failed };
+  /// Kept also when the person closed the question; Failed when the file could not be written.
   Outcome DirtyWork(TList &list, Question question);
   /// All three lists.
   bool IsDirty() const;
-  void DirtyWorkAll(Question question);
+  /// False when one could not be written.
+  bool DirtyWorkAll(Question question);
   /// To be called twice a second: reads lists that other programs have changed.
   void CheckFiles();
 

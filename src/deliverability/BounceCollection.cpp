@@ -39,9 +39,31 @@ bool AsksToUnsubscribe(const std::string &subject) {
   return std::ranges::find(known, asked) != std::end(known);
 }
 
-/// The writer wants no more messages.
-bool Unsubscribes(const TReturnedMailResult &mail) {
-  return IsEmail(mail.Writer) && AsksToUnsubscribe(DecodeText(mail.Subject, WindowsCodePage));
+/// What the writer of a reply says himself, above what he quotes.
+std::string OwnWords(const std::string &text) {
+  std::string words;
+  for (const std::string &line : StringToList(text, '\n')) {
+    const std::string_view said = TrimView(line);
+    if (said.starts_with('>') || said.starts_with("--") || (!words.empty() && said.ends_with(':'))) break;
+    if (!said.empty()) words.append(words.empty() ? "" : "\n").append(said);
+  }
+  return words;
+}
+
+enum class Wish { None, Perhaps, Certain };
+/// Whether the writer wants no more messages. People press "Reply" and say it in their own way.
+Wish WantsNoMore(const TReturnedMailResult &mail) {
+  if (!IsEmail(mail.Writer)) return Wish::None;
+  const std::string subject = DecodeText(mail.Subject, WindowsCodePage),
+                    words = OwnWords(DecodeText(mail.Text, WindowsCodePage));
+  const std::string line = words.substr(0, words.find('\n'));
+  if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(TrimRightChars(line, " .!"))) return Wish::Certain;
+  constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
+  const std::string said = LowerText(subject + "\n" + line);
+  constexpr std::string_view parts[] = {"unsubscrib",    "désinscri",   "désabonn",      "abmeld",    "abbestell",
+                                        "darme de baja", "dar de baja", "darse de baja", "remove me", "austragen"};
+  const bool isSaid = std::ranges::any_of(parts, [&](std::string_view part) { return said.find(part) != said.npos; });
+  return isSaid && words.size() < longest ? Wish::Perhaps : Wish::None;
 }
 
 /// The address that the message's own unsubscribe mail names, when it was sent from another one. That may be the same person's, and
@@ -59,12 +81,12 @@ std::optional<TUnsettledPerson> OtherWhoUnsubscribes(const TReturnedMailResult &
 /// By a mail to one address.
 struct TLeaving {
   std::vector<std::string> Writers;
-  TUnsettledPeople ByOthers; // of whom somebody else says that they want no more; in no list yet
+  TUnsettledPeople Doubtful; // who perhaps wants it, or of whom somebody else says so; in no list yet
 };
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
 /// the same mail, isn't named again.
-void AddByOthers(const std::string &folder, const std::vector<std::string> &lists, const TUnsettledPeople &people) {
+void AddDoubtful(const std::string &folder, const std::vector<std::string> &lists, const TUnsettledPeople &people) {
   if (people.empty()) return;
   std::vector<TRowlists> blocked(lists.size());
   for (size_t i = 0; i < lists.size(); ++i) {
@@ -96,7 +118,7 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
       if (!added.empty()) results.UnsubscribedIn.insert(name);
       results.Unsubscribed.insert(added.begin(), added.end());
     }
-    AddByOthers(folder, lists, people.ByOthers);
+    AddDoubtful(folder, lists, people.Doubtful);
   }
 }
 
@@ -212,11 +234,15 @@ private:
       if (isReport && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
       else if (isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (isComplaint) Complaints.push_back(FindingOf(mail));
-      const bool isLeaving = !isReport && Unsubscribes(mail);
+      const Wish wish = isReport || mail.AutoReply ? Wish::None : WantsNoMore(mail);
+      const bool isLeaving = wish == Wish::Certain;
       if (isLeaving) {
         TLeaving &people = Leaving[LowerText(mail.To)];
         people.Writers.push_back(mail.Writer);
-        if (auto other = OtherWhoUnsubscribes(mail)) people.ByOthers.push_back(std::move(*other));
+        if (auto other = OtherWhoUnsubscribes(mail)) people.Doubtful.push_back(std::move(*other));
+      } else if (wish == Wish::Perhaps) {
+        Leaving[LowerText(mail.To)].Doubtful.push_back(
+            {mail.Writer, "", TClaim::Perhaps, mail.Writer + " " + std::to_string(mail.ReceivedAt)});
       }
       if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || isLeaving) Done.push_back(number);
     }

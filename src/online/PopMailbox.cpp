@@ -59,7 +59,7 @@ struct TPopMailbox::TSession {
   void Run(const std::string &command, std::function<void(std::string_view)> answer = {}) {
     const bool first = !connected;
     reply.clear();
-    transfer.Set(CURLOPT_CUSTOMREQUEST, command);
+    transfer.Set(CURLOPT_CUSTOMREQUEST, Replace(command, "%", "%25")); // libcurl reads it as a part of an address
     transfer.Set(CURLOPT_NOBODY, answer ? 0L : 1L);
     transfer.OnData = std::move(answer);
     CURLcode result = transfer.Run(stop, {silence, silence}, &connections);

@@ -192,6 +192,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
       "=?utf-8?Q?D=C3=A9sinscription?=", Replace(Loc("qsUSBMailtoBody"), "{email}", "zoe@work.example"));
   add("2.eml", "otto@c.example", "unsubscribe", "Sent by a mail program. news@shop.example");
   add("3.eml", "anna@c.example", "How do I unsubscribe?", "Please tell me.");
+  add("5.eml", "vera@c.example", "Re: Autumn news", "BAJA!\r\n\r\nEl 5 ago. 2026 la tienda escribi=F3:\r\n> Hola Vera");
+  add("6.eml", "ivy@c.example", "Re: Autumn news", "Thank you!\r\n\r\nOn 5 Aug. the shop wrote:\r\n> Unsubscribe");
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(results.Found, 0);
   EXPECT_THAT(BounceReport(results, false), AllOf(HasSubstr("zoe@private.example"), HasSubstr("otto@c.example")))
@@ -200,7 +202,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
-  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example"));
+  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("anna@c.example"));
 
   const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };
   const auto waits = [&](Doubtful doubtful) {

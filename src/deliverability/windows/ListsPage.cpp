@@ -207,7 +207,7 @@ void TListsPage::Collect(const QString &source) {
     return Workspace().Ask.Tell(Loc("qsOutlookError"));
   TBlacklists &lists = Workspace().Blacklists;
   TBlacklists::TList &list = source == "aAbusesRouting" ? lists.Abuses : lists.Bounces;
-  if (lists.DirtyWork(list, TBlacklists::Question::SaveOrAbandon) == TBlacklists::Outcome::Kept) return;
+  if (lists.DirtyWork(list, TBlacklists::Question::SaveOrAbandon) >= TBlacklists::Outcome::Kept) return;
   if (source == "aAbusesRouting") {
     CollectAbuses();
   } else {
@@ -305,6 +305,5 @@ bool TListsPage::MayTurn() {
 
 bool TListsPage::MayClose() {
   for (TListView *view : views_) view->Grid().EndEdit(true);
-  Workspace().Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrKeep);
-  return true;
+  return Workspace().Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrKeep);
 }
