@@ -398,7 +398,7 @@ void TResultsPage::ReadResults() {
     Workspace().Ask.Tell(error.what(), Picture::Error);
   }
   results_.TakeOver(results);
-  if (isOther) campaign.Recipients = marked;
+  if (isOther) Workspace().Recipients.History.Follow([&] { campaign.Recipients = marked; });
   const TTrackedLinks links = campaign.Content.Links; // which changes meanwhile
   for (const TTrackedLink &link : links.Items())
     if (const int32_t hits = counts[link.LinkId]; !results_.IsEmpty() && link.Hits != hits)
@@ -426,7 +426,7 @@ void TResultsPage::ShowColumns(TrackingView view) {
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
-    CalculTrackingDate();
+    Workspace().Recipients.History.Follow([this] { CalculTrackingDate(); });
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }
