@@ -397,6 +397,7 @@ void TResultsPage::ReadResults() {
   } catch (const ETovarelle &error) {
     Workspace().Ask.Tell(error.what(), Picture::Error);
   }
+  const bool areOthers = results.Hits() != results_.Hits();
   results_.TakeOver(results);
   if (isOther) Workspace().Recipients.History.Follow([&] { campaign.Recipients = marked; });
   const TTrackedLinks links = campaign.Content.Links; // which changes meanwhile
@@ -407,6 +408,7 @@ void TResultsPage::ReadResults() {
   if (isOther) view_->Keys().RefreshKeys(); // groups may be by what people did
   isOutdated_ = hasDates_ = false;
   ShowColumns(shown_);
+  if (areOthers) map_->ResultsRead();
 }
 
 /// Takes a second or two for a million hits.
