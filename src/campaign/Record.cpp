@@ -151,13 +151,20 @@ std::set<std::string> ComputersOf(const std::string &folder) {
   return computers;
 }
 
-bool HasSent(const TRecordPlaces &places, const std::string &letter) {
+std::vector<std::string> NotedLetters(const TRecordPlaces &places) {
+  std::map<std::string, std::string> letters; // by the id of the file, which begins with the time
   for (const std::string &folder : {places.Shared, places.Own})
     for (const std::string &path : FilesOf(folder))
-      if (const std::vector<std::string> head = HeadOf(path);
-          !head.empty() && head[3] == letter && IsKnownComputer(places, head[1]))
-        return true;
-  return false;
+      if (const std::vector<std::string> head = HeadOf(path); !head.empty() && IsKnownComputer(places, head[1]))
+        letters[head[0]] = head[3];
+  std::vector<std::string> inOrder;
+  for (const auto &[id, letter] : letters) inOrder.push_back(letter);
+  return inOrder;
+}
+
+bool HasSent(const TRecordPlaces &places, const std::string &letter) {
+  const std::vector<std::string> letters = NotedLetters(places);
+  return std::ranges::find(letters, letter) != letters.end();
 }
 
 // People

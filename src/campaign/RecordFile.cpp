@@ -148,8 +148,8 @@ void TRecordFile::GoOn() {
     throw EFileError(path_, errno);
 }
 
-void NoteLetter(const TRecordPlaces &places, const std::string &letter) {
-  if (letter.empty() || HasSent(places, letter)) return;
+void NoteLetter(const TRecordPlaces &places, const std::string &letter, bool again) {
+  if (letter.empty() || (!again && HasSent(places, letter))) return;
   TRecordFile file(places, letter);
   file.Write("e " + file.Id() + "\n", true);
 }

@@ -49,7 +49,9 @@ private:
 };
 
 /// The online service knows a message of the campaign by this id. Throws EFileError.
-void NoteLetter(const TRecordPlaces &places, const std::string &letter);
+void NoteLetter(const TRecordPlaces &places, const std::string &letter, bool again = false);
+/// What known computers (KnownComputers.h) have in the first lines of their files, the earliest first.
+std::vector<std::string> NotedLetters(const TRecordPlaces &places);
 
 class TSendRecord {
 public:

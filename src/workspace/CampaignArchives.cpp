@@ -131,26 +131,6 @@ bool IsLetterFromHere(const std::string &folder, const std::string &campaignsFol
   });
 }
 
-/// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
-/// counts as reached. Returns their addresses.
-std::vector<std::string> KeepReachedOfItsList(const std::string &folder) {
-  const TCampaignDocument document = LoadPrepared(folder);
-  std::set<std::string, std::less<>> people;
-  std::vector<std::string> addresses;
-  const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
-  for (const TRow row : document.Recipients.Rows()) {
-    const std::string key = KeyOfAddress(row.GetField(email), document.Recipients);
-    if (people.insert(key).second && document.Reached.Has(key)) addresses.emplace_back(row.GetField(email));
-  }
-  std::string reached;
-  for (const std::string &line : StringToList(document.Reached.Text(TDataList()), '\n'))
-    if (people.contains(line.substr(0, line.find_first_of("\t\r")))) reached += line + "\n";
-  for (const char *file : {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried, CampaignFile::Renewed})
-    if (FileExists(folder + file)) DeleteFile(folder + file);
-  if (!reached.empty()) WriteFile(folder + CampaignFile::Reached, reached);
-  return addresses;
-}
-
 /// Whoever had the campaign may have named others.
 void KeepOwnLinks(const std::string &folder, const std::string &message, const std::string &blacklists) {
   const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists);
@@ -178,7 +158,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
   const auto isFromHere = [&] { // older archives are known by the copy of their record
-    const std::optional<bool> isGoneOne = IsGoneOne(folder, folders.Campaigns);
+    const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data);
     return isGoneOne
                ? *isGoneOne
                : WasHereBefore(archive, folders.Campaigns) || DirectoryExists(data + "Sent/" + RecordIdOf(folder));
@@ -199,8 +179,13 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   if (!ofOthers.contains(message) && (isOwn || (WasSentFromHere(folder, target, data) && isItsLetter()))) {
     ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, data));
     ForgetFormerMessages(folder, ofOthers);
-    if (!liesHere) KeepOwnLinks(folder, message, folders.Blacklists);
-    if (!liesHere) ForgetPendingResults(folder);
+    if (!liesHere) {
+      KeepOwnLinks(folder, message, folders.Blacklists);
+      ForgetPendingResults(folder);
+      const auto renewed = ReadFileIfExists(folder + CampaignFile::Renewed); // who was deleted from it stays away
+      KeepReachedOfItsList(folder);
+      if (renewed) WriteFile(folder + CampaignFile::Renewed, *renewed);
+    }
   } else {
     ForgetForeignMessages(folder);
     if (!liesHere) {
@@ -259,7 +244,7 @@ static std::string RulesOfKeptTexts(const std::string &folder) {
 
 void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
   RefuseWhileUsed(what.Folder);
-  if (!IsFromElsewhere(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
+  if (!IsFromElsewhere(what.Folder, places.ApplicationData) && !IsCopy(what.Folder)) RememberGone(what.Folder, places);
   // Whoever sent a list here only to get it back would learn who of it has to do with this company.
   const bool isOfOthers =
       FileExists(what.Folder + CampaignFile::SentElsewhere) &&
@@ -268,11 +253,11 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
-  if (!isOfOthers) NoteGone(what.Folder);
+  if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
   try {
     ArchiveCampaign(what, &progress);
   } catch (const std::exception &) {
-    ForgetGone(what.Folder, FolderAbove(what.Folder));
+    ForgetGone(what.Folder, what.Folder, places.ApplicationData);
     throw;
   }
 }
@@ -438,11 +423,15 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       if (!PrepareCampaignFolder(campaign.Folder())) throw ETovarelle(LocFormat("qsNoCampaignFolder", archive));
       TakeBackOwnMessages(campaign.Folder(), target, w_.Folders.ApplicationData());
       const std::string &data = w_.Folders.ApplicationData();
-      const auto findOther = [&] { return OtherWithItsIds(campaign.Folder(), campaigns, target); };
-      std::string other = findOther();
-      for (; IsGoneOne(campaign.Folder(), campaigns) == true && !other.empty() && HasLetterOfGone(other);
-           other = findOther())
-        KeepOwnMessages(other, data); // it has taken its ids meanwhile, and perhaps its words
+      const std::string record = RecordIdOf(campaign.Folder());
+      const bool isGoneOne = IsGoneOne(campaign.Folder(), target, data) == true;
+      for (const TCampaignFolder &each : CampaignFolders(campaigns))
+        if (const std::string folder = campaigns + each.Name + "/"; folder != target && RecordIdOf(folder) == record) {
+          if (HasLetterOfGone(folder, data))
+            KeepOwnMessages(folder, data);         // it has taken its ids, and perhaps its words
+          if (isGoneOne) ForgetCampaignId(folder); // else this one would count as the copy
+        }
+      const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
@@ -451,12 +440,12 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       }
       if (PrepareCampaignFolder(target)) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
-        if (!IsFromElsewhere(target, places.ApplicationData)) RememberGone(target, places);
+        if (!IsFromElsewhere(target, places.ApplicationData) && !IsCopy(target)) RememberGone(target, places);
         KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder());
       }
       campaign.MoveTo(target);
-      ForgetGone(target, campaigns);
+      ForgetGone(target, target, data);
     });
   } catch (const EAbort &) {
     return "";
@@ -469,9 +458,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   }
   if (wasOpen) w_.Campaigns.ForgetOpen();
   AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask);
-  if (!leftOut.empty())
-    w_.Ask.Tell(LocFormat("qsArchiveLeavesOut", static_cast<int>(leftOut.size()), NamesOf(leftOut), Loc("qsSendReset")),
-                Picture::Information);
+  TellLeftOutByArchive(w_.Ask, leftOut);
   return target;
 }
 

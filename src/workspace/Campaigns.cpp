@@ -9,6 +9,7 @@
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
 #include "publishing/WebCopyUpload.h"
@@ -32,6 +33,7 @@
 #include "shared/OwnFiles.h"
 #include "shared/Strings.h"
 #include "shared/WorkFolder.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignImport.h"
@@ -65,6 +67,21 @@ bool WasOpenedHere(const TCampaignDocument &campaign, const TCampaignIds &ids) {
   if (id.empty() || id == TCampaignPreferences::SampleId) return false; // everybody has the example
   const std::string name = ids.GetCampaignNameFromCampaignID(id);
   return name != id && name == LastFolder(campaign.Folder);
+}
+
+/// Nothing here has to do with it yet, and it says whom it has reached.
+bool IsGiven(const std::string &folder, const TWorkspace &workspace) {
+  if (!workspace.Folders.IsInCampaignFolder(folder)) return false;
+  constexpr std::array<std::string_view, 5> files = {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried,
+                                                     CampaignFile::Renewed, BlockedElsewhereFile};
+  if (std::ranges::none_of(files, [&](std::string_view file) { return FileExists(folder + std::string(file)); }))
+    return false;
+  TCampaignDocument campaign;
+  campaign.Folder = folder;
+  campaign.Preferences.CampaignId =
+      TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Others", "CampaignID");
+  return !WasOpenedHere(campaign, workspace.CampaignIds) &&
+         SizeOfRecord(RecordPlacesOf(folder, RecordIdOf(folder), workspace.Folders.ApplicationData())) == 0;
 }
 
 /// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
@@ -221,7 +238,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder) ||
       !(w_.Folders.IsInCampaignFolder(document.Folder) || WasOpenedHere(document, w_.CampaignIds)) ||
-      IsFromElsewhere(document.Folder, w_.Folders.ApplicationData()))
+      IsFromElsewhere(document.Folder, w_.Folders.ApplicationData()) || IsCopy(document.Folder))
     return false;
   try {
     MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
@@ -238,7 +255,10 @@ bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *
 std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
                                            const TCampaignPreferences::TTracking &messages) const {
   const std::string &data = w_.Folders.ApplicationData();
-  if (!IsFromElsewhere(folder, data)) return true;
+  if (!IsFromElsewhere(folder, data)) {
+    if (IsMergeDue(folder) && IsCopy(folder)) NoteBeside(w_, [&] { ForgetPendingResults(folder); });
+    return true;
+  }
   if (messages.Id.empty() && messages.FormerIds.empty()) { // what lies there would count once it is sent from here
     NoteBeside(w_, [&] { KeepOwnMessages(folder, data); });
     return false;
@@ -253,7 +273,11 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   TakeSharedEntries(w_);
   TCampaignDocument document = NewDocument();
   std::string mergeProblem;
+  std::vector<std::string> leftOut;
+  bool isGiven = false;
   try {
+    isGiven = !isNew && IsGiven(folder, w_);
+    if (isGiven) leftOut = KeepReachedOfItsList(folder);
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -319,6 +343,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
+  if (isGiven) AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
+  TellLeftOutByArchive(w_.Ask, leftOut);
   return true;
 }
 
@@ -622,8 +648,8 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
   }
   try {
     if (!IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
-      RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
-      NoteBeside(w_, [&] { NoteGone(folder); });
+      if (!IsCopy(folder)) RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
+      NoteBeside(w_, [&] { NoteGone(folder, w_.Folders.ApplicationData()); });
     }
     DelTree(folder);
   } catch (const ETovarelle &error) {

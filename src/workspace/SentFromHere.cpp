@@ -1,7 +1,6 @@
 #include "workspace/SentFromHere.h"
 #include "base/Errors.h"
 #include "base/Files.h"
-#include "base/FolderLock.h"
 #include "base/Paths.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
@@ -9,7 +8,9 @@
 #include "campaign/FormerMessages.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
+#include "recipients/Placeholders.h"
 #include "reports/ResultsMerge.h"
+#include "sending/DoubtfulPeople.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
 #include "shared/Ciphers.h"
@@ -18,17 +19,51 @@
 #include "shared/OwnFiles.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "workspace/CopiedCampaign.h"
+#include <algorithm>
+#include <cstdlib>
+#include <set>
+#include <utility>
 #include <vector>
 
 namespace {
 
 std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
 
-/// Colleagues know it, too.
-std::string GoneFile(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/gone"; }
+/// All that the campaign names as its own, as the online service knows them.
+std::vector<std::string> LettersOf(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  std::vector<std::string> letters{settings.ReadString("Tracking", "IDCMP")};
+  for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
+    letters.push_back(message.Id);
+  std::erase(letters, "");
+  return letters;
+}
 
-std::string LetterOf(const std::string &campaignFolder) {
-  return TIni::FromFile(campaignFolder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+bool HasOneOf(const std::string &campaignFolder, const std::set<std::string> &letters) {
+  return std::ranges::any_of(LettersOf(campaignFolder), [&](const std::string &id) { return letters.contains(id); });
+}
+
+/// What the record says of a campaign that lies in the archive, or was deleted: digests of its words, since it may have two
+/// archives, and its letters. "back:3" ends the first three of these notes, in whatever order they come.
+constexpr const char *goneMark = "gone:", *backMark = "back:";
+struct TGone {
+  std::set<std::string> Words, Letters;
+  int Notes = 0;
+};
+TGone GoneOf(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  TGone gone;
+  int ended = 0;
+  for (const std::string &note : NotedLetters(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData))) {
+    const std::vector<std::string> parts = ParseTokens(note, ":");
+    if (parts.size() < 2) continue;
+    if (note.starts_with(backMark)) ended = std::max(ended, std::atoi(parts[1].c_str()));
+    if (!note.starts_with(goneMark)) continue;
+    ++gone.Notes;
+    gone.Words.insert(parts[1]);
+    gone.Letters.insert(parts.begin() + 2, parts.end());
+  }
+  return gone.Notes > ended ? gone : TGone();
 }
 
 } // namespace
@@ -40,49 +75,44 @@ std::string DigestOfWords(const std::string &campaignFolder) {
   return lowercaseStringToMd5(Replace(Replace(words, FileUrl(campaignFolder), ""), campaignFolder, ""));
 }
 
-void NoteGone(const std::string &campaignFolder) {
-  const std::string file = GoneFile(FolderAbove(campaignFolder)), id = RecordIdOf(campaignFolder);
-  ForcePath(FolderOf(file));
-  const TFolderLock lock(FolderOf(file));
-  TIni gone = TIni::FromFile(file);
-  const std::string before = gone.ReadString("Words", id);
-  gone.WriteString("Words", id,
-                   (before.empty() ? "" : before + " ") + DigestOfWords(campaignFolder)); // it may have two archives
-  gone.WriteString("Letters", id, LetterOf(campaignFolder));
-  gone.SaveTo(file);
+void NoteGone(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string campaigns = FolderAbove(campaignFolder);
+  ForgetMessagesOfOthers(campaigns, ownData);                                         // copies that stay
+  const std::set<std::string> ofOthers = MessagesOfOthers(campaigns, campaignFolder); // this may be one
+  const TRecordPlaces places = RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData);
+  const std::string start = goneMark + DigestOfWords(campaignFolder);
+  std::string note = start;
+  constexpr size_t longest = 500; // as much as the line of a record may have
+  for (const std::string &letter : LettersOf(campaignFolder)) {
+    if (ofOthers.contains(letter)) continue;
+    if (note.size() > longest) NoteLetter(places, std::exchange(note, start), true);
+    note += ":" + letter;
+  }
+  NoteLetter(places, note, true);
 }
 
-void ForgetGone(const std::string &campaignFolder, const std::string &campaignsFolder) {
-  const std::string file = GoneFile(campaignsFolder), id = RecordIdOf(campaignFolder);
-  if (!TIni::FromFile(file).Find("Words", id)) return;
-  const TFolderLock lock(FolderOf(file));
-  TIni gone = TIni::FromFile(file);
-  for (const char *section : {"Words", "Letters"}) gone.EraseKey(section, id);
-  gone.SaveTo(file);
+void ForgetGone(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  if (const int notes = GoneOf(campaignFolder, place, ownData).Notes)
+    NoteLetter(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData), backMark + std::to_string(notes), true);
 }
 
-std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &campaignsFolder) {
-  const std::string digests = TIni::FromFile(GoneFile(campaignsFolder)).ReadString("Words", RecordIdOf(campaignFolder));
-  return digests.empty() ? std::nullopt : std::optional(digests.find(DigestOfWords(campaignFolder)) != digests.npos);
+std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  const TGone gone = GoneOf(campaignFolder, place, ownData);
+  return gone.Words.empty() ? std::nullopt : std::optional(gone.Words.contains(DigestOfWords(campaignFolder)));
 }
 
-bool HasLetterOfGone(const std::string &campaignFolder) {
-  const std::string letter =
-      TIni::FromFile(GoneFile(FolderAbove(campaignFolder))).ReadString("Letters", RecordIdOf(campaignFolder));
-  return !letter.empty() && letter == LetterOf(campaignFolder);
+bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData) {
+  return HasOneOf(campaignFolder, GoneOf(campaignFolder, campaignFolder, ownData).Letters);
 }
 
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
-  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  std::vector<TFormerMessage> messages = ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs"));
-  messages.push_back({settings.ReadString("Tracking", "IDCMP"), {}, {}});
   const std::string id = RecordIdOf(campaignFolder);
   if (!FileExists(campaignFolder + CampaignFile::Id))
     WriteFile(campaignFolder + CampaignFile::Id, id); // it may be renamed
   const TRecordPlaces places = RecordPlacesOf(place, id, ownData);
   KnowComputersOf(places);
-  ForgetGone(campaignFolder, FolderAbove(place));
-  for (const TFormerMessage &message : messages) NoteLetter(places, message.Id);
+  ForgetGone(campaignFolder, place, ownData);
+  for (const std::string &letter : LettersOf(campaignFolder)) NoteLetter(places, letter);
 }
 
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData) {
@@ -100,18 +130,24 @@ void EnterPresentMessages(const std::string &campaignsFolder, const std::string 
 }
 
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) {
+  if (FileExists(BeginningOf(campaignsFolder))) return false; // it may have been moved here since, and be older
   const int64_t born = BirthOf(path), began = BirthOf(campaignsFolder + RecordsFolder);
-  if (!FileExists(BeginningOf(campaignsFolder)) && (!born || !began)) return true;
-  return born && born < began; // some disks and shares don't tell: then the record knows the own ones
+  return !born || !began || born < began;
 }
 
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {
   if (WasHereBefore(campaignFolder, FolderAbove(campaignFolder))) return false;
-  if (!FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData).empty()) return true;
+  if (!FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData).empty() ||
+      HasLetterOfGone(campaignFolder, ownData))
+    return true;
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   if (settings.ReadString("Tracking", "IDCMP").empty())
     return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
-  return !WasSentFromHere(campaignFolder, campaignFolder, ownData) || HasLetterOfGone(campaignFolder);
+  return !WasSentFromHere(campaignFolder, campaignFolder, ownData);
+}
+
+bool IsCopy(const std::string &campaignFolder) {
+  return HasOneOf(campaignFolder, MessagesOfOthers(FolderAbove(campaignFolder), campaignFolder));
 }
 
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
@@ -123,15 +159,44 @@ std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {
-  const bool isAnother = HasLetterOfGone(campaignFolder);
+  const bool isAnother = HasLetterOfGone(campaignFolder, ownData);
   if (!isAnother && WasSentFromHere(campaignFolder, campaignFolder, ownData))
     return ForgetFormerMessages(campaignFolder, FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData));
   ForgetForeignMessages(campaignFolder);
   if (!isAnother) return;
-  if (IsGoneOne(campaignFolder, FolderAbove(campaignFolder)) ==
-      false) // whom the one that went has reached may get this
+  if (IsGoneOne(campaignFolder, campaignFolder, ownData) == false) // whom the one that went has reached may get this
     WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
+  ForgetCampaignId(campaignFolder);
+}
+
+void ForgetCampaignId(const std::string &campaignFolder) {
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   settings.EraseKey("Others", "CampaignID");
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);
+}
+
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder) {
+  TCampaignDocument document;
+  document.Load(folder);
+  PrepareRecipients(document);
+  std::set<std::string, std::less<>> people;
+  std::vector<std::string> addresses;
+  const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : document.Recipients.Rows()) {
+    const std::string key = KeyOfAddress(row.GetField(email), document.Recipients);
+    if (people.insert(key).second && document.Reached.Has(key)) addresses.emplace_back(row.GetField(email));
+  }
+  std::string reached;
+  for (const std::string &line : StringToList(document.Reached.Text(TDataList()), '\n'))
+    if (people.contains(line.substr(0, line.find_first_of("\t\r")))) reached += line + "\n";
+  for (const char *file : {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried, CampaignFile::Renewed})
+    if (FileExists(folder + file)) DeleteFile(folder + file);
+  if (!reached.empty()) WriteFile(folder + CampaignFile::Reached, reached);
+  return addresses;
+}
+
+void TellLeftOutByArchive(TAsk &ask, const std::vector<std::string> &people) {
+  if (!people.empty())
+    ask.Tell(LocFormat("qsArchiveLeavesOut", static_cast<int>(people.size()), NamesOf(people), Loc("qsSendReset")),
+             Picture::Information);
 }

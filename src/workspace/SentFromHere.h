@@ -7,27 +7,37 @@
 #include "shared/Ask.h"
 #include <optional>
 #include <string>
+#include <vector>
 
 /// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
 std::string DigestOfWords(const std::string &campaignFolder);
-/// While the campaign lies in the archive, or when it was deleted, the folder's file ".sent/gone" has its digest and its letter.
-void NoteGone(const std::string &campaignFolder);
-void ForgetGone(const std::string &campaignFolder, const std::string &campaignsFolder);
+/// While the campaign lies in the archive, or when it was deleted, its record has a digest of its words and its letters. `place`:
+/// the folder that it gets.
+void NoteGone(const std::string &campaignFolder, const std::string &ownData);
+void ForgetGone(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// Whether this is the one that went under its record; none when no one did.
-std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &campaignsFolder);
-/// The folder names the letter of one that went, and didn't come back by the program.
-bool HasLetterOfGone(const std::string &campaignFolder);
+std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// The folder names a letter of one that went, and didn't come back by the program.
+bool HasLetterOfGone(const std::string &campaignFolder, const std::string &ownData);
 
 /// They were sent from here. `place`: the folder that the campaign gets.
 void EnterMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// Does so for all campaigns of the folder, unless it was done. The folder's file ".sent/begun" tells.
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData);
-/// The folder or archive lay there before the record began.
+/// The folder or archive lay there before the record began, which it hasn't yet.
 bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
 /// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or its
 /// record comes later or was left behind, since it is hidden. The program does nothing for it by itself until a person says.
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData);
+/// Another campaign here had one of its messages before: what waits in this folder may come from somebody else.
+bool IsCopy(const std::string &campaignFolder);
 /// True: by this person or a colleague. None when he doesn't say.
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign);
 /// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);
+/// It gets one when it is opened.
+void ForgetCampaignId(const std::string &campaignFolder);
+/// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
+/// counts as reached. Returns their addresses.
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder);
+void TellLeftOutByArchive(TAsk &ask, const std::vector<std::string> &people);

@@ -382,6 +382,71 @@ TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   }
 }
 
+/// Whoever got the newsletter's archive has its ids, whether the newsletter is here, in the archive, or was copied.
+TEST_F(AForeignCampaignSays, NothingInTheNameOfANewsletter) {
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string gift = Folder("Gift"), blocked = workspace->Folders.Blacklists + ListName::DefaultEmails;
+  NoteLetter(Campaign().RecordPlaces(), "news");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, workspace->Folders.ApplicationData());
+  const auto messageOf = [&](const std::string &name) {
+    return TIni::FromFile(Folder(name) + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  };
+  const auto come = [&](const std::string &name, bool isFormer) {
+    CopyTree(disk / "Downloads/Partner/", Folder(name));
+    if (isFormer) {
+      TIni settings = TIni::FromFile(Folder(name) + CampaignFile::Preferences);
+      settings.EraseKey("Tracking", "IDCMP");
+      settings.WriteString("Tracking", "FormerIDs", "news 1,2");
+      settings.SaveTo(Folder(name) + CampaignFile::Preferences);
+    }
+    ForcePath(Folder(name) + CampaignFolder::Tracking);
+    WriteFile(Folder(name) + ResultsFile::Unsubscribed, "carl@customer.example\n");
+  };
+  CopyTree(gift, disk / "Downloads/Partner/");
+  come("Beside it", false);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Beside it")));
+  EXPECT_EQ(ReadFileIfExists(blocked).value_or(""), "");
+
+  CopyTree(gift, Folder("Spare")); // by the person
+  for (const bool isOriginal : {false, true}) {
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({isOriginal ? "Gift" : "Spare"}));
+    EXPECT_TRUE(isOriginal || !IsFromElsewhere(gift, workspace->Folders.ApplicationData()));
+    ask.Answer(Modal::Yes);
+    ASSERT_NE(
+        TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + (isOriginal ? "Gift" : "Spare") + ".tvz"),
+        "");
+    EXPECT_EQ(messageOf("Gift"), "news") << isOriginal;
+  }
+  DeleteFile(workspace->Folders.Archives + "Gift.tvz");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  come("Former", true);
+  ask.Answer(Modal::No); // to save the copy
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Former")));
+  EXPECT_EQ(ReadFileIfExists(blocked).value_or(""), "");
+}
+
+/// Nobody of this company has had anything to do with it yet.
+TEST_F(AForeignCampaignSays, OfItsOwnPeopleAloneThatTheyHaveIt) {
+  MakeCampaign();
+  const TDataList &people = Campaign().Recipients;
+  const std::string anna = KeyOfAddress("anna@customer.example", people),
+                    customer = KeyOfAddress("carl@customer.example", people);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  CopyTree(Folder("Gift"), Folder("Given"));
+  WriteFile(Folder("Given") + CampaignFile::Id, NewRecordId());
+  WriteFile(Folder("Given") + CampaignFile::Reached, anna + "\n" + customer + "\n");
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Given")));
+  EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("anna@customer.example")));
+  EXPECT_TRUE(Campaign().Reached.Has(anna));
+  EXPECT_FALSE(Campaign().Reached.Has(customer));
+}
+
 TEST_F(AForeignCampaignSays, NothingAboutWhomACampaignHasReachedUntilAPersonKnowsItsComputer) {
   MakeCampaign();
   const std::string gift = Folder("Gift"), key = KeyOfAddress("anna@customer.example", Campaign().Recipients);
