@@ -43,6 +43,11 @@ TDateTime FirstSending(std::string_view stamp, std::string_view zone) {
   return sent && minutes ? UTCToLocal(IncMinute(sent, -*minutes)) : sent;
 }
 
+TDateTime ByClockOf(std::string_view zone, TDateTime utc) {
+  const std::optional<int> minutes = ReadZone(zone);
+  return minutes ? IncMinute(utc, *minutes) : UTCToLocal(utc);
+}
+
 TDateTime FirstSending(const TCampaignPreferences &settings) {
   return FirstSending(settings.StartSendCmp, settings.StartSendZone);
 }

@@ -15,5 +15,7 @@ void ForgetFirstSending(TCampaignPreferences &settings);
 /// By the clock of this machine; none for a campaign that was never sent.
 TDateTime FirstSending(std::string_view stamp, std::string_view zone);
 TDateTime FirstSending(const TCampaignPreferences &settings);
+/// The other way round: what the clock with that zone shows.
+TDateTime ByClockOf(std::string_view zone, TDateTime utc);
 /// What clock and calendar of the sender showed, for texts that have to stay the same everywhere.
 std::tm SendersClock(const TCampaignPreferences &settings);

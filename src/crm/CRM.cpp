@@ -1,6 +1,7 @@
 #include "crm/CRM.h"
 #include "base/Errors.h"
 #include "base/Paths.h"
+#include "campaign/FirstSending.h"
 #include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
 #include "shared/DateReader.h"
@@ -37,6 +38,7 @@ constexpr TTable Tables[] = {
     {"SAVOIR", "(IDCo INTEGER not null, Champ INTEGER not null, Depuis INTEGER not null, PRIMARY KEY(IDCo, Champ)) "
                "WITHOUT ROWID"},
     {"ANCIENNE", "(Cle VARCHAR(22) not null, IDCo INTEGER not null, Depuis INTEGER not null, Fin INTEGER not null)"},
+    {"FUSEAU", "(IDCa INTEGER not null, Zone VARCHAR(5) not null, PRIMARY KEY(IDCa))"},
     {"NUMERO", "(Nom VARCHAR(20) not null, Dernier INTEGER not null, PRIMARY KEY(Nom))"},
 };
 
@@ -57,6 +59,12 @@ bool TCRM::OpenDatabase(const std::string &path) {
     database->Execute("PRAGMA SYNCHRONOUS=NORMAL; PRAGMA temp_store = MEMORY; PRAGMA cache_size = -" +
                       std::to_string(MostCached) + ";");
     database->SetFunction("like", TCrmLike());
+    database->SetFunction(
+        "issentwithin", [](std::string_view sent, std::string_view days) { // with its zone; two stamps
+          const auto cut = [](std::string_view text) { return std::min(text.size(), TCRM::NeverSent.size()); };
+          const std::string here = StampHere(sent.substr(0, cut(sent)), sent.substr(cut(sent)));
+          return here >= days.substr(0, cut(days)) && here <= days.substr(cut(days));
+        });
     database_ = std::move(database);
     UseClockOf(FolderOf(path));
     CreateMissingTables();
@@ -140,6 +148,11 @@ void TCRM::Choose(std::span<const int64_t> ids) {
   Database().Execute("CREATE TEMP TABLE IF NOT EXISTS Chosen(Id INTEGER PRIMARY KEY); DELETE FROM temp.Chosen;");
   TStatement add = Database().Prepare("INSERT OR IGNORE INTO temp.Chosen VALUES(?)");
   for (const int64_t id : ids) add.Run(id);
+}
+
+std::string StampHere(std::string_view stamp, std::string_view zone) {
+  return zone.empty() || stamp == TCRM::NeverSent ? std::string(stamp)
+                                                  : FormatDateTime("yyyymmddhhnn", FirstSending(stamp, zone));
 }
 
 std::string GetDateCRMFormated(std::string_view stamp, bool withTime) {

@@ -99,6 +99,9 @@ private:
   std::string lastError_;
 };
 
+/// The dates of a campaign and its hits stand there by the clock of its sender, and in the table FUSEAU how far that was from
+/// UTC: people in several countries share the store. Without a zone they are by the clock of whoever brought them.
+std::string StampHere(std::string_view stamp, std::string_view zone);
 /// A stamp as people read it, "14/10/2009 12:30"; empty for what is none.
 std::string GetDateCRMFormated(std::string_view stamp, bool withTime);
 /// "85" is the latest such year that has begun; any other text stays.

@@ -1,10 +1,12 @@
 #include "crm/CampaignHits.h"
+#include "campaign/FirstSending.h"
 #include "reports/CampaignResults.h"
 #include "shared/Dates.h"
 #include <algorithm>
 
-void TCampaignHits::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge) {
+void TCampaignHits::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge, const std::string &zone) {
   hits_.clear();
+  zone_ = zone;
   TCampaignResults results;
   results.Load(campaignFolder, judge);
   for (std::string_view rest = results.Hits(); !rest.empty();)
@@ -18,9 +20,8 @@ std::span<const TCampaignHits::TPersonHit> TCampaignHits::Of(std::string_view ke
   return {begin, end};
 }
 
-const std::string &TCampaignHits::LocalStamp(const TPersonHit &hit) {
+const std::string &TCampaignHits::Stamp(const TPersonHit &hit) {
   std::string &stamp = stamps_[hit.Minute];
-  if (stamp.empty())
-    stamp = FormatDateTime("yyyymmddhhnn", UTCToLocal(TDateTime::FromUnixTime(int64_t{hit.Minute} * 60000)));
+  if (stamp.empty()) stamp = FormatDateTime("yyyymmddhhnn", ByClockOf(zone_, HitTime(hit.Minute)));
   return stamp;
 }

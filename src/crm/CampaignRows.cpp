@@ -44,12 +44,13 @@ int64_t ImportCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign) {
   if (id >= 0) {
     database.Prepare("UPDATE CAMPAGNE SET DateEnvoi = ?, IDLiUSB = ?, USBType = ? WHERE IDCa = ?")
         .Run(sent, unsubscribes, kind, id);
-    return id;
+  } else {
+    id = crm.GetNextIncrementalNumber("CAMPAGNE", "IDCa");
+    database
+        .Prepare("INSERT INTO CAMPAGNE(IDCa, CampagneID, Nom, Date, IDLiUSB, DateEnvoi, USBType) VALUES(?,?,?,?,?,?,?)")
+        .Run(id, settings.CampaignId, ToCrm(LastFolder(campaign.Folder)), made, unsubscribes, sent, kind);
   }
-  id = crm.GetNextIncrementalNumber("CAMPAGNE", "IDCa");
-  database
-      .Prepare("INSERT INTO CAMPAGNE(IDCa, CampagneID, Nom, Date, IDLiUSB, DateEnvoi, USBType) VALUES(?,?,?,?,?,?,?)")
-      .Run(id, settings.CampaignId, ToCrm(LastFolder(campaign.Folder)), made, unsubscribes, sent, kind);
+  database.Prepare("INSERT OR REPLACE INTO FUSEAU(IDCa, Zone) VALUES(?, ?)").Run(id, settings.StartSendZone);
   return id;
 }
 

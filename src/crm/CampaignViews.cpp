@@ -6,13 +6,20 @@
 
 namespace {
 
-constexpr const char *CampaignColumns = "SELECT IDCa, Nom, Date, DateEnvoi, IDLiUSB, USBType FROM CAMPAGNE ";
+constexpr const char *CampaignColumns =
+    "SELECT IDCa, Nom, Date, DateEnvoi, IDLiUSB, USBType, Zone FROM CAMPAGNE LEFT JOIN FUSEAU USING(IDCa) ";
 
 std::string StampOr(std::string_view stamp) { return std::string(stamp.empty() ? TCRM::NeverSent : stamp); }
 
 TCrmCampaign ReadCampaign(const TStatement &row) {
-  return {row.Number(0),        FromCrm(row.Text(1)), StampOr(row.Text(2)),
-          StampOr(row.Text(3)), row.Number(4),        row.Number(5)};
+  const std::string zone(row.Text(6));
+  return {row.Number(0),
+          FromCrm(row.Text(1)),
+          StampOr(row.Text(2)),
+          StampHere(StampOr(row.Text(3)), zone),
+          row.Number(4),
+          row.Number(5),
+          zone};
 }
 
 /// What people read of a link: only ordinary ones show their address.
@@ -101,13 +108,14 @@ bool TCampaignViews::PrepareHits() {
 std::vector<TCrmHit> TCampaignViews::HitsOf(int64_t contact, int64_t campaign) {
   std::vector<TCrmHit> hits;
   const std::vector<TCrmLink> links = LinksOf(campaign, false);
+  const std::string zone = GetInfoCampaignByIDCa(campaign).value_or(TCrmCampaign()).Zone;
   crm_.Succeeds([&] {
     TStatement find = crm_.Database().Prepare(std::string("SELECT Date, IDLi FROM ") +
                                               (crm_.HasHitsByContact() ? "temp.HitsByContact" : "main.ACTIVITE") +
                                               " WHERE IDCo = ? AND IDCa = ? ORDER BY Date DESC");
     for (bool more = find.Run(contact, campaign); more; more = find.Next())
       if (const auto link = std::ranges::find(links, find.Number(1), &TCrmLink::Id); link != links.end())
-        hits.push_back({link->Role, GetDateCRMFormated(find.Text(0), true), link->Text});
+        hits.push_back({link->Role, GetDateCRMFormated(StampHere(find.Text(0), zone), true), link->Text});
   });
   return hits;
 }

@@ -15,6 +15,7 @@ struct TCrmCampaign {
   int64_t Id = 0;
   std::string Name, Made, Sent; // stamps; Sent is NeverSent before
   int64_t UnsubscribeLink = -2, UnsubscribeKind = -1;
+  std::string Zone; // see StampHere
   /// "Spring sent on 14/10/2009 12:30"
   std::string Label() const;
 };

@@ -28,10 +28,11 @@ const TTable Tables[] = {{"CONTACT",
                          {"LIEN", {"IDCa", "IDLi"}},
                          {"SAVOIR", {"IDCo", "Champ"}},
                          {"ANCIENNE", {"rowid"}},
+                         {"FUSEAU", {"IDCa"}},
                          {"ACTIVITE", {"rowid"}}};
 
 /// What the store remembers beside: nobody sees it.
-bool IsMemory(std::string_view table) { return table == "SAVOIR" || table == "ANCIENNE"; }
+bool IsMemory(std::string_view table) { return table == "SAVOIR" || table == "ANCIENNE" || table == "FUSEAU"; }
 
 /// "(NEW.IDCo, NEW.IDGr)" without its brackets.
 std::string List(const TColumns &columns, const std::string &row = "") {

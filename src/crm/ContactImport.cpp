@@ -212,7 +212,7 @@ public:
   void Import(int64_t contact, const std::string &key) {
     if (!done_.emplace(key, contact).second) return; // in two rows of the list
     addPerson_.Run(contact, campaign_);
-    for (const auto &hit : hits_.Of(key)) addHit_.Run(contact, campaign_, hits_.LocalStamp(hit), int64_t{hit.Link});
+    for (const auto &hit : hits_.Of(key)) addHit_.Run(contact, campaign_, hits_.Stamp(hit), int64_t{hit.Link});
   }
 
   /// What these people did when they had other addresses, in an earlier list of the campaign.
@@ -243,7 +243,7 @@ public:
     }
     database_.Prepare("DELETE FROM ACTIVITE WHERE IDCa = ? AND IDCo = ?").Run(campaign_, TCRM::Nobody);
     for (const auto &hit : hits_.All())
-      if (rest.contains(hit.Recipient)) addHit_.Run(TCRM::Nobody, campaign_, hits_.LocalStamp(hit), int64_t{hit.Link});
+      if (rest.contains(hit.Recipient)) addHit_.Run(TCRM::Nobody, campaign_, hits_.Stamp(hit), int64_t{hit.Link});
   }
 
   /// After a stop, people who weren't reached keep what they have.
@@ -335,7 +335,7 @@ bool ImportFullCampaignIntoBase(TCRM &crm, const TCampaignDocument &campaign, co
   return crm.Change(
       [&] {
         TCampaignHits hits;
-        hits.Load(campaign.Folder, judge);
+        hits.Load(campaign.Folder, judge, campaign.Preferences.StartSendZone);
         crm.DropHitsByContact();
         const int64_t id = ImportCampaignIntoBase(crm, campaign);
         ImportLinkIntoBase(crm, campaign, id);

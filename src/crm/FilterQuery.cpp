@@ -86,10 +86,10 @@ std::string TFilterQuery::OfCampaign(const TFilterOption &filter) {
 std::string TFilterQuery::OfDate(const TFilterOption &filter) {
   const bool neverSent = filter.Number(0) == 1;
   if (!neverSent && filter.Values.size() < 3) throw ETovarelle(Loc("qsCRMMsgErrorFilterContact"));
-  const std::string first = Bind(neverSent ? std::string(TCRM::NeverSent) : filter.Values[1]),
-                    last = Bind(neverSent ? std::string(TCRM::NeverSent) : filter.Values[2]);
-  return "SELECT IDCo FROM CAMPAGNEASS WHERE IDCa IN (SELECT IDCa FROM CAMPAGNE WHERE DateEnvoi BETWEEN " + first +
-         " AND " + last + ")";
+  const std::string never(TCRM::NeverSent), days = neverSent ? never + never : filter.Values[1] + filter.Values[2];
+  return "SELECT IDCo FROM CAMPAGNEASS WHERE IDCa IN (SELECT IDCa FROM CAMPAGNE LEFT JOIN FUSEAU USING(IDCa) WHERE "
+         "issentwithin(DateEnvoi || IFNULL(Zone, ''), " +
+         Bind(days) + "))";
 }
 
 std::string TFilterQuery::OfHits(const TFilterOption &filter) {

@@ -6,8 +6,8 @@
 // A step keeps the table as it was before. Copies share their text: that of a million rows takes 13 MB and a few
 // milliseconds, and the oldest steps go when all of them hold too much.
 //
-// Who changes rows or columns without a step, such as another list, the results of a campaign or another program, ends the
-// history: nobody can take back what he did before without taking that back, too.
+// Who changes rows or columns without a step, such as another list or a colleague who types into it, ends the history: nobody
+// can take back what he did before without taking that back, too. Results and sends only follow: they come again by themselves.
 #pragma once
 #include "data/CustomDataList.h"
 #include <deque>

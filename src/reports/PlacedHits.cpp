@@ -25,20 +25,22 @@ bool TPlacedHits::AddResults(std::string_view results, TChoice choice, TProgress
       if ((*choice.People)[person] != hit->Recipient) continue;
     }
     last.Town = towns_.AddTrackingTown(hit->Place);
-    if (last.Town >= 0) added.push_back(last);
+    added.push_back(last);
   }
   std::vector<TPlacedHit> all;
   all.reserve(hits_.size() + added.size());
   std::ranges::set_union(hits_, added, std::back_inserter(all));
   hits_ = std::move(all);
   std::vector<int64_t> counts(towns_.Towns().size());
-  for (const TPlacedHit &hit : hits_) ++counts[static_cast<size_t>(hit.Town)];
+  elsewhere_ = 0;
+  for (const TPlacedHit &hit : hits_) ++(hit.Town < 0 ? elsewhere_ : counts[static_cast<size_t>(hit.Town)]);
   towns_.SetHits(counts);
   return true;
 }
 
 void TPlacedHits::Clear() {
   hits_ = {};
+  elsewhere_ = 0;
   towns_.ClearTrackingTowns();
 }
 
@@ -52,8 +54,8 @@ void TPlacedHits::MarkTargeted(const TMapSelection &selection, TRowView &view) c
   for (auto hit = hits_.begin(); hit != hits_.end();) {
     const TRecipientKey &key = hit->Recipient;
     const auto end = std::find_if(hit, hits_.end(), [&](const TPlacedHit &other) { return other.Recipient != key; });
-    const auto count = static_cast<size_t>(
-        std::count_if(hit, end, [&](const TPlacedHit &own) { return selected[static_cast<size_t>(own.Town)]; }));
+    const auto count = static_cast<size_t>(std::count_if(
+        hit, end, [&](const TPlacedHit &own) { return own.Town >= 0 && selected[static_cast<size_t>(own.Town)]; }));
     hit = end;
     const int32_t person = count > 0 ? people.Find(key) : -1;
     if (person < 0) continue;

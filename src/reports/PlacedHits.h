@@ -22,7 +22,9 @@ public:
   void Clear();
 
   const TTrackingTowns &Towns() const { return towns_; }
-  bool IsEmpty() const { return hits_.empty(); }
+  /// Hits that the choices mean and no town of the map has.
+  int64_t Elsewhere() const { return elsewhere_; }
+  bool IsEmpty() const { return towns_.Towns().empty(); }
 
   /// Marks those whose hits lie in selected towns, and nobody else. Who stands in several rows of the list gets a mark
   /// for each of his hits, until all of them have one.
@@ -33,11 +35,12 @@ private:
     TRecipientKey Recipient;
     int32_t Minute, Link;
     int32_t Number; // of several that are alike otherwise
-    int32_t Town;
+    int32_t Town;   // -1 elsewhere
     auto operator<=>(const TPlacedHit &) const = default;
   };
   TTrackingTowns towns_;
   std::vector<TPlacedHit> hits_; // ordered
+  int64_t elsewhere_ = 0;
 };
 
 /// The keys of these rows, to be told whose hits are wanted.

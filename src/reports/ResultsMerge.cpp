@@ -83,10 +83,10 @@ private:
     int unsubscriptions = 0;
     hits_.clear();
     for (const std::string_view line : lines) hits_.push_back(*ReadDeliveredHit(line));
-    for (const bool areClicks :
-         {false, true}) // an opening of the same minute may stand behind the click that it explains
-      for (const THit &hit : hits_)
-        if (hit.IsClick() == areClicks) unsubscriptions += TakeHit(hit);
+    // An opening of the same minute may stand behind the click that it explains, and files of the archive, which are named by
+    // the clock of whoever downloaded them, in another order than they came.
+    std::ranges::stable_sort(hits_, {}, [](const THit &hit) { return std::pair(hit.IsClick(), hit.Minute); });
+    for (const THit &hit : hits_) unsubscriptions += TakeHit(hit);
     if (unsubscriptions > 0 && JudgePerson() != Unsubscription::Doubtful) Counters.Unsubscriptions += unsubscriptions;
     marks_.End();
     WritePerson();

@@ -45,11 +45,23 @@ void KeepWhatHappened(TCampaignDocument &newer, const TCampaignDocument &open) {
   settings.Routing.LastIdDate = known.Routing.LastIdDate;
 }
 
+/// True when the list has other columns now. What people did to it can still be taken back when only sends and results have
+/// changed it.
+bool TakeList(TRecipients &recipients, const TNewerList &newer) {
+  bool hasOtherColumns = false;
+  const auto take = [&] { hasOtherColumns = newer.TakeInto(recipients.List()); };
+  if (newer.HasSameText()) recipients.History.Follow(take);
+  else take();
+  if (hasOtherColumns) recipients.History.Clear(); // its rows have other numbers
+  return hasOtherColumns;
+}
+
 /// What is the same in both states stays as people see it. True when the list has other columns now.
-bool Renew(TCampaign &campaign, TCampaignDocument newer, const TNewerList &people) {
+bool Renew(TWorkspace &workspace, TCampaignDocument newer, const TNewerList &people) {
+  TCampaign &campaign = workspace.Campaign;
   const TCampaignPreferences before = campaign.Preferences;
   const bool hasOtherText = WrittenText(campaign) != WrittenText(newer);
-  const bool hasOtherColumns = people.TakeInto(campaign.Recipients);
+  const bool hasOtherColumns = TakeList(workspace.Recipients, people);
   campaign.Recipients.Saved(campaign.Folder + CampaignFile::Recipients);
   newer.Content.OnChange = campaign.Content.OnChange;
   TCampaignDocument &open = campaign;
@@ -255,9 +267,12 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   }
   if (HasChanges() && !isDisputed) { // others have only sent, or looked for results
     // Results of the letter that was given up here aren't those of the new one.
-    const bool isSameLetter = newer->Campaign.Preferences.Letter() == campaign.Preferences.Letter(),
-               hasOtherColumns = isSameLetter && newer->List->TakeResultsInto(campaign.Recipients);
-    campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, newer->Campaign.Reached);
+    const bool isSameLetter = newer->Campaign.Preferences.Letter() == campaign.Preferences.Letter();
+    bool hasOtherColumns = false;
+    w_.Recipients.History.Follow([&] {
+      hasOtherColumns = isSameLetter && newer->List->TakeResultsInto(campaign.Recipients);
+      campaign.Reached.TakeOver(campaign.Recipients, campaign.Stored().Reached, newer->Campaign.Reached);
+    });
     if (isSameLetter)
       campaign.Content.Change([&](TMessageRecords &message) {
         for (const TTrackedLink &link : newer->Campaign.Content.Links.Items())
@@ -267,7 +282,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     campaign.SetStored(std::move(newer->Campaign));
   } else {
     const bool hasOtherRules = campaign.References != newer->Campaign.References;
-    if (Renew(campaign, std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
+    if (Renew(w_, std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
     if (hasOtherRules) emit w_.Contents.Changed();
   }
   campaign.SetDirty(wasDirty && !isDisputed);
@@ -339,7 +354,7 @@ TCampaignWatch::Found TCampaignWatch::AskWhoWrites(const TPen::THolder &other) {
 TCampaignWatch::Found TCampaignWatch::Discard() {
   const std::unique_ptr<TNewer> newer = Read();
   if (!newer) return Found::Undecided;
-  if (Renew(w_.Campaign, std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
+  if (Renew(w_, std::move(newer->Campaign), *newer->List)) emit w_.Recipients.DestFileChanged();
   emit w_.Contents.Changed();
   return Found::Asked;
 }

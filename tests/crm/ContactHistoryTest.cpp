@@ -18,8 +18,8 @@ protected:
   /// All that the store knows, but for the numbers that it never gives again.
   std::vector<std::string> All() {
     std::vector<std::string> all;
-    for (const char *table :
-         {"CONTACT", "GROUPE", "CONGROU", "CAMPAGNE", "CAMPAGNEASS", "LIEN", "SAVOIR", "ANCIENNE", "ACTIVITE"}) {
+    for (const char *table : {"CONTACT", "GROUPE", "CONGROU", "CAMPAGNE", "CAMPAGNEASS", "LIEN", "SAVOIR", "ANCIENNE",
+                              "FUSEAU", "ACTIVITE"}) {
       const std::string columns = store.Value("SELECT group_concat('quote(' || name || ')', '||') FROM "
                                               "pragma_table_info('" +
                                               std::string(table) + "')");

@@ -4,6 +4,7 @@
 #include "crm/ContactMemory.h"
 #include "crm/ContactTable.h"
 #include "crm/Contacts.h"
+#include "crm/Filters.h"
 #include "crm/SentCampaign.h"
 #include "shared/Loc.h"
 #include <ctime>
@@ -58,6 +59,23 @@ TEST_F(ContactImportTest, ACampaignComesInOnce) {
   EXPECT_EQ(links[0].Role, LinkRole::Opening);
   EXPECT_EQ(links[1].Hits, 1);
   EXPECT_EQ(views.HitsOf(0, 0)[0].Date, "01/07/2026 12:30");
+}
+
+/// Colleagues in other countries read the store too, and import the campaign once more.
+TEST_F(ContactImportTest, ReadsACampaignOfAnotherCountryByTheClockHere) {
+  TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n", {{"anna@x.example", "202609041410", -1}});
+  campaign.Document.Preferences.StartSendCmp = "202609040003";
+  campaign.Document.Preferences.StartSendZone = "-1000"; // 10:03 UTC
+  campaign.ImportInto(store.Crm);
+  TCampaignViews views(store.Crm);
+  EXPECT_THAT(views.CampaignsOf(0)[0].Text, testing::HasSubstr("04/09/2026 12:03"));
+  EXPECT_EQ(views.HitsOf(0, 0)[0].Date, "04/09/2026 16:10");
+  EXPECT_THAT(store.Rows("SELECT Date FROM ACTIVITE"), ElementsAre("202609040410")) << "the same whoever imports it";
+  TCrmFilters filters(store.Crm);
+  filters.AddFilterOptionToList({.Kind = FilterKind::CampaignDate, .Values = {"0", "202609041200", "202609041300"}});
+  std::vector<int64_t> contacts;
+  EXPECT_TRUE(filters.Find(contacts));
+  EXPECT_THAT(contacts, ElementsAre(0));
 }
 
 TEST_F(ContactImportTest, EmptyValuesLeaveTheKnownOnes) {

@@ -37,7 +37,7 @@ TEST(Crm, MakesItsTablesOnce) {
   for (int time = 0; time < 2; ++time) {
     TStore store(folder / "CRM.db");
     EXPECT_THAT(store.Rows(tables),
-                ElementsAre("ACTIVITE", "ANCIENNE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "GROUPE",
+                ElementsAre("ACTIVITE", "ANCIENNE", "CAMPAGNE", "CAMPAGNEASS", "CONGROU", "CONTACT", "FUSEAU", "GROUPE",
                             "IDX_CONTACT_IDCO", "KEEP_IDCa", "KEEP_IDCo", "KEEP_IDGr", "LIEN", "NUMERO", "SAVOIR"));
     EXPECT_EQ(store.Crm.GetContactCountInBase(), 0);
   }

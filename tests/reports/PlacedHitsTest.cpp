@@ -49,6 +49,7 @@ TEST_F(PlacedHits, AHitStandsOnceInItsTown) {
   hits.AddResults(results, {.People = std::vector{Key(Zoe), Key(Anne)}});
   hits.AddResults(results, {});
   EXPECT_THAT(Towns(), ElementsAre("Lyon 3", "Madrid 2"));
+  EXPECT_EQ(hits.Elsewhere(), 1);
   hits.Clear();
   EXPECT_TRUE(hits.IsEmpty());
 }

@@ -10,6 +10,7 @@
 #include "message/UnsubscribeClicks.h"
 #include "reports/ClickedCampaign.h"
 #include "shared/Ciphers.h"
+#include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
 #include <gmock/gmock.h>
@@ -319,6 +320,16 @@ TEST_F(ResultsMerge, RebuildsFromTheArchive) {
   const TFiles before = FilesBelow(campaign);
   EXPECT_EQ(RebuildResults(campaign, {lists}), TMergeCounters());
   EXPECT_EQ(FilesBelow(campaign), before) << "no hit is known any more: the old results stay";
+}
+
+TEST_F(ResultsMerge, ARebuildCountsTheSameInWhateverOrderTheFilesStand) {
+  Merge("202412240830\t" + Bob + "\t1\r\n");
+  Merge("202412240930\t" + Bob + "\t1\r\n");
+  const std::vector<std::string> results = Results();
+  const std::string archive = campaign + ResultsFile::Archive;
+  MovePath(std::ranges::max(GetFiles(archive, "*.txt")), archive + "0.txt"); // the clock of another country
+  RebuildResults(campaign, {lists});
+  EXPECT_EQ(Results(), results);
 }
 
 } // namespace

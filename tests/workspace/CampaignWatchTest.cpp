@@ -178,6 +178,8 @@ TEST_F(CampaignWatch, WhatASendWritesIsNobodysChange) {
   EXPECT_EQ(Values(other, "Name") + Values(other, "Envoyé"), "Anne|Bob|Cy|1|");
   EXPECT_EQ(workspace->Watch.Look(), Found::Taken);
   EXPECT_EQ(Campaign().Content.GetText() + Values(*workspace, "Envoyé"), "Bob's|1|");
+  other.Recipients.Undo();
+  EXPECT_EQ(Values(other, "Name") + Values(other, "Envoyé"), "Ann|Bob|Cy|1|") << "what came in between stays";
 }
 
 TEST_F(CampaignWatch, AMovedFolderIsFollowed) {

@@ -15,6 +15,7 @@
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
+#include "shared/Strings.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
@@ -23,6 +24,7 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -163,8 +165,13 @@ const TSaying files_[] = {
     {CampaignFile::Received, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Tried, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Renewed, "bert@customer.example\r\n", Does::ForgetsIt},
+    {CampaignFile::Announced, "bert@customer.example\r\n", Does::ForgetsIt},
     {"Recipients/Blocked.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt}, // of its own list it may: see below
     {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
+    {ResultsFile::LastHit, "news\t7\r\n", Does::ForgetsIt}, // hits up to there would be passed over
+    {ResultsFile::Disordered, "anna@customer.example\t1\r\n", Does::ForgetsIt},
+    {ResultsFile::Simulated, "anna@customer.example\t1\r\n", Does::ForgetsIt}, // by it nobody would be blocked
+    {CampaignFile::Captures, "[Details]\r\nversion=2\r\n", Does::TakesIt},     // its pictures lie beside it
     {CampaignFile::FinishedSessions, "[12]\r\nDate=1\r\n", Does::ForgetsIt},
     {CampaignFile::DelayedSessions, "[13]\r\nDate=1\r\n", Does::ForgetsIt},
     {"Sessions/12.txt", "anna@customer.example\r\n", Does::ForgetsIt},
@@ -181,6 +188,22 @@ std::vector<std::string> KeysOf(const std::string &file) {
   for (const std::string &section : ini.Sections())
     for (const auto &[key, value] : ini.Values(section)) keys.push_back(section + "/" + key);
   return keys;
+}
+
+/// Also those that only a send, a download or a preview writes: all that headers of the program name in folders of campaigns.
+std::set<std::string> NamedFiles() {
+  const auto folderOf = [](const std::string &file) { return file.substr(0, file.find('/') + 1); };
+  std::set<std::string> folders, files;
+  for (const TSaying &row : files_) folders.insert(folderOf(row.What));
+  folders.erase("");
+  for (const auto &[header, text] : FilesBelow(PROGRAM_SOURCES))
+    if (header.ends_with(".h"))
+      for (const std::string &quoted : StringToList(text, '"'))
+        if ((header == "campaign/CampaignFiles.h" || folders.contains(folderOf(quoted))) &&
+            !ExtensionOf(quoted).empty() &&
+            std::ranges::all_of(quoted, [](char c) { return std::isalnum(c) || c == '/' || c == '.'; }))
+          files.insert(quoted);
+  return files;
 }
 
 template <class TTable> bool Knows(const TTable &table, const std::string &what) {
@@ -210,6 +233,7 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
     EXPECT_THAT(header_, testing::Contains(key)) << key;
   for (const auto &[file, content] : FilesBelow(gift))
     EXPECT_TRUE(file.starts_with('.') || Knows(files_, file)) << file;
+  for (const std::string &file : NamedFiles()) EXPECT_TRUE(Knows(files_, file)) << file;
 
   TIni said = TIni::FromFile(settingsFile);
   for (const TSaying &row : settings_) {

@@ -397,8 +397,9 @@ void TResultsPage::ReadResults() {
   } catch (const ETovarelle &error) {
     Workspace().Ask.Tell(error.what(), Picture::Error);
   }
+  const bool areOthers = results.Hits() != results_.Hits();
   results_.TakeOver(results);
-  if (isOther) campaign.Recipients = marked;
+  if (isOther) Workspace().Recipients.History.Follow([&] { campaign.Recipients = marked; });
   const TTrackedLinks links = campaign.Content.Links; // which changes meanwhile
   for (const TTrackedLink &link : links.Items())
     if (const int32_t hits = counts[link.LinkId]; !results_.IsEmpty() && link.Hits != hits)
@@ -407,6 +408,7 @@ void TResultsPage::ReadResults() {
   if (isOther) view_->Keys().RefreshKeys(); // groups may be by what people did
   isOutdated_ = hasDates_ = false;
   ShowColumns(shown_);
+  if (areOthers) map_->ResultsRead();
 }
 
 /// Takes a second or two for a million hits.
@@ -426,7 +428,7 @@ void TResultsPage::ShowColumns(TrackingView view) {
   TCampaign &campaign = Workspace().Campaign;
   if (view != TrackingView::Hits && !hasDates_) {
     const bool wasDirty = campaign.IsDirty();
-    CalculTrackingDate();
+    Workspace().Recipients.History.Follow([this] { CalculTrackingDate(); });
     if (!wasDirty) campaign.SetDirty(false); // the dates are the results', not the person's
     hasDates_ = true;
   }

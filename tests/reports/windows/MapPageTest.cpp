@@ -11,6 +11,7 @@
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
 #include "ui/ColorButton.h"
+#include "workspace/CampaignWatch.h"
 #include <QAction>
 #include <QLabel>
 #include <QLineEdit>
@@ -272,6 +273,31 @@ TEST_F(MapPage, SaysWhyItIsEmpty) {
   page->ShowTab("tsFranceRes");
   page->Entered();
   EXPECT_EQ(hint()->text().toStdString(), Loc("qsMapNoPlaces"));
+}
+
+TEST_F(MapPage, SaysWhatItsNumbersCountAlsoOnPaper) {
+  IsOffered("TBXMapAll");
+  Choose("LnkGeo_-1");
+  EXPECT_EQ(Map().Legend(), "Réactions\u00a0: Ouverture\nAilleurs ou lieu inconnu\u00a0: 1");
+  const std::string results = workspace.Campaign.Folder + CampaignFile::TrackingResults;
+  WriteFile(results,
+            ReadFile(results) + "202412011205\t" + lowercaseStringToMd5(AddressOfPerson(4)) + "\t-1\t\t\t\t\t\t\r\n");
+  emit workspace.Watch.ResultsChanged();
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Map().Legend(), testing::EndsWith(": 2")) << "it follows a download";
+  workspace.Recipients.ResultsView.Mark(workspace.Campaign.Recipients.Get(1), true);
+  EXPECT_TRUE(IsOffered("TBXMapMarked"));
+  Choose("TBXMapMarked");
+  EXPECT_THAT(Map().Legend(), testing::StartsWith("Réactions\u00a0: Ouverture + Les personnes marquées\n"));
+  Choose("TBXMapAll");
+  EXPECT_THAT(Map().Legend(), HasSubstr(": Tout\n"));
+  const QImage picture = Map().MakePicture({600, 400});
+  EXPECT_TRUE(IsOffered("TBXMapDeleteAll"));
+  Choose("TBXMapDeleteAll");
+  EXPECT_EQ(Map().Legend(), "");
+  Choose("TBXMapAll");
+  Map().SetLegend("");
+  EXPECT_NE(Map().MakePicture({600, 400}), picture);
 }
 
 TEST_F(MapPage, OptionsActAtOnceAndCanBeGivenUp) {

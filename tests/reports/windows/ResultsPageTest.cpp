@@ -88,6 +88,25 @@ TEST_F(ResultsPage, ADownloadShowsWhoOpenedAndWhen) {
   EXPECT_FALSE(workspace.Campaign.IsDirty());
 }
 
+TEST_F(ResultsPage, WhatWasDeletedComesBackAfterADownloadWithItsResults) {
+  Click(*page, "BtnFirstDates");
+  TRecipients &recipients = workspace.Recipients;
+  workspace.Campaign.Reached.SetState(recipients.List().Get(0), SentState::Sent);
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(recipients.DeleteRows({recipients.List().Get(0)}));
+  ask.Asked.clear();
+  service.Answers["file"] =
+      TRawServer::Ok("202412240830\t" + RecipientKey(1) + "\t-1\r\n202412240831\t" + RecipientKey(2) + "\t-1\r\n");
+  Download();
+  EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240831"));
+  ASSERT_TRUE(recipients.History.CanUndo());
+  recipients.Undo();
+  QCoreApplication::processEvents();
+  EXPECT_THAT(Shown("FirstDate[-1]"), ElementsAre("202412240830", "202412240831"));
+  EXPECT_TRUE(workspace.Campaign.IsDirty());
+  EXPECT_TRUE(recipients.History.CanRedo());
+}
+
 /// The program starts without them.
 TEST_F(ResultsPage, NeedsNoOptions) {
   const std::string options = workspace.Folders.ApplicationData() + "Options.Ini";

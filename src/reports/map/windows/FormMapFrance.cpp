@@ -29,6 +29,7 @@
 #include <QMenu>
 #include <QToolButton>
 #include <QVBoxLayout>
+#include <set>
 
 namespace {
 
@@ -232,6 +233,7 @@ void TFormMapFrance::ShowState() {
   for (QToolButton *button : toolBar_->findChildren<QToolButton *>()) button->setEnabled(map_);
   findChild<QToolButton *>("TBXMapHints")->setChecked(options_.Hints.Active);
   if (!map_) return hint_->setVisible(!hint_->text().isEmpty());
+  map_->SetLegend(Legend());
   const bool isPlaced = !hits_->IsEmpty();
   findChild<QToolButton *>("TBXMarkDests")->setEnabled(isPlaced && !map_->Selection().IsEmpty());
   hint_->setVisible(!isPlaced);
@@ -267,7 +269,7 @@ void TFormMapFrance::PrepareLinks() {
   enable("TBXMapMarked", grid_.View().MarkedCount() > 0);
   enable("TBXMapAll", hasRows);
   enable("TbxMoreForMap", hasRows && OnMore);
-  enable("TBXMapDeleteAll", hits_ && !hits_->IsEmpty());
+  enable("TBXMapDeleteAll", !placed_.empty());
   for (QAction *action : links_) {
     places_->removeAction(action); // the menu opens before it is gone
     action->deleteLater();
@@ -297,36 +299,69 @@ void TFormMapFrance::AddResults2Map(Places places, int32_t link) {
   }
   // Nobody is marked, or chosen.
   if (choice.People && choice.People->empty()) return;
-  Place(std::move(choice), places == Places::All);
+  if (Place({{places, std::move(choice)}}, places == Places::All)) emit MapWanted();
 }
 
 void TFormMapFrance::PlacePeople(const std::vector<TRow> &people) {
   emit ResultsWanted();
-  Place({.People = KeysOf(workspace_.Campaign.Recipients, people)}, true);
+  if (Place({{Places::People, {.People = KeysOf(workspace_.Campaign.Recipients, people)}}}, true)) emit MapWanted();
 }
 
-void TFormMapFrance::Place(TPlacedHits::TChoice choice, bool replace) {
-  if (!InitMap()) return emit MapWanted();
-  TPlacedHits placed = *hits_; // stays as it is when the person stops
+void TFormMapFrance::ResultsRead() {
+  if (!placed_.empty()) Place(std::vector(placed_), true);
+}
+
+bool TFormMapFrance::Place(const std::vector<TPlaced> &added, bool replace) {
+  if (!InitMap()) return true; // the tab says why
+  TPlacedHits placed = *hits_;
   if (replace) placed.Clear();
-  bool isDone = false;
+  bool isDone = true;
   const auto work = [&](TProgress *progress) {
-    isDone = placed.AddResults(results_.Hits(), std::move(choice), progress);
+    for (const TPlaced &each : added) isDone = isDone && placed.AddResults(results_.Hits(), each.Choice, progress);
   };
   if (results_.Hits().size() < LongResults) work(nullptr);
   else workspace_.Ask.RunWithProgress(Loc("qsMapPlacing"), true, [&](TProgress &progress) { work(&progress); });
-  if (!isDone) return;
+  if (!isDone) return false;
   *hits_ = std::move(placed);
+  if (replace) placed_.clear();
+  placed_.insert(placed_.end(), added.begin(), added.end());
   map_->ApplySettings();
   ShowState();
-  TellStatus("");
-  emit MapWanted();
+  if (isVisible()) TellStatus("");
+  return true;
+}
+
+std::string TFormMapFrance::NameOf(const TPlaced &placed) const {
+  const auto command = [this](const char *name) { return places_->findChild<QAction *>(name)->text().toStdString(); };
+  switch (placed.Which) {
+  case Places::Selection: return command("TBXMapSelection");
+  case Places::Marked: return command("TBXMapMarked");
+  case Places::All: return command("TBXMapAll");
+  case Places::People: return Loc("qsMapByDeeds");
+  case Places::Link: break;
+  }
+  const std::vector<TLinkResult> links = LinksOf(workspace_);
+  const auto link = std::ranges::find(links, *placed.Choice.Link, &TLinkResult::LinkId);
+  return link == links.end() ? std::to_string(*placed.Choice.Link) : link->Caption;
+}
+
+std::string TFormMapFrance::Legend() const {
+  if (placed_.empty()) return "";
+  std::string names;
+  std::set<std::string> known; // marked people may have been added several times
+  for (const TPlaced &placed : placed_)
+    if (const std::string name = NameOf(placed); known.insert(name).second)
+      names += (names.empty() ? "" : " + ") + name;
+  std::string text = LocFormat("qsMapCounted", names);
+  if (hits_->Elsewhere()) text += "\n" + LocFormat("qsMapElsewhere", hits_->Elsewhere());
+  return text;
 }
 
 void TFormMapFrance::RazRez() {
   if (!map_) return;
   hits_->Clear();
-  map_->ClearSelections();
+  placed_.clear();
+  map_->ClearSelections(); // which shows it
   TellStatus("");
 }
 

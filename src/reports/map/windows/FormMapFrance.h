@@ -31,6 +31,8 @@ public:
   void Entered();
   /// The list is another one: nothing stays placed or selected.
   void RazAll();
+  /// There are others now: what is placed follows them.
+  void ResultsRead();
   /// Places the hits of these people and of nobody else.
   void PlacePeople(const std::vector<TRow> &people);
 
@@ -46,7 +48,11 @@ signals:
   void StatusChanged(const QString &status);
 
 private:
-  enum class Places { Selection = 0, Marked = 1, All = 2, Link = 3 };
+  enum class Places { Selection = 0, Marked = 1, All = 2, Link = 3, People = 4 };
+  struct TPlaced {
+    Places Which;
+    TPlacedHits::TChoice Choice;
+  };
   void MakePlacesMenu();
   void MakeToolBar();
   void MakeTargetMenu();
@@ -60,7 +66,10 @@ private:
   void PrepareLinks();
   void PrepareViews();
   void AddResults2Map(Places places, int32_t link = 0);
-  void Place(TPlacedHits::TChoice choice, bool replace);
+  /// False when the person stops it: then all stays as it is.
+  bool Place(const std::vector<TPlaced> &added, bool replace);
+  std::string NameOf(const TPlaced &placed) const;
+  std::string Legend() const;
   void RazRez();
   void MarkTargeted();
   void SetTarget(int target);
@@ -76,6 +85,7 @@ private:
   const TCampaignResults &results_;
   TMapOptions options_;
   std::unique_ptr<TPlacedHits> hits_; // none before the map was read
+  std::vector<TPlaced> placed_;       // what people have chosen
   TMapView *map_ = nullptr;
   QMenu *places_, *views_, *targets_;
   std::vector<QAction *> links_;

@@ -53,8 +53,8 @@ QColor ToColor(TColorRef color) {
 }
 
 TMapPainter::TMapPainter(const TMapData &map, const TTrackingTowns &towns, const TMapSelection &selection,
-                         const TMapOptions &options)
-    : map_(map), towns_(towns), selection_(selection), options_(options),
+                         const TMapOptions &options, std::string_view legend)
+    : map_(map), towns_(towns), selection_(selection), options_(options), legend_(legend),
       shades_(MakeShades(options.MapColors[MapColor::StatsTowns], options.Lighten)) {}
 
 void TMapPainter::DrawGround(QPainter &painter, const TMapFrame &frame, const QRectF &part) const {
@@ -201,16 +201,19 @@ void TMapPainter::DrawLabels(QPainter &painter, const TMapFrame &frame) const {
       DrawLabel(painter, at, text, selection_.HasTown(towns[i]->Place, towns[i]->Area));
     }
   }
-  DrawSource(painter, frame);
+  DrawNote(painter, frame, legend_, 1, Qt::AlignLeft | Qt::AlignTop);
+  DrawNote(painter, frame, "© " + map_.Source, 0.8, Qt::AlignRight | Qt::AlignBottom);
   painter.restore();
 }
 
-void TMapPainter::DrawSource(QPainter &painter, const TMapFrame &frame) const {
-  const QFont font = LabelFont(0.8);
+void TMapPainter::DrawNote(QPainter &painter, const TMapFrame &frame, std::string_view note, double size,
+                           int place) const {
+  if (note.empty()) return;
+  const QFont font = LabelFont(size);
   painter.setFont(font);
-  const QString text = "© " + QString::fromStdString(map_.Source);
+  const QString text = QString::fromUtf8(note);
   const QRectF whole(LabelSpace, 0, frame.Width - 2 * LabelSpace, frame.Height);
-  const int place = Qt::AlignRight | Qt::AlignBottom | Qt::TextWordWrap;
+  place |= Qt::TextWordWrap;
   const QRectF box = QFontMetricsF(font).boundingRect(whole, place, text).adjusted(-LabelSpace, 0, LabelSpace, 0);
   QColor ground = Color(MapColor::Brush);
   const QColor letters = ground.lightness() > 127 ? QColor(0x50, 0x50, 0x50) : QColor(0xD0, 0xD0, 0xD0);

@@ -18,11 +18,11 @@ QColor ToColor(TColorRef color);
 class TMapPainter {
 public:
   TMapPainter(const TMapData &map, const TTrackingTowns &towns, const TMapSelection &selection,
-              const TMapOptions &options);
+              const TMapOptions &options, std::string_view legend);
 
   /// Land, towns and selections within `part` of the picture, in pixels.
   void DrawGround(QPainter &painter, const TMapFrame &frame, const QRectF &part) const;
-  /// Names of towns, and in a corner whom the data come from.
+  /// Names of towns, and in corners what is counted and whom the data come from.
   void DrawLabels(QPainter &painter, const TMapFrame &frame) const;
   /// A circle with what it holds.
   void DrawCircle(QPainter &painter, const TMapFrame &frame, const TMapCircle &circle, const std::string &text) const;
@@ -34,7 +34,7 @@ private:
   void DrawLines(QPainter &painter, const TMapFrame &frame, const TMapBounds &seen) const;
   void DrawCircles(QPainter &painter, const TMapFrame &frame, const TMapBounds &seen) const;
   void DrawTowns(QPainter &painter, const TMapFrame &frame, const TMapBounds &seen) const;
-  void DrawSource(QPainter &painter, const TMapFrame &frame) const;
+  void DrawNote(QPainter &painter, const TMapFrame &frame, std::string_view note, double size, int place) const;
   QRectF DrawLabel(QPainter &painter, const QPointF &at, const QString &text, bool selected) const;
   QColor Color(MapColor element) const { return ToColor(options_.MapColors[element]); }
   double TownRadius(const TMapFrame &frame, const TMapPoint &place) const;
@@ -43,5 +43,6 @@ private:
   const TTrackingTowns &towns_;
   const TMapSelection &selection_;
   const TMapOptions &options_;
+  const std::string_view legend_;
   TShades shades_;
 };

@@ -121,6 +121,11 @@ void TMapView::DrawPicture(QPainter &painter, const QRectF &area, double scale) 
   Painter().DrawPicture(painter, area, frame_, scale);
 }
 
+void TMapView::SetLegend(std::string legend) {
+  legend_ = std::move(legend);
+  update();
+}
+
 // Selections
 
 void TMapView::SelectAll(bool select, std::string_view country) {

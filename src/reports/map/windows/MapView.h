@@ -32,6 +32,9 @@ public:
   void SelectAll(bool select, std::string_view country);
   void ClearSelections();
 
+  /// What the numbers on it count; nothing while there are none.
+  void SetLegend(std::string legend);
+  const std::string &Legend() const { return legend_; }
   /// Towns or options have changed.
   void ApplySettings();
   /// A picture of exactly this size.
@@ -58,7 +61,7 @@ protected:
   void focusOutEvent(QFocusEvent *event) override;
 
 private:
-  TMapPainter Painter() const { return {*map_, towns_, selection_, options_}; }
+  TMapPainter Painter() const { return {*map_, towns_, selection_, options_, legend_}; }
   /// What the mouse does now: a held key may have changed it.
   MouseMode ModeNow() const;
   bool TakesSeveral() const;
@@ -77,6 +80,7 @@ private:
   const TTrackingTowns &towns_;
   const TMapOptions &options_;
   TMapViews views_;
+  std::string legend_;
   TMapSelection selection_;
   TMapFrame frame_;
   MouseMode mode_ = MouseMode::Select;
