@@ -834,11 +834,14 @@ void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
 }
 
 void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin) {
-  QTimer::singleShot(std::chrono::seconds(SecondsBetween(TDateTime::Now(), planned.Time)), &w_.Campaign, [=, this] {
+  constexpr int64_t least = 60; // another send may go on then
+  const int64_t left = planned.Time > TDateTime::Now() ? SecondsBetween(TDateTime::Now(), planned.Time) : least;
+  QTimer::singleShot(std::chrono::seconds(left), &w_.Campaign, [=, this] {
     const bool isLeft = std::ranges::any_of(PlannedSends(w_.Settings), [&](const TPlannedSend &each) {
       return !each.HasBegun && each.CampaignFolder == planned.CampaignFolder && each.Time == planned.Time;
     });
-    if (isLeft && !w_.Flags.GetAppFlag(AppFlag::Sending)) Recall(planned, onBegin);
+    if (isLeft)
+      w_.Flags.GetAppFlag(AppFlag::Sending) ? RecallAtItsTime(planned, onBegin) : void(Recall(planned, onBegin));
   });
 }
 
