@@ -68,8 +68,11 @@ TLocalAddress FindLocalAddress(std::string_view html) {
 
 bool IsNote(const THTMLITEM &item) {
   if (item.Opens(HtmlTag::META)) {
-    const std::string_view name = item.StringbyName("name");
-    return std::ranges::any_of(std::array{"author", "changedby", "created", "changed", "generator"},
+    // Design shows none of them: they may be left of the letter from which this one was made.
+    const std::string_view name = item.StringbyName("name"), property = item.StringbyName("property");
+    return BeginsNoCase(name, "twitter:") || BeginsNoCase(property, "og:") ||
+           std::ranges::any_of(std::array{"author", "changedby", "created", "changed", "generator", "description",
+                                          "keywords", "copyright"},
                                [&](const char *note) { return EqualNoCase(name, note); });
   }
   const std::string_view text = item.Source;

@@ -503,8 +503,10 @@ bool TSendChecks::SaveCampaign() {
   // Another program had saved it, and the person keeps both: everybody would get the copy once more.
   if (!isExample && order_.Message.CampaignFolder != session_.Campaign.Folder)
     return Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
-  if (DigestOfSend(session_) != checked) // the person keeps what another program had saved
+  if (DigestOfSend(session_) != checked) { // the person keeps what another program had saved
+    ForgetDeleted();                       // the list is that of the other one
     return Refuse(Loc("qsSendOtherVersion"), SendPlace::Recipients);
+  }
   order_.Message = session_.Snapshot(BuildPurpose::Send); // as it is saved: perhaps in another charset by now
   order_.People = session_.Campaign.Recipients;
   order_.Message.RecipientCount = order_.Numbers.TotalDest;

@@ -191,6 +191,7 @@ void TSendSession::Registered(bool ok, const std::string &error) {
   const bool isOther = !isCopy && checked != DigestOfSend(session_);
   if (isCopy || isOther)
     Refuse(Loc(isCopy ? "qsSendCopySaved" : "qsSendOtherVersion")); // see TSendChecks::SaveCampaign
+  if (isOther) checks_.ForgetDeleted();
   if (!isSaved || isCopy || isOther) {
     EndFirstSending();
     if (!routingId_.empty()) routing_.DeleteFromRoutIDs(routingId_); // else it would hold up the next scheduled session

@@ -250,7 +250,8 @@ void TProgramSettings::TakeFrom(const TCampaignDocument &document) {
   MaxCount = campaign.MaxCount;
   PauseCount = campaign.PauseCount;
   PauseType = campaign.PauseType;
-  UnsubscribeKind = campaign.Tracking.UnsubscribeKind;
+  if (campaign.Tracking.UnsubscribeKind != static_cast<int>(::UnsubscribeKind::None)) // that is for one campaign
+    UnsubscribeKind = campaign.Tracking.UnsubscribeKind;
   UnsubscribeTheme = campaign.Tracking.UnsubscribeTheme;
   UnsubscribeAdmin = campaign.Tracking.UnsubscribeAdmin;
   Smtp = campaign.Smtp;

@@ -190,7 +190,8 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     ForgetForeignMessages(folder);
     if (!liesHere) {
       leftOut = KeepReachedOfItsList(folder);
-      if (IsLetterFromHere(folder, folders.Campaigns)) leftOut.clear();
+      const bool takesItsPlace = DirectoryExists(target) && RecordIdOf(target) == RecordIdOf(folder);
+      if (takesItsPlace || IsLetterFromHere(folder, folders.Campaigns)) leftOut.clear();
       else WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
     }
   }

@@ -108,12 +108,16 @@ void GiveMemoryBack(TWorkspace &workspace) {
 }
 
 /// New campaigns begin with them. One that is older than a text doesn't know its readers.
-void RememberRules(const TReferences &references, const std::string &file) {
+void RememberRules(const TReferences &references, const TReferences &stored, const std::string &file) {
   TReferences last{references.Items};
   LoadRuleFromFile(last, file);
-  for (size_t i = 0; i < last.Items.size(); ++i)
-    if (std::ranges::any_of(references.Items[i].Contents, [](const TContenu &each) { return !each.Rules.empty(); }))
-      last.Items[i] = references.Items[i];
+  for (size_t i = 0; i < last.Items.size(); ++i) {
+    const TReference &each = references.Items[i];
+    const bool hasRules = std::ranges::any_of(each.Contents, [](const TContenu &text) { return !text.Rules.empty(); });
+    const bool isChanged =
+        std::ranges::find(stored.Items, each) == stored.Items.end(); // others may have made the campaign
+    if (hasRules && isChanged) last.Items[i] = each;
+  }
   SaveRuleIntoFile(last, file);
 }
 
@@ -417,6 +421,7 @@ bool TCampaigns::SaveCampaign() {
       RememberMessages({&campaign.Folder, 1}, w_.Folders.Blacklists);
     });
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
+  const TReferences stored = campaign.Stored().References;
   campaign.Saved();
   w_.Watch.Saved();
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.
@@ -426,7 +431,7 @@ bool TCampaigns::SaveCampaign() {
     w_.Recipients.FreePeople({});
   }
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
-  NoteBeside(w_, [&] { RememberRules(campaign.References, w_.Folders.Sub + lastRulesFile); });
+  NoteBeside(w_, [&] { RememberRules(campaign.References, stored, w_.Folders.Sub + lastRulesFile); });
   return true;
 }
 
@@ -829,11 +834,14 @@ void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
 }
 
 void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin) {
-  QTimer::singleShot(std::chrono::seconds(SecondsBetween(TDateTime::Now(), planned.Time)), &w_.Campaign, [=, this] {
+  constexpr int64_t least = 60; // another send may go on then
+  const int64_t left = planned.Time > TDateTime::Now() ? SecondsBetween(TDateTime::Now(), planned.Time) : least;
+  QTimer::singleShot(std::chrono::seconds(left), &w_.Campaign, [=, this] {
     const bool isLeft = std::ranges::any_of(PlannedSends(w_.Settings), [&](const TPlannedSend &each) {
       return !each.HasBegun && each.CampaignFolder == planned.CampaignFolder && each.Time == planned.Time;
     });
-    if (isLeft && !w_.Flags.GetAppFlag(AppFlag::Sending)) Recall(planned, onBegin);
+    if (isLeft)
+      w_.Flags.GetAppFlag(AppFlag::Sending) ? RecallAtItsTime(planned, onBegin) : void(Recall(planned, onBegin));
   });
 }
 

@@ -190,7 +190,8 @@ TEST(MsgBuilder, OutlookReadsTheRecipientsValuesToo) {
   campaign.HasHtml = true;
   campaign.EightBitBodies = true;
   campaign.HeaderLines = {{"Subject", "{Prénom}, our news"}};
-  campaign.Html = "<meta name=author content=Eva><!-- Eva: he never pays --><title>Eva's</title>"
+  campaign.Html = "<meta name=author content=Eva><meta property=og:title content=Eva><!-- Eva: he never pays "
+                  "--><title>Eva's</title>"
                   "<!--[if mso]><a href=\"http://a.fr/{Prénom}\">{Prénom}</a><![endif]-->"
                   "<!--[if !mso]><!-->{Prénom}<!--<![endif]-->";
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<!--[if mso]><a href=\"http://a.fr/Zo%C3%A9\">Zoé</a><![endif]-->"

@@ -49,8 +49,11 @@ void EditLink(TMessagePage &page, TWorkspace &workspace) {
     if (former) editor.RemoveHyperlink();
     return;
   }
-  if (former) editor.SetAttributes({{former->Id, {{"href", link->Address}}}});
-  else if (text.empty()) editor.CreateHyperlink(link->Address);
+  if (former) { // what it said about the former address goes
+    TAttributeChanges::mapped_type changes{{"href", link->Address}};
+    if (link->Address != (*former)["href"] && former->Attributes.contains("title")) changes["title"] = std::nullopt;
+    editor.SetAttributes({{former->Id, changes}});
+  } else if (text.empty()) editor.CreateHyperlink(link->Address);
   else editor.InsertHTML("<a href=\"" + EscapeHtml(link->Address) + "\">" + EscapeHtml(text) + "</a>");
   page.Commit();
   StoreHyperlink(workspace.Campaign.Content, *link);

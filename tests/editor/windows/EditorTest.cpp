@@ -361,6 +361,34 @@ TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
   }
 }
 
+TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
+  const std::string button = "<table><tr><td bgcolor=\"red\"><a href=\"https://e.org/\">Buy now</a></td></tr></table>";
+  const struct {
+    std::string page, first, last, chosen, left;
+  } cases[] = {{"<p>one</p>" + button + "<p>two</p>", "Buy", "now", button, "<p>one</p>{ref_Salem}<p>two</p>"},
+               {"<p>See <a href=\"x\">our shop</a> now</p>", "our", "shop", "<a href=\"x\">our shop</a>",
+                "<p>See {ref_Salem} now</p>"},
+               {"<table><tr><td "
+                "rowspan=\"2\">tea</td><td>green</td><td>3</td></tr><tr><td>black</td><td>4</td></tr><tr><td>oil</td></"
+                "tr></table>",
+                "black", "4",
+                "<tr><td rowspan=\"2\">tea</td><td>green</td><td>3</td></tr><tr><td>black</td><td>4</td></tr>",
+                "{ref_Salem}<tr><td>oil"}};
+  for (const auto &[page, first, last, chosen, left] : cases) {
+    Show(page);
+    GoTo(last.c_str(), Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo(first.c_str());
+    Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, 0, ...last)");
+    std::string selected;
+    editor.SelectedHtml([&](const std::string &html) { selected = html; });
+    ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
+    EXPECT_EQ(selected, chosen);
+    editor.SetSelText("{ref_Salem}");
+    EXPECT_THAT(Edited(), testing::HasSubstr(left));
+  }
+}
+
 TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
   Show("<table><tr><td>a1<td>b1<td>c1<tr><td>a2<td>b2<td>c2<tr><td colspan=2>a3<td>c3</table>");
   const auto mergeFrom = [&](const char *first, const char *last) {

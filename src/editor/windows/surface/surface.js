@@ -17,8 +17,20 @@
     for (const {name, value} of e.attributes) values[name] = editor.original(value);
     return {id: numberOf(e), name: e.localName, attributes: values};
   };
-  // Rows of a table and points of a list that a text for some people has whole.
-  editor.chosenWhole = () => editor.chosenRows() || editor.chosenPoints();
+  // Who chooses all that a link says means the link, and the button or box that holds nothing else.
+  const wholeLink = () => {
+    const chosen = selection(), range = chosen.rangeCount && !chosen.isCollapsed ? chosen.getRangeAt(0) : null;
+    const says = e => e.textContent.trim() + '|' + e.querySelectorAll('img').length;
+    const [first, last] = range ? [range.startContainer, range.endContainer].map(node => (node.closest ? node : node.parentElement).closest('a')) : [];
+    const link = first || last;
+    if (!link || (first && last && first !== last) || says(link) !== says({textContent: range.toString(), querySelectorAll: name => range.cloneContents().querySelectorAll(name)})) return null;
+    let whole = link;
+    for (let e = link.parentElement; e && e !== document.body && says(e) === says(link); e = e.parentElement)
+      if (e.localName === 'table') whole = e;
+    return [whole];
+  };
+  // Rows of a table, points of a list and links that a text for some people has whole.
+  editor.chosenWhole = () => editor.chosenRows() || editor.chosenPoints() || wholeLink();
   editor.element = element;
   editor.describe = describe;
 
@@ -616,8 +628,14 @@
     SetSelText: value => editor.step(() => {
       const whole = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenWhole();
       if (whole) { // its place is between the others
-        whole[0].before(value);
-        return whole.forEach(each => each.remove());
+        const place = document.createTextNode(value);
+        whole[0].before(place);
+        whole.forEach(each => each.remove());
+        const beside = place.previousElementSibling || place.nextElementSibling;
+        const isBetween = /^(ul|ol|table|tbody|thead|tfoot)$/.test(place.parentNode.localName); // nobody types there
+        if (!isBetween || !beside) return selection().collapse(place, value.length);
+        selection().selectAllChildren([...beside.cells || []].pop() || beside);
+        return selection().collapseToEnd();
       }
       emptyIfAll(true) || endWithText();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null;

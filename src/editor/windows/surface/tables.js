@@ -198,7 +198,8 @@
   editor.chosenRows = () => {
     const selection = document.getSelection(), around = selection.rangeCount && selection.getRangeAt(0).commonAncestorContainer;
     if (!around || !/^(table|tbody|thead|tfoot|tr)$/.test(around.localName) || selectedCells().length < 2) return null;
-    return [...new Set(selectedCells().map(cell => cell.parentNode))];
+    const rows = new Set(selectedCells().map(cell => cell.parentNode)), cells = new Set([...rows].flatMap(row => [...row.cells]));
+    return [...new Set(areaAround(grid(around.closest('table')), cells).all.map(cell => cell.parentNode))]; // none is cut in two
   };
   editor.selectedCells = selectedCells;
   editor.tableSize = table => ({rows: table.rows.length, columns: Math.max(0, ...grid(table).map(row => row.length))});
