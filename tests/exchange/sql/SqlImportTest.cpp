@@ -13,6 +13,7 @@
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include "sending/RecipientPass.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
@@ -565,13 +566,19 @@ TEST_F(SqlImport, WhoComesBackIsKnown) {
                             "pair@x.example|for Eve||", "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"))
         << "Dan was deleted here, and Gil's message came back";
 
-  // The program itself takes somebody out: a planned send that knows the addresses alone, say.
-  EXPECT_THAT(recipients.DropUnnamed({"new.ann@x.example"}), testing::IsEmpty());
-  EXPECT_EQ(list.GetCount(), 1);
-  server->Run("UPDATE shop.guests_of SET email = 'cleo@home.example' WHERE id = 3");
-  EXPECT_THAT(people(),
-              ElementsAre("new.ann@x.example|for Ann|1|", "bob@x.example|for Bob||", "cleo@home.example|for Cleo||",
-                          "pair@x.example|for Eve||", "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"));
+  // The program itself takes somebody out: a planned send that knows the addresses alone, or the checks before another.
+  EXPECT_THAT(recipients.DropUnnamed({"new.ann@x.example", "bob@x.example", "pair@x.example"}), testing::IsEmpty());
+  ASSERT_EQ(list.GetCount(), 4);
+  TRecipientPassResult checked{.Reached = session.Campaign.Reached};
+  for (const TRow row : list.Rows())
+    if (!IsSent(row)) checked.ToDelete.push_back(row.Id());
+  ApplyRecipientPass(session.Campaign, checked, true);
+  ASSERT_EQ(list.GetCount(), 1);
+  server->Run("UPDATE shop.guests_of SET email = CONCAT('home.', email) WHERE id IN (2,3)");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(people(), ElementsAre("new.ann@x.example|for Ann|1|", "home.bob@x.example|for Bob||",
+                                      "home.cleo@x.example|for Cleo||", "pair@x.example|for Eve||",
+                                      "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"));
 }
 
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
