@@ -305,6 +305,17 @@ private:
     return found;
   }
 
+  /// Who had the campaign before he moved stands at his address under his former key: by the keys of their addresses.
+  std::unordered_map<std::string, std::string> KeptKeys() const {
+    std::unordered_map<std::string, std::string> kept;
+    for (int row = 0; row < old_.GetCount(); ++row) {
+      const std::string_view address = old_.Get(row).GetField(email_);
+      if (isMet_[static_cast<size_t>(row)] || address.empty()) continue;
+      if (std::string now = KeyOfAddress(address, old_); !rows_.contains(now)) kept.emplace(std::move(now), KeyOf(row));
+    }
+    return kept;
+  }
+
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved() {
@@ -316,10 +327,14 @@ private:
     std::vector<TMatch> byAddress, matches;
     std::unordered_set<std::string_view> named;
     for (const TNamed &person : named_) named.insert(person.Key);
+    const std::unordered_map<std::string, std::string> kept = KeptKeys();
     for (TNamed &person : named_) {
       if (person.Old != None) continue;
       if (const TFound found = MostLike(person, person.Key); found.Row != None)
         byAddress.push_back({found.Equal + 1, found.Row, &person, &person.Key});
+      if (const auto here = kept.find(person.Key); here != kept.end())
+        if (const TFound found = MostLike(person, here->second); found.Row != None)
+          matches.push_back({found.Equal + 1, found.Row, &person, &here->second});
       const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
       if (!known || known->Key == person.Key) continue;
       const bool isNumber = !TRenewedPeople::IsOfValues(person.Number);
@@ -341,7 +356,8 @@ private:
       match.Person->Old = match.Row;
       match.Person->Before = *match.Before;
       isMet_[static_cast<size_t>(match.Row)] = true;
-      if (match.Before != &match.Person->Key) moved.emplace(match.Person->Number, match.Before);
+      if (match.Before != &match.Person->Key && !match.Person->Number.empty())
+        moved.emplace(match.Person->Number, match.Before);
     }
     for (TNamed &person : named_) // his other rows
       if (const auto other = person.Old == None ? moved.find(person.Number) : moved.end(); other != moved.end())
@@ -397,7 +413,7 @@ private:
     const TFilling &filling = fillings_[person.Table];
     const TRow answer = tables_[person.Table].People.Get(person.Row);
     const auto first = rows_.find(known);
-    const bool cameFromOther = before_.CameFromOther(person.Key, person.Table);
+    const bool cameFromOther = before_.CameFromOther(person.Before, person.Table);
     const std::string_view typed = person.Old == None ? TypedFor(person) : "";
     line_.clear();
     for (int field = 0; field < old_.GetfieldCount(); ++field) {
