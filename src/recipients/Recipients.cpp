@@ -360,9 +360,8 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   std::vector<std::string> added;
   for (const std::string &address : named) {
     const std::string key = KeyOfAddress(address, list);
-    if (keys.insert(key).second && !people.IsNamed(key) && !people.WasDeleted(key, present.contains(key)) &&
-        !present.contains(key))
-      added.push_back(address);
+    const bool isKnown = present.contains(key) || people.IsNamed(key) || people.WasDeleted(key, false);
+    if (keys.insert(key).second && !isKnown) added.push_back(address);
   }
   std::vector<TRow> gone;
   for (const TRow row : list.Rows()) {
