@@ -331,6 +331,27 @@ TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td>3s</td></tr>{ref_Salem}<tr><td>oil"));
 }
 
+TEST_F(TEditorTest, BehindAPointForSomeTheListGoesOn) {
+  editor.SourceOptions.IndentSource = false;
+  for (const bool isOpenedAgain : {false, true}) {
+    Show("<ol><li>one</li><li>two</li><li>three</li></ol>");
+    GoTo("two");
+    editor.SetSelText("{ref_Salem}");
+    if (isOpenedAgain) {
+      Show(Edited());
+      GoTo("{ref_Salem}", Behind);
+    }
+    Press(Qt::Key_Return);
+    Type("x");
+    Press(Qt::Key_Return);
+    Type("y");
+    EXPECT_EQ(Edited(), "<ol><li>one</li>{ref_Salem}<li>x</li><li>y</li><li>three</li></ol>");
+    GoTo("{ref_Salem}", Before);
+    Type("z");
+    EXPECT_THAT(Edited(), testing::HasSubstr("<li>one</li><li>z</li>{ref_Salem}<li>x"));
+  }
+}
+
 /// Its place is seen between the rows, and goes with the table wherever that goes.
 TEST_F(TEditorTest, ARowForSomeStaysInItsTable) {
   editor.SourceOptions.IndentSource = false;

@@ -401,7 +401,8 @@
       return rememberButton();
     }
     if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
-    if (event.inputType === 'insertParagraph' && leaveButton()) return event.preventDefault();
+    const isPoint = event.inputType !== 'insertFromDrop' && editor.beginPoint();
+    if (event.inputType === 'insertParagraph' && (isPoint || leaveButton())) return event.preventDefault();
     const link = event.inputType === 'insertText' && event.data && (chosenLink() || emptiedButton());
     if (!link) openLine();
     if (event.inputType !== 'insertText' || !event.data) return;
@@ -634,10 +635,8 @@
         const isRow = whole[0].localName === 'tr', place = isRow ? editor.rowOfField(value) : document.createTextNode(value);
         whole[0].before(place);
         whole.forEach(each => each.remove());
-        const beside = isRow ? [...editor.rowBeside(place).cells].pop() : place.previousElementSibling || place.nextElementSibling;
-        const isBetween = isRow || /^(ul|ol)$/.test(place.parentNode.localName); // nobody types there
-        if (!isBetween || !beside) return selection().collapse(place, value.length);
-        selection().selectAllChildren(beside);
+        if (!isRow) return selection().collapse(place, value.length);
+        selection().selectAllChildren([...editor.rowBeside(place).cells].pop()); // nobody types between rows
         return selection().collapseToEnd();
       }
       emptyIfAll(true) || endWithText();
