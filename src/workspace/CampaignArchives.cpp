@@ -427,8 +427,9 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       const std::string record = RecordIdOf(campaign.Folder());
       const bool isGoneOne = IsGoneOne(campaign.Folder(), target, data) == true;
       for (const TCampaignFolder &each : CampaignFolders(campaigns))
-        if (const std::string folder = campaigns + each.Name + "/"; folder != target && RecordIdOf(folder) == record) {
-          if (HasLetterOfGone(folder, data))
+        if (const std::string folder = campaigns + each.Name + "/";
+            folder != target && (RecordIdOf(folder) == record || SharesLetter(folder, campaign.Folder()))) {
+          if (HasLetterOfGone(folder, data) || IsFromElsewhere(folder, data))
             KeepOwnMessages(folder, data);         // it has taken its ids, and perhaps its words
           if (isGoneOne) ForgetCampaignId(folder); // else this one would count as the copy
         }

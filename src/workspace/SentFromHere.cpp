@@ -146,6 +146,11 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
   return !WasSentFromHere(campaignFolder, campaignFolder, ownData);
 }
 
+bool SharesLetter(const std::string &campaignFolder, const std::string &other) {
+  const std::vector<std::string> letters = LettersOf(other);
+  return HasOneOf(campaignFolder, {letters.begin(), letters.end()});
+}
+
 bool IsCopy(const std::string &campaignFolder) {
   return HasOneOf(campaignFolder, MessagesOfOthers(FolderAbove(campaignFolder), campaignFolder));
 }

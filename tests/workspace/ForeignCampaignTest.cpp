@@ -429,6 +429,12 @@ TEST_F(AForeignCampaignSays, NothingInTheNameOfANewsletter) {
   ask.Answer(Modal::No);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Former")));
   EXPECT_EQ(ReadFileIfExists(blocked).value_or(""), "");
+  come("Unread", false);
+  WriteFile(Folder("Unread") + CampaignFile::Id,
+            NewRecordId()); // a reader of the newsletter, who knows its links alone
+  ask.Answer(Modal::Yes);
+  ASSERT_NE(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), "");
+  EXPECT_EQ(messageOf("Gift") + messageOf("Unread"), "news");
 }
 
 /// Nobody of this company has had anything to do with it yet.
