@@ -8,6 +8,7 @@
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "online/NetworkJobs.h"
@@ -80,7 +81,11 @@ std::optional<TUnsettledPerson> OtherWhoUnsubscribes(const TReturnedMailResult &
 
 /// By a mail to one address.
 struct TLeaving {
-  std::vector<std::string> Writers;
+  struct TWriter {
+    std::string Address;
+    int64_t ReceivedAt;
+  };
+  std::vector<TWriter> Writers;
   TUnsettledPeople Doubtful; // who perhaps wants it, or of whom somebody else says so; in no list yet
 };
 
@@ -114,7 +119,11 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
   for (const auto &[to, people] : leaving) {
     const std::vector<std::string> lists = ListsOfSender(to, folder, request.CampaignsFolder);
     for (const std::string &name : lists) {
-      const std::vector<std::string> added = AddToBlacklist(folder + name, people.Writers);
+      const TRemovals removals(folder + name);
+      std::vector<std::string> writers;
+      for (const auto &[address, receivedAt] : people.Writers)
+        if (!removals.IsFreedSince(address, receivedAt)) writers.push_back(address);
+      const std::vector<std::string> added = AddToBlacklist(folder + name, writers);
       if (!added.empty()) results.UnsubscribedIn.insert(name);
       results.Unsubscribed.insert(added.begin(), added.end());
     }
@@ -126,6 +135,7 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
 struct TMailFinding {
   TMailedPerson Person;
   std::string Key; // of whom the quoted message was sent to
+  int64_t ReceivedAt;
 };
 using TMailFindings = std::vector<TMailFinding>;
 
@@ -134,14 +144,15 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
   const std::string date = FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(mail.ReceivedAt * 1000)));
   return {{IsEmail(mail.Address) ? mail.Address : "", mail.Message.Campaign,
            mail.ReceivedAt > 0 && date < today ? date : today, mail.Cause},
-          mail.Message.Recipient};
+          mail.Message.Recipient,
+          mail.ReceivedAt};
 }
 
 /// Mail providers hide who complained, or give another address for it. The links of the quoted message name the person by a
 /// key, and this workstation knows to whom it has written. Who stays unknown gets nothing more all the same.
 std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBouncesRequest &request) {
   std::map<std::string, std::string, std::less<>> hidden; // addresses by key
-  for (const auto &[person, key] : complaints)
+  for (const auto &[person, key, receivedAt] : complaints)
     if (!key.empty() && lowercaseStringToMd5(person.Address) != key)
       hidden[key] = ""; // what the mail says of him is no proof
   if (!hidden.empty() && !request.ApplicationData.empty())
@@ -151,9 +162,11 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
     });
   std::vector<TMailedPerson> people;
   TUnsettledPeople unknown;
-  for (const auto &[person, key] : complaints) {
+  const TRemovals removals(request.BlacklistsFolder + ListName::Abuses);
+  for (const auto &[person, key, receivedAt] : complaints) {
     const auto found = hidden.find(key);
     const std::string &address = found == hidden.end() ? person.Address : found->second;
+    if (removals.IsFreedSince(address, receivedAt)) continue;
     if (!address.empty()) people.push_back({address, person.Message, person.Date});
     else // as a complaint does, it counts for all campaigns
       for (const std::string &list : ListsOfAddresses(request.BlacklistsFolder)) unknown.push_back({key, list});
@@ -185,7 +198,8 @@ struct TUnproven {
 class TExamination {
 public:
   TExamination(const TMailStore &store, const std::string &blacklistsFolder, std::stop_token stop)
-      : store_(store), companyKey_(CompanyKey(blacklistsFolder)), stop_(std::move(stop)) {}
+      : store_(store), companyKey_(CompanyKey(blacklistsFolder)), removals_(blacklistsFolder + ListName::Bounces),
+        stop_(std::move(stop)) {}
   std::vector<TMailedPerson> Bounces;
   std::vector<TUnproven> Unproven;
   TMailFindings Complaints;
@@ -231,14 +245,15 @@ private:
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
       const bool isReport = isBounce || isComplaint;
       const bool isProven = isReport && HasProof(mail, companyKey_);
-      if (isReport && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
-      else if (isBounce) Bounces.push_back(FindingOf(mail).Person);
-      else if (isComplaint) Complaints.push_back(FindingOf(mail));
+      const bool counts = isReport && !(isBounce && removals_.IsFreedSince(mail.Address, mail.ReceivedAt));
+      if (counts && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
+      else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
+      else if (counts) Complaints.push_back(FindingOf(mail));
       const Wish wish = isReport || mail.AutoReply ? Wish::None : WantsNoMore(mail);
       const bool isLeaving = wish == Wish::Certain;
       if (isLeaving) {
         TLeaving &people = Leaving[LowerText(mail.To)];
-        people.Writers.push_back(mail.Writer);
+        people.Writers.push_back({mail.Writer, mail.ReceivedAt});
         if (auto other = OtherWhoUnsubscribes(mail)) people.Doubtful.push_back(std::move(*other));
       } else if (wish == Wish::Perhaps) {
         Leaving[LowerText(mail.To)].Doubtful.push_back(
@@ -250,6 +265,7 @@ private:
 
   const TMailStore &store_;
   const std::string companyKey_;
+  const TRemovals removals_; // of bounces
   const std::stop_token stop_;
   int judged_ = 0; // the number of the last one
   TMails fetched_;

@@ -6,6 +6,7 @@
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/LostEntries.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -145,6 +146,7 @@ void TEditedList::Save() {
     DropRowsWithoutEntry();
     ChangeList(path_, [this](TDataList &disk) {
       if (IsBehindDisk()) KeepForeignRows(disk);
+      if (!IsWatchedForLosses(path_)) KeepRemoved(path_, disk, Rows); // else ChangeList does it
       static_cast<TCustomDataList &>(disk) = Rows;
       return true;
     });

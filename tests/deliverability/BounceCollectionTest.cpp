@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/Collections.h"
+#include "deliverability/EditedList.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -310,6 +311,51 @@ TEST_F(BounceCollection, BouncesAndComplaintsNameTheCampaignThatTheyQuote) {
   ASSERT_EQ(list.GetCount(), 1);
   EXPECT_EQ(list.Get(0).GetField(ListColumn::Email), "anne@c.example") << "whom the provider hides";
   EXPECT_EQ(list.Get(0).GetField(ListColumn::Source), "¤EML¤K9");
+}
+
+// By hand all mails of the mailbox are read, as often as somebody collects.
+TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
+  ForcePath(disk / "mails/");
+  const auto add = [&](const std::string &name, const std::string &year, const std::string &mail) {
+    WriteFile(disk / "mails/" + name, "Date: Mon, 5 Jan " + year + " 10:00:00 +0000\r\n" + mail);
+  };
+  const std::string no = "From: kim@c.example\r\nTo: news@shop.example\r\nSubject: unsubscribe\r\n\r\n\r\n",
+                    complaint = "From: feedback@c.example\r\nTo: news@shop.example\r\nSubject: Spring\r\nContent-Type: "
+                                "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n--b\r\nContent-Type: "
+                                "message/feedback-report\r\n\r\nFeedback-Type: abuse\r\n--b\r\nContent-Type: "
+                                "message/rfc822\r\n\r\nTo: eva@c.example\r\nMessage-ID: " +
+                                MessageIdFor("eva@c.example") + "\r\nHello\r\n--b--\r\n";
+  add("1.eml", "2026", Bounce("gus@c.example"));
+  add("2.eml", "2026", no);
+  add("3.eml", "2026", complaint);
+  const std::vector<std::string> names{ListName::Bounces, ListName::DefaultEmails, ListName::Abuses};
+  const auto blocked = [&] {
+    std::vector<std::string> people;
+    for (const std::string &name : names) {
+      TDataList list;
+      LoadList(list, disk / "lists/" + name);
+      for (const TRow row : list.Rows()) people.emplace_back(row.GetField(ListColumn::Email));
+    }
+    return people;
+  };
+  const std::vector<std::string> all{"gus@c.example", "kim@c.example", "eva@c.example"};
+  Run({.MessageFolder = disk / "mails/"});
+  EXPECT_EQ(blocked(), all);
+  for (const std::string &name : names) {
+    TEditedList list;
+    list.Open(disk / "lists/" + name);
+    list.DeleteAll([](const TRow &) { return true; });
+    list.Save();
+  }
+  const TBouncesResults again = Run({.MessageFolder = disk / "mails/"});
+  EXPECT_THAT(blocked(), IsEmpty());
+  EXPECT_EQ(again.Found + again.Complaints + static_cast<int>(again.Unsubscribed.size()), 0);
+
+  add("4.eml", "2099", Bounce("gus@c.example"));
+  add("5.eml", "2099", no);
+  add("6.eml", "2099", complaint);
+  Run({.MessageFolder = disk / "mails/"});
+  EXPECT_EQ(blocked(), all) << "these came later";
 }
 
 TEST_F(BounceCollection, ReplacesOldRowsOnlyAtTheEndOfAGoodRun) {

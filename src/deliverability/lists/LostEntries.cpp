@@ -75,6 +75,20 @@ std::vector<std::string> RemovedEntries(const std::string &listPath) {
   return entries;
 }
 
+TRemovals::TRemovals(const std::string &listPath) {
+  using namespace std::chrono;
+  const std::string text = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
+  ForEachLine(text, [&](std::string_view line) { // the last one is the latest
+    const system_clock::duration moment(converttoint(FieldOfLine(line, 1), 0));
+    moments_[LowerText(TrimView(FieldOfLine(line, 0)))] = duration_cast<seconds>(moment).count();
+  });
+}
+
+bool TRemovals::IsFreedSince(std::string_view entry, int64_t moment) const {
+  const auto found = moments_.find(LowerText(TrimView(entry)));
+  return moment > 0 && found != moments_.end() && moment < found->second;
+}
+
 int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
   return FileSize(listPath) + FileSize(KnownFile(listPath, ownData));
 }

@@ -9,9 +9,11 @@
 #include "data/DataList.h"
 #include <cstdint>
 #include <string>
+#include <string_view>
+#include <unordered_map>
 #include <vector>
 
-/// Bounces aren't watched: they expire, and come again.
+/// Bounces aren't watched: they expire, and come again. Whom a person takes off them is noted all the same, for TRemovals.
 bool IsWatchedForLosses(const std::string &listPath);
 /// Notes whom `now` holds no more.
 void KeepRemoved(const std::string &listPath, const TCustomDataList &before, const TCustomDataList &now);
@@ -20,6 +22,18 @@ void KeepRemoved(const std::string &listPath, const std::vector<std::string> &en
 
 /// Who was ever taken off the list.
 std::vector<std::string> RemovedEntries(const std::string &listPath);
+
+/// When each was last taken off the list. Mails stay in their mailbox and are read again: one from before that moment doesn't
+/// put anybody back.
+class TRemovals {
+public:
+  explicit TRemovals(const std::string &listPath);
+  /// `moment` in seconds since 1970. False for 0: nobody knows when that was.
+  bool IsFreedSince(std::string_view entry, int64_t moment) const;
+
+private:
+  std::unordered_map<std::string, int64_t> moments_; // in seconds, by entry in small letters
+};
 
 /// Notes in the person's own data whom the list holds now, and gives who was lost. For any thread. Throws ETovarelle when the
 /// list can't be read.
