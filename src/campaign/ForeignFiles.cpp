@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/Record.h"
+#include "campaign/RecordFile.h"
 #include "message/HtmlTokens.h"
 #include "message/PictureFormats.h"
 #include "shared/FileTrees.h"
