@@ -626,6 +626,7 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
   Ask(R"((() => {
         const selection = document.getSelection(), part = document.createElement('div');
         if (selection.isCollapsed) return '';
+        editor.chooseWholeFields();
         const whole = editor.chosenWhole();
         if (whole) return whole.map(each => each.outerHTML).join('');
         const range = selection.getRangeAt(0), all = document.createTreeWalker(document.body);

@@ -807,6 +807,10 @@ TEST_F(TEditorTest, AFieldKeepsItsBraces) {
     editor.Undo();
   }
   GoTo("Name");
+  editor.SetSelText("{Town}");
+  EXPECT_EQ(Edited(), "<p>Dear {Town}, welcome</p>");
+  editor.Undo();
+  GoTo("Name");
   Press(Qt::Key_B, Qt::ControlModifier);
   EXPECT_EQ(Edited(), "<p>Dear <b>{Name}</b>, welcome</p>");
 }

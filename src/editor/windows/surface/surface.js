@@ -433,6 +433,7 @@
     if (first || last) s.setBaseAndExtent(range.startContainer, first ? first.index : range.startOffset,
                                           range.endContainer, last ? last.index + last[0].length : range.endOffset);
   }
+  editor.chooseWholeFields = chooseWholeFields;
   const format = (name, value) => {
     chooseWholeFields();
     run(name, value);
@@ -630,6 +631,7 @@
     SelectAll: () => selection().selectAllChildren(document.body),
     ClearSelection: () => editor.step(() => editor.removeField() || emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
+      if (/^\{[^{}]+\}$/.test(value)) chooseWholeFields(); // a double click chooses a name without its braces
       const whole = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenWhole();
       if (whole) { // its place is between the others
         const isRow = whole[0].localName === 'tr', place = isRow ? editor.rowOfField(value) : document.createTextNode(value);
