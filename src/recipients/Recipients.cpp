@@ -62,7 +62,7 @@ void TRecipients::OfferToClean() {
                               .acts = {"RecipientsPage.BtnSeek.Caption"},
                               .leave = "qsNotNow"};
   if (!AskAct(ask_, question)) return;
-  const int listed = MarkDest(View, MarkRule::All);
+  const int listed = MarkDest(View, MarkRule::All | MarkRule::KeepNoted);
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
   const int email = List().GetFieldByContent(ContentKind::Email);
@@ -95,7 +95,7 @@ void TRecipients::MarkLostLetters(TRowView &view) {
 }
 
 int TRecipients::MarkDest(TRowView &view, unsigned rules) {
-  rules &= AddressLists.UsableRules() | MarkRule::Correct;
+  rules &= AddressLists.UsableRules() | MarkRule::Correct | MarkRule::KeepNoted;
   TDataList &list = List();
   TMarks marks;
   constexpr unsigned needLists = MarkRule::Blacklist | MarkRule::Bounces | MarkRule::Abuses;
