@@ -506,6 +506,8 @@ TEST_F(SqlImport, EachTableKnowsItsPeopleInItsOwnWay) {
                         std::string(row.GetField(list.GetFieldByContent(ContentKind::Sent))));
       return lines;
     };
+    if (std::string &renewed = session.Campaign.Renewed; std::string(request).starts_with("SELECT Nr"))
+      renewed.erase(renewed.find("\n=") + 1); // by an older program
     for (const char *table : {"clients", "fans"})
       server->Run(std::string("UPDATE shop.") + table + " SET email = CONCAT('new.', email)");
     server->Run("INSERT INTO shop.clients VALUES ('K5',5,'anna2@x.example','Anna','Lyon')");
