@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "campaign/FormerMessages.h"
 #include "campaign/Record.h"
+#include "campaign/RecordFile.h"
 #include "message/HtmlTokens.h"
 #include "message/PictureFormats.h"
 #include "shared/FileTrees.h"
@@ -83,11 +84,13 @@ bool WasSentFromHere(const std::string &campaignFolder, const std::string &place
 
 std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignFolder, const std::string &place,
                                                     const std::string &ownData) {
-  const TRecordPlaces places = RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData);
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   std::set<std::string> ids;
   for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
-    if (!HasSent(places, message.Id)) ids.insert(message.Id);
+    ids.insert(message.Id);
+  if (ids.empty()) return ids;
+  for (const std::string &sent : NotedLetters(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData)))
+    ids.erase(sent);
   return ids;
 }
 

@@ -15,6 +15,8 @@ std::vector<int32_t> ReadLinks(std::string_view text) {
 
 std::vector<TFormerMessage> ReadFormerMessages(std::string_view text) {
   std::vector<TFormerMessage> messages;
+  constexpr size_t longest = 100'000; // letters: a stranger may name millions
+  if (text.size() > longest) text.remove_prefix(std::min(text.find(';', text.size() - longest), text.size()));
   for (const std::string &entry : ParseTokens(text, ";"))
     if (const std::vector<std::string> fields = ParseTokens(entry, " "); fields.size() >= 2)
       messages.push_back({fields[0], ReadLinks(fields[1]), ReadLinks(fields.size() > 2 ? fields[2] : "")});

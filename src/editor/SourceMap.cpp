@@ -13,6 +13,7 @@
 namespace {
 
 constexpr std::string_view Mark = " data-token-4a7=\"";
+constexpr std::string_view ClassOfFields = "field-4a7"; // see tables.js
 
 std::string Text(const QJsonValue &value) { return value.toString().toStdString(); }
 
@@ -151,25 +152,65 @@ std::string_view TSourceMap::TextOf(int from, int to) const {
   return std::string_view(source_).substr(begin, tokens_[size_t(to) - 1].To - begin);
 }
 
-/// A text that holds only merge fields, where only rows and cells may stand.
+namespace {
+
+bool AreFields(std::string_view text) {
+  text = TrimView(text);
+  if (text.empty() || text.find("--") != text.npos) return false;
+  while (text.starts_with('{') && text.find('}') != text.npos) text = TrimView(text.substr(text.find('}') + 1));
+  return text.empty();
+}
+
+} // namespace
+
+/// Texts that hold only merge fields, where only rows and cells may stand. Each field becomes a token of its own.
 void TSourceMap::FindFieldsBetweenRows() {
-  isShielded_.resize(tokens_.size());
-  std::vector<bool> inCell; // of each open table
-  for (size_t i = 0; i < tokens_.size(); ++i) {
-    const THtmlToken &token = tokens_[i];
+  std::vector<PlaceInTable> open; // of each table
+  std::vector<THtmlToken> tokens;
+  tokens.reserve(tokens_.size());
+  for (const THtmlToken &token : tokens_) {
     const bool opens = token.Kind == HtmlTokenKind::OpeningTag, closes = token.Kind == HtmlTokenKind::ClosingTag;
-    const bool isCell = token.Name == "td" || token.Name == "th" || token.Name == "caption";
-    if (opens && token.Name == "table") inCell.push_back(false);
-    else if (closes && token.Name == "table" && !inCell.empty()) inCell.pop_back();
-    else if ((opens || closes) && isCell && !inCell.empty()) inCell.back() = opens;
-    else if ((opens || closes) && token.Name == "tr" && !inCell.empty()) inCell.back() = false;
-    if (token.Kind != HtmlTokenKind::Text || inCell.empty() || inCell.back()) continue;
-    std::string_view text = TrimView(TextOf(int(i)));
-    if (!text.starts_with('{') || text.find("--") != std::string_view::npos) continue;
-    while (text.starts_with('{') && text.find('}') != std::string_view::npos)
-      text = TrimView(text.substr(text.find('}') + 1));
-    isShielded_[i] = text.empty();
+    if (opens && token.Name == "table") open.push_back(PlaceInTable::BetweenRows);
+    else if (closes && token.Name == "table" && !open.empty()) open.pop_back();
+    else if ((opens || closes) && !open.empty()) {
+      if (IsOneOf(token.Name, {"td", "th"})) open.back() = opens ? PlaceInTable::Cell : PlaceInTable::Row;
+      else if (token.Name == "caption") open.back() = opens ? PlaceInTable::Cell : PlaceInTable::BetweenRows;
+      else if (IsOneOf(token.Name, {"tr", "colgroup"}))
+        open.back() = opens ? PlaceInTable::Row : PlaceInTable::BetweenRows;
+      else if (IsOneOf(token.Name, {"thead", "tbody", "tfoot"})) open.back() = PlaceInTable::BetweenRows;
+    }
+    const std::string_view text = std::string_view(source_).substr(token.From, token.To - token.From);
+    if (token.Kind != HtmlTokenKind::Text || open.empty() || open.back() == PlaceInTable::Cell || !AreFields(text)) {
+      tokens.push_back(token);
+      continue;
+    }
+    for (size_t from = 0, to; from < text.size(); from = to) {
+      const bool isField = text[from] == '{';
+      to = isField ? text.find('}', from) + 1 : std::min(text.find('{', from), text.size());
+      if (isField) fields_[tokens.size()] = open.back();
+      tokens.push_back({token.Kind, token.From + from, token.From + to, ""});
+    }
   }
+  tokens_ = std::move(tokens);
+}
+
+std::string WithBareFields(const std::string &html) {
+  if (html.find(ClassOfFields) == html.npos) return html;
+  std::string out;
+  size_t from = 0; // what comes next
+  bool isField = false;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    const std::string_view text = std::string_view(html).substr(token.From, token.To - token.From);
+    if (token.Kind == HtmlTokenKind::OpeningTag && token.Name == "tr" && text.find(ClassOfFields) != text.npos) {
+      out.append(html, from, token.From - from);
+      isField = true;
+    }
+    if (!isField) continue;
+    if (token.Kind == HtmlTokenKind::Text) out += TrimView(text);
+    isField = token.Kind != HtmlTokenKind::ClosingTag || token.Name != "tr";
+    from = token.To;
+  }
+  return out.append(html, from);
 }
 
 namespace {
@@ -259,9 +300,15 @@ std::string TSourceMap::Page(const std::string &origin, bool numbered) const {
       break;
     }
     case HtmlTokenKind::Text:
+      if (const auto field = fields_.find(i); field != fields_.end()) {
+        const bool isRow = field->second == PlaceInTable::BetweenRows;
+        if (isRow) out.append("<tr class=\"").append(ClassOfFields).append("\"><td>");
+        mark('t', i);
+        out.append(isRow ? "" : "<!--").append(text).append(isRow ? "</td></tr>" : "-->");
+        break;
+      }
       if (!i || !BeginsWithText(tokens_[i - 1])) mark('t', i);
-      if (isShielded_[i]) out.append("<!--").append(text).append("-->");
-      else out += text;
+      out += text;
       break;
     case HtmlTokenKind::RawText: out += StyleInEditor(text, origin); break;
     case HtmlTokenKind::ClosingTag: {
@@ -352,7 +399,7 @@ std::optional<std::string> TSourceMap::Merge(const std::vector<TSourceDifference
     }
     at = difference.To;
   }
-  return out.append(TextOf(at, Count()));
+  return WithBareFields(out.append(TextOf(at, Count())));
 }
 
 std::string TSourceMap::Rewritten(std::string_view page, const TSourceOptions &options) const {
@@ -362,5 +409,5 @@ std::string TSourceMap::Rewritten(std::string_view page, const TSourceOptions &o
     if (kind == HtmlTokenKind::Text && !TrimView(TextOf(i)).empty()) break;
     before += TextOf(i);
   }
-  return before + FreshHtml(page, options, before);
+  return before + WithBareFields(FreshHtml(page, options, before));
 }

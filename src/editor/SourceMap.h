@@ -10,6 +10,7 @@
 #pragma once
 #include "editor/SourceOptions.h"
 #include "message/HtmlTokens.h"
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -42,7 +43,7 @@ public:
   int Count() const { return int(tokens_.size()); }
 
   /// The source as a page for the editor. With an origin ("content://c7") objects of the web are asked for there.
-  /// Fields between table rows, which browsers move in front of the table, are comments in it.
+  /// Browsers move fields between table rows in front of the table: each has a row of its own in it.
   std::string Shown(const std::string &origin = "") const { return Page(origin, false); }
   std::string Numbered(const std::string &origin) const { return Page(origin, true); }
 
@@ -62,8 +63,12 @@ private:
 
   std::string source_;
   std::vector<THtmlToken> tokens_;
-  std::vector<bool> isShielded_;
+  enum class PlaceInTable { BetweenRows, Row, Cell };
+  std::map<size_t, PlaceInTable> fields_; // tokens
 };
+
+/// HTML of the page, in which fields between table rows have none of their own.
+std::string WithBareFields(const std::string &html);
 
 /// The address that an object of the web has in the editor, and back; none for another address.
 std::string AddressInEditor(std::string_view address, const std::string &origin);

@@ -8,10 +8,11 @@ constexpr size_t largestInMemory = 256 * 1024 * 1024;
 } // namespace
 
 int64_t LargestFileIn(const std::string &folder) {
-  constexpr int64_t kept = int64_t(500) << 20;
+  constexpr int64_t kept = int64_t(500) << 20, small = int64_t(50) << 20; // which fits into half of what is left
   std::error_code unknown;
   const auto space = std::filesystem::space(folder.empty() ? "." : folder, unknown);
-  return unknown ? INT64_MAX : std::max<int64_t>(static_cast<int64_t>(space.available) - kept, 0);
+  const auto available = static_cast<int64_t>(space.available);
+  return unknown ? INT64_MAX : std::max(available - kept, std::min(available / 2, small));
 }
 
 void TAnswerBody::Restart() {

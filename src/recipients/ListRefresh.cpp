@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cctype>
 #include <functional>
+#include <limits>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -48,6 +49,8 @@ public:
     for (int field = 0; field < Count(); ++field) count += IsValue(field);
     return count;
   }
+  TTraits TraitsOfRow(const TRow &row) const { return TraitsOf(row, false); }
+  TTraits TraitsOfAnswer(const TRow &answer) const { return TraitsOf(answer, true); }
   /// Who has no address is known by all that his table says.
   std::string KeyOfRow(const TRow &row) const { return KeyOf(row, false); }
   std::string KeyOfAnswer(const TRow &answer) const { return KeyOf(answer, true); }
@@ -55,6 +58,12 @@ public:
 private:
   int Count() const { return static_cast<int>(sources_.size()); }
   bool IsValue(int field) const { return field != email_ && (*this)[field] != None; }
+  TTraits TraitsOf(const TRow &row, bool isAnswer) const {
+    TTraits traits;
+    for (int field = 0; field < Count(); ++field)
+      if (IsValue(field)) traits.Add(row.GetField(isAnswer ? (*this)[field] : field));
+    return traits;
+  }
   std::string KeyOf(const TRow &row, bool isAnswer) const {
     std::string values;
     for (int field = 0; field < Count(); ++field)
@@ -66,9 +75,10 @@ private:
   std::vector<int> sources_;
 };
 
-/// A column that numbers people, by its name: "id", "kunden_id", "CustomerNo", "Numéro client". Numbers of houses, phones and
-/// towns say nothing of a person.
-bool NumbersPeople(std::string_view column) {
+enum class Numbers { Others, People, Unknown };
+/// What a column numbers, by its name: "id", "KdNr", "CustomerNo", "Numéro client". Numbers of phones and towns say nothing of
+/// a person.
+Numbers WhatIsNumbered(std::string_view column) {
   std::string name;
   for (const char letter : FoldText(column))
     if (std::isalnum(static_cast<unsigned char>(letter))) name += letter;
@@ -76,37 +86,85 @@ bool NumbersPeople(std::string_view column) {
     return std::ranges::any_of(words, is);
   };
   const auto isPart = [&](std::string_view word) { return name.find(word) != name.npos; };
-  if (has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip"}, isPart)) return false;
-  if (has({"id", "uid", "uuid", "guid"}, [&](std::string_view word) { return name == word; })) return true;
-  return has({"kunde", "client", "customer", "mitglied", "member", "membre", "miembro", "adherent", "socio", "abonn",
-              "subscriber", "user", "benutzer", "utilisateur", "usuario", "contact", "kontakt", "person"},
-             isPart) &&
-         (has({"id", "nr", "no", "nummer", "number", "num", "numero"},
-              [&](std::string_view word) { return name.ends_with(word); }) ||
-          has({"id", "nr", "num"}, [&](std::string_view word) { return name.starts_with(word); }));
+  const auto isAll = [&](std::string_view word) { return name == word; };
+  if (has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip", "country"}, isPart)) return Numbers::Others;
+  if (has({"id", "uid", "uuid", "guid", "account", "matricule"}, isAll)) return Numbers::People;
+  const bool isOfPeople =
+      has({"kunde",       "kd",       "client",  "cust",    "mitglied",   "member",  "membre",
+           "miembro",     "adherent", "socio",   "abonn",   "subscriber", "user",    "benutzer",
+           "utilisateur", "usuario",  "contact", "kontakt", "person",     "account", "konto"},
+          isPart) &&
+      (has({"id", "nr", "no", "nummer", "number", "num", "numero", "key", "code", "codigo", "ref"},
+           [&](std::string_view word) { return name.ends_with(word); }) ||
+       has({"id", "nr", "num", "code", "codigo"}, [&](std::string_view word) { return name.starts_with(word); }));
+  return isOfPeople ? Numbers::People : Numbers::Unknown;
 }
 
-/// What each person has in the column that numbers them, as TRenewedPeople keeps it. Empty without such a column, and when two
-/// have the same there.
-struct TNumbers {
-  int Column = None; // of the request
-  std::vector<std::string> Digests = {};
+/// Neither a name nor a date or an amount.
+bool LooksLikeNumber(std::string_view value) {
+  const auto isDigit = [](unsigned char letter) { return std::isdigit(letter); };
+  const auto isOther = [](unsigned char letter) { return !std::isalnum(letter) && letter != '-' && letter != '_'; };
+  return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
+}
+
+/// Rows of a list or an answer, and by which keys they are known.
+struct TRowsOfTable {
+  std::vector<TRow> Rows = {};
+  std::vector<std::string_view> Keys = {};
+  bool AreAnswer = false;
 };
 
-/// Of the people from `first` on. `fieldOf` tells where a column of the request stands.
-template <class TFieldOf>
-TNumbers NumbersOf(const TAutoUpdateListInfos &infos, const TDataList &people, int first, const TFieldOf &fieldOf) {
+/// Leaves out those that stand with several people. The number of the others.
+size_t DropShared(std::vector<std::string> &numbers, const std::vector<std::string_view> &keys) {
+  constexpr size_t shared = std::numeric_limits<size_t>::max();
+  std::unordered_map<std::string_view, size_t> first;
+  for (size_t i = 0; i < numbers.size(); ++i)
+    if (const auto known = first.emplace(numbers[i], i).first;
+        known->second != shared && keys[known->second] != keys[i])
+      known->second = shared;
+  std::vector<size_t> dropped;
+  for (size_t i = 0; i < numbers.size(); ++i)
+    if (numbers[i].empty() || first[numbers[i]] == shared) dropped.push_back(i);
+  for (const size_t i : dropped) numbers[i].clear();
+  return numbers.size() - dropped.size();
+}
+
+/// By what the table knows each of them beside his address, for TRenewedPeople: by the column that numbers its people. That has
+/// a name which says so, or it is the first, as the key of a table is. One person may have several rows, and somebody no number.
+/// Who has none is known by all his values, when they are several and nobody else has the same.
+std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilling &filling,
+                                   const TRowsOfTable &people) {
+  const size_t count = people.Rows.size();
+  const auto digest = [](const std::string &text) { return lowercaseStringToMd5(text).substr(0, 13); };
+  std::vector<std::string> numbers(count);
   for (size_t column = 0; column < infos.Mapping.size(); ++column) {
+    const int source = static_cast<int>(column), target = filling.FieldOf(source);
     const std::string &name = infos.Mapping[column].Source;
-    const int field = NumbersPeople(name) ? fieldOf(static_cast<int>(column)) : None;
-    if (field == None) continue;
-    TNumbers numbers{.Column = static_cast<int>(column)};
-    for (int row = first; row < people.GetCount() && !people.Get(row).IsEmptyField(field); ++row)
-      numbers.Digests.push_back(lowercaseStringToMd5(name + '\t' + std::string(people.Get(row).GetField(field))));
-    const std::unordered_set<std::string_view> known(numbers.Digests.begin(), numbers.Digests.end());
-    if (std::ssize(known) == people.GetCount() - first) return numbers;
+    const Numbers what = WhatIsNumbered(name);
+    const auto value = [&](const TRow &row) { return row.GetField(people.AreAnswer ? source : target); };
+    if (target == None || source == filling.Address() || what == Numbers::Others) continue;
+    if (what == Numbers::Unknown && (column > 0 || !std::ranges::all_of(people.Rows, LooksLikeNumber, value))) continue;
+    for (size_t i = 0; i < count; ++i)
+      if (const std::string_view number = value(people.Rows[i]); !number.empty())
+        numbers[i] = TRenewedPeople::NumberIn(table, digest(name + '\t' + std::string(number)));
+    if (DropShared(numbers, people.Keys) * 2 > count) break;
+    numbers.assign(count, "");
   }
-  return {};
+  for (size_t i = 0; i < count; ++i) {
+    const TRow &row = people.Rows[i];
+    if (!numbers[i].empty() || (people.AreAnswer ? filling.TraitsOfAnswer(row) : filling.TraitsOfRow(row)).Count() < 2)
+      continue;
+    const std::string values = people.AreAnswer ? filling.KeyOfAnswer(row) : filling.KeyOfRow(row);
+    numbers[i] = TRenewedPeople::NumberIn(table, "~" + digest(values));
+  }
+  DropShared(numbers, people.Keys);
+  return numbers;
+}
+
+std::vector<TAutoUpdateListInfos> InfosOf(std::span<const TFetchedTable> tables) {
+  std::vector<TAutoUpdateListInfos> infos;
+  for (const TFetchedTable &table : tables) infos.push_back(table.Infos);
+  return infos;
 }
 
 class TListRefresh {
@@ -121,18 +179,17 @@ public:
       if (fillings_.back().Address() == None) throw ETovarelle(Loc("qsSQLNoAddresses"));
       completes_ |= table.Infos.Completion;
     }
-    if (tables.size() == 1)
-      numbers_ = NumbersOf(tables[0].Infos, tables[0].People, 0, [](int column) { return column; });
     for (int row = old.GetCount() - 1; row >= 0; --row) {
       const auto [first, isNew] = rows_.emplace(KeyOf(row), row);
       if (!isNew) next_[static_cast<size_t>(row)] = std::exchange(first->second, row);
     }
-    if (!before_.HasNumbers() && numbers_.Column != None) LearnNumbers();
+    if (!before_.HasNumbers()) LearnNumbers();
   }
 
   TDataList Run(std::string &renewed, TReachedPeople &reached, std::vector<TMovedPerson> &moved) {
     for (size_t table = 0; table < tables_.size(); ++table)
       for (int row = 0; row < tables_[table].People.GetCount(); ++row) Take(table, row);
+    NumberThem();
     FindMoved();
     for (TNamed &person : named_) // values have changed there: it is one of those that the others have left
       if (person.Old == None) person.Old = FindRow(person, false);
@@ -140,21 +197,29 @@ public:
     list.Clear();
     list.SetSplit('\t');
     TRenewedPeople now;
+    std::unordered_set<std::string_view> formerKeys; // of people who have another one now
     CountTwins();
     for (const TNamed &person : named_) {
       const bool isInList = rows_.contains(person.Before);
       const bool wasInList = before_.IsKnown() ? before_.WasInList(person.Before, isInList) : completes_ && isInList;
-      std::string key = person.Key;
-      if (person.Address.empty() || !(before_.WasDeleted(person.Before, isInList) || WasDeletedTwin(person))) {
+      const bool isDeletedTwin = WasDeletedTwin(person);
+      std::string key = isDeletedTwin && HasIt(person, reached) ? person.Before : person.Key;
+      if (person.Address.empty() || !(before_.WasDeleted(person.Before, isInList) || isDeletedTwin)) {
         const TRow row = Add(person, list, reached);
         if (!row.IsEmptyField(md5_)) key = row.GetField(md5_);
         NoteMoved(person, moved);
       }
       now.Add(key, wasInList, person.Table);
-      if (!numbers_.Digests.empty()) now.SetNumber(NumberOf(person), key);
+      if (!person.Number.empty()) now.SetNumber(person.Number, {key, TraitsOf(person).Text()});
+      if (person.Before != key) formerKeys.insert(person.Before);
     }
-    for (int row = 0; row < old_.GetCount(); ++row)
-      if (!isMet_[static_cast<size_t>(row)] && Stays(row)) list.AddLine(old_.Get(row).TabLine());
+    now.AddFormer(before_, formerKeys);
+    const TTypedColumns typed(old_, InfosOf(tables_));
+    for (int row = 0; row < old_.GetCount(); ++row) {
+      if (isMet_[static_cast<size_t>(row)]) continue;
+      if (Stays(row)) list.AddLine(old_.Get(row).TabLine());
+      else if (const std::string key = KeyOf(row); !now.IsNamed(key)) now.TakeOut(key, typed.Of(old_.Get(row)));
+    }
     renewed = now.Text();
     return list;
   }
@@ -165,16 +230,41 @@ private:
     int Row, Old = None; // in its table, and in the list as it was
     std::string Address = {}, Key = {};
     std::string Before = {}; // the key by which he was known: another one when he has moved
+    std::string Number = {}; // of NumbersOf
   };
 
-  /// Older programs knew none: those in the list say whom the table has named.
+  /// Older programs knew none: those in the list say whom the tables have named.
   void LearnNumbers() {
-    const TNumbers known =
-        NumbersOf(tables_[0].Infos, old_, 0, [this](int column) { return fillings_[0].FieldOf(column); });
-    for (size_t row = 0; row < known.Digests.size(); ++row)
-      if (const std::string key = KeyOf(static_cast<int>(row)); before_.Has(key))
-        before_.SetNumber(known.Digests[row], key);
+    std::vector<std::string> keys;
+    for (int row = 0; row < old_.GetCount(); ++row) keys.push_back(KeyOf(row));
+    for (size_t table = 0; table < tables_.size(); ++table) {
+      TRowsOfTable people;
+      for (int row = 0; row < old_.GetCount(); ++row)
+        if (const std::string &key = keys[static_cast<size_t>(row)]; before_.CameFrom(key, table)) {
+          people.Rows.push_back(old_.Get(row));
+          people.Keys.push_back(key);
+        }
+      const std::vector<std::string> numbers = NumbersOf(tables_[table].Infos, table, fillings_[table], people);
+      for (size_t i = 0; i < numbers.size(); ++i)
+        if (!numbers[i].empty())
+          before_.SetNumber(numbers[i],
+                            {std::string(people.Keys[i]), fillings_[table].TraitsOfRow(people.Rows[i]).Text()});
+    }
   }
+
+  void NumberThem() {
+    for (size_t table = 0, first = 0; table < tables_.size(); ++table) {
+      TRowsOfTable people{.AreAnswer = true};
+      for (size_t i = first; i < named_.size() && named_[i].Table == table; ++i) {
+        people.Rows.push_back(AnswerOf(named_[i]));
+        people.Keys.push_back(named_[i].Key);
+      }
+      for (std::string &number : NumbersOf(tables_[table].Infos, table, fillings_[table], people))
+        named_[first++].Number = std::move(number);
+    }
+  }
+  TRow AnswerOf(const TNamed &person) const { return tables_[person.Table].People.Get(person.Row); }
+  TTraits TraitsOf(const TNamed &person) const { return fillings_[person.Table].TraitsOfAnswer(AnswerOf(person)); }
 
   std::string KeyOf(int row) const {
     const TRow person = old_.Get(row);
@@ -210,9 +300,20 @@ private:
     return found;
   }
   int FindRow(const TNamed &person, bool isUnchanged) {
-    const int found = MostLike(person, person.Key, isUnchanged ? fillings_[person.Table].CountValues() : 0).Row;
+    const int found = MostLike(person, person.Before, isUnchanged ? fillings_[person.Table].CountValues() : 0).Row;
     if (found != None) isMet_[static_cast<size_t>(found)] = true;
     return found;
+  }
+
+  /// Who had the campaign before he moved stands at his address under his former key: by the keys of their addresses.
+  std::unordered_map<std::string, std::string> KeptKeys() const {
+    std::unordered_map<std::string, std::string> kept;
+    for (int row = 0; row < old_.GetCount(); ++row) {
+      const std::string_view address = old_.Get(row).GetField(email_);
+      if (isMet_[static_cast<size_t>(row)] || address.empty()) continue;
+      if (std::string now = KeyOfAddress(address, old_); !rows_.contains(now)) kept.emplace(std::move(now), KeyOf(row));
+    }
+    return kept;
   }
 
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
@@ -225,55 +326,76 @@ private:
     };
     std::vector<TMatch> byAddress, matches;
     std::unordered_set<std::string_view> named;
-    if (!numbers_.Digests.empty())
-      for (const TNamed &person : named_) named.insert(person.Key);
+    for (const TNamed &person : named_) named.insert(person.Key);
+    const std::unordered_map<std::string, std::string> kept = KeptKeys();
     for (TNamed &person : named_) {
-      if (person.Old != None || numbers_.Digests.empty()) continue;
+      if (person.Old != None) continue;
       if (const TFound found = MostLike(person, person.Key); found.Row != None)
         byAddress.push_back({found.Equal + 1, found.Row, &person, &person.Key});
-      const std::string &before = before_.KeyOfNumber(NumberOf(person));
-      if (before.empty() || before == person.Key) continue;
-      const int isValue = fillings_[0].FieldOf(numbers_.Column) != None, others = fillings_[0].CountValues() - isValue;
-      if (const TFound found = MostLike(person, before, isValue + (others > 0)); found.Row != None)
-        matches.push_back({found.Equal - isValue + 1, found.Row, &person, &before});
-      else if (!rows_.contains(before) && !rows_.contains(person.Key) && !named.contains(before))
-        person.Before = before; // he was deleted here
+      if (const auto here = kept.find(person.Key); here != kept.end())
+        if (const TFound found = MostLike(person, here->second); found.Row != None)
+          matches.push_back({found.Equal + 1, found.Row, &person, &here->second});
+      const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
+      if (!known || known->Key == person.Key) continue;
+      const bool isNumber = !TRenewedPeople::IsOfValues(person.Number);
+      const int values = fillings_[person.Table].CountValues(), least = isNumber ? std::min(values, 2) : values;
+      if (const TFound found = MostLike(person, known->Key, least); found.Row != None) {
+        matches.push_back({found.Equal, found.Row, &person, &known->Key});
+      } else if (!rows_.contains(known->Key) && !before_.Has(person.Key) && !rows_.contains(person.Key) &&
+                 !named.contains(known->Key)) { // he was deleted here, or has come back
+        const TTraits traits = TraitsOf(person);
+        if (CountCommonTraits(traits.Text(), known->Traits) >= std::min(traits.Count(), 2)) person.Before = known->Key;
+      }
     }
     if (matches.empty()) return;
     matches.insert(matches.begin(), byAddress.begin(), byAddress.end());
     std::ranges::stable_sort(matches, std::ranges::greater(), &TMatch::Likeness);
+    std::unordered_map<std::string_view, const std::string *> moved; // by number
     for (const TMatch &match : matches) {
       if (match.Person->Old != None || isMet_[static_cast<size_t>(match.Row)]) continue;
       match.Person->Old = match.Row;
       match.Person->Before = *match.Before;
       isMet_[static_cast<size_t>(match.Row)] = true;
+      if (match.Before != &match.Person->Key && !match.Person->Number.empty())
+        moved.emplace(match.Person->Number, match.Before);
     }
+    for (TNamed &person : named_) // his other rows
+      if (const auto other = person.Old == None ? moved.find(person.Number) : moved.end(); other != moved.end())
+        person.Before = *other->second;
   }
-  const std::string &NumberOf(const TNamed &person) const { return numbers_.Digests[static_cast<size_t>(person.Row)]; }
 
   /// Several people have one address, and fewer of them stand in the list.
   void CountTwins() {
     for (const TNamed &person : named_)
-      if (person.Old == None && rows_.contains(person.Key)) twins_[person.Key] = 0;
+      if (person.Old == None && rows_.contains(person.Before)) twins_[person.Before] = 0;
     if (twins_.empty()) return;
     for (const TNamed &person : named_)
-      if (const auto twin = twins_.find(person.Key); twin != twins_.end()) ++twin->second;
+      if (const auto twin = twins_.find(person.Before); twin != twins_.end()) ++twin->second;
   }
   bool WasDeletedTwin(const TNamed &person) const {
-    const auto twin = person.Old == None ? twins_.find(person.Key) : twins_.end();
-    return twin != twins_.end() && twin->second <= before_.RowsOf(person.Key);
+    const auto twin = person.Old == None ? twins_.find(person.Before) : twins_.end();
+    return twin != twins_.end() && twin->second <= before_.RowsOf(person.Before);
   }
 
-  /// Who has got the campaign at his former address keeps its key, and so what is known of him. What has come back from there
-  /// he didn't get.
+  /// At his former address. What has come back from there he didn't get.
+  bool HasIt(const TNamed &person, const TReachedPeople &reached) const {
+    if (person.Before == person.Key || !reached.Has(person.Before)) return false;
+    const auto first = rows_.find(person.Before);
+    const int row = person.Old != None || first == rows_.end() ? person.Old : first->second;
+    return row == None || !HasBounced(old_.Get(row));
+  }
+  static bool HasBounced(const TRow &row) {
+    return ReadSentState(row.GetField(row.Table().GetFieldByContent(ContentKind::Sent))) == SentState::Bounced;
+  }
+
+  /// Who has the campaign from his former address keeps its key, and so what is known of him.
   TRow Add(const TNamed &person, TDataList &list, TReachedPeople &reached) {
-    const int sent = list.GetFieldByContent(ContentKind::Sent);
-    const bool hasIt = person.Before != person.Key && reached.Has(person.Before) &&
-                       (person.Old == None || ReadSentState(old_.Get(person.Old).GetField(sent)) != SentState::Bounced);
+    const bool hasIt = HasIt(person, reached);
     const TRow row = list.AddLine(LineOf(person, hasIt ? person.Before : person.Key));
     if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
+      if (person.Old == None && HasBounced(row)) row.SetLine(LineOf(person, person.Key)); // no row could tell
     }
     SetAddress(reached, list, row, person.Address, PersonOfRow::Same);
     return row;
@@ -291,7 +413,8 @@ private:
     const TFilling &filling = fillings_[person.Table];
     const TRow answer = tables_[person.Table].People.Get(person.Row);
     const auto first = rows_.find(known);
-    const bool cameFromOther = before_.CameFromOther(person.Key, person.Table);
+    const bool cameFromOther = before_.CameFromOther(person.Before, person.Table);
+    const std::string_view typed = person.Old == None ? TypedFor(person) : "";
     line_.clear();
     for (int field = 0; field < old_.GetfieldCount(); ++field) {
       if (field) line_ += '\t';
@@ -299,11 +422,27 @@ private:
       else if (filling[field] != None) line_ += answer.GetField(filling[field]);
       else if (old_.Fields()[field].IsOwn()) { // what is known of the address
         if (first != rows_.end()) line_ += old_.Get(first->second).GetField(field);
-      } else if (person.Old != None && !(cameFromOther && IsFilled(field))) {
+      } else if (person.Old == None) {
+        line_ += ValueOf(typed, old_.getFieldCaption(field));
+      } else if (!(cameFromOther && IsFilled(field))) {
         line_ += old_.Get(person.Old).GetField(field);
       }
     }
     return line_;
+  }
+
+  /// For whom no row is left. Others may live behind the same address, or have his number now.
+  std::string_view TypedFor(const TNamed &person) const {
+    const bool isSure = person.Before == person.Key && !rows_.contains(person.Key);
+    const TTraits traits = TraitsOf(person);
+    return before_.TypedFor(person.Before, traits.Text(), isSure ? 0 : traits.Count() / 2 + 1);
+  }
+  static std::string_view ValueOf(std::string_view typed, std::string_view caption) {
+    while (!typed.empty()) {
+      const std::string_view name = TakeField(typed), value = TakeField(typed);
+      if (name == caption) return value;
+    }
+    return "";
   }
 
   bool IsFilled(int field) const {
@@ -321,7 +460,6 @@ private:
   TRenewedPeople before_;
   const int email_, md5_;
   std::vector<TFilling> fillings_; // of each table
-  TNumbers numbers_;               // of the people of a single table
   bool completes_ = false;
   std::unordered_map<std::string, int> rows_; // the first with this key
   std::vector<bool> isMet_;                   // somebody who is named now has filled this row before
@@ -344,14 +482,46 @@ std::string RenewedWith(const std::string &renewed, const TDataList &list, int f
   const TFilling filling(infos, list);
   std::unordered_set<std::string> own; // who stands there without a table
   TRenewedPeople named(renewed);
-  const TNumbers numbers =
-      table == 0 ? NumbersOf(infos, list, first, [&](int column) { return filling.FieldOf(column); }) : TNumbers();
+  std::vector<std::string> keys;
+  TRowsOfTable people;
   for (int i = 0; i < list.GetCount(); ++i) {
     const TRow row = list.Get(i);
     const std::string key = row.IsEmptyField(md5) ? filling.KeyOfRow(row) : std::string(row.GetField(md5));
-    if (i >= first) named.Add(key, own.contains(key), table);
-    else if (!named.CameAlone(key)) own.insert(key);
-    if (i >= first && !numbers.Digests.empty()) named.SetNumber(numbers.Digests[static_cast<size_t>(i - first)], key);
+    if (i < first) {
+      if (!named.CameAlone(key)) own.insert(key);
+      continue;
+    }
+    named.Add(key, own.contains(key), table);
+    people.Rows.push_back(row);
+    keys.push_back(key);
   }
+  people.Keys.assign(keys.begin(), keys.end());
+  const std::vector<std::string> numbers = NumbersOf(infos, table, filling, people);
+  for (size_t i = 0; i < numbers.size(); ++i)
+    if (!numbers[i].empty()) named.SetNumber(numbers[i], {keys[i], filling.TraitsOfRow(people.Rows[i]).Text()});
   return named.Text();
+}
+
+TTypedColumns::TTypedColumns(const TDataList &list, std::span<const TAutoUpdateListInfos> tables) : list_(list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::vector<bool> isFilled(static_cast<size_t>(list.GetfieldCount()));
+  for (const TAutoUpdateListInfos &infos : tables) {
+    const TFilling filling(infos, list);
+    for (size_t field = 0; field < isFilled.size(); ++field)
+      if (filling[static_cast<int>(field)] != None) isFilled[field] = true;
+  }
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (field != email && !list.Fields()[field].IsOwn())
+      (isFilled[static_cast<size_t>(field)] ? filled_ : typed_).push_back(field);
+}
+
+std::string TTypedColumns::Of(const TRow &row) const {
+  std::string typed;
+  for (const int field : typed_)
+    if (!row.IsEmptyField(field))
+      typed.append("\t").append(list_.getFieldCaption(field)).append("\t").append(row.GetField(field));
+  if (typed.empty()) return "";
+  TTraits traits;
+  for (const int field : filled_) traits.Add(row.GetField(field));
+  return traits.Text() + typed;
 }

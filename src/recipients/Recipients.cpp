@@ -356,16 +356,18 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   std::unordered_set<std::string> present, keys;
   for (const TRow row : list.Rows()) present.insert(keyNow(row));
   TRenewedPeople people(campaign_.Renewed);
+  const TTypedColumns typed(list, campaign_.Preferences.AutoUpdate);
   std::vector<std::string> added;
   for (const std::string &address : named) {
     const std::string key = KeyOfAddress(address, list);
-    if (keys.insert(key).second && !people.Has(key) && !present.contains(key)) added.push_back(address);
+    const bool isKnown = present.contains(key) || people.IsNamed(key) || people.WasDeleted(key, false);
+    if (keys.insert(key).second && !isKnown) added.push_back(address);
   }
   std::vector<TRow> gone;
   for (const TRow row : list.Rows()) {
     const std::string key(row.GetField(md5));
     if (key.empty() || keys.contains(key) || keys.contains(keyNow(row)) || !people.CameAlone(key)) continue;
-    people.TakeOut(key); // he comes back when he is named again
+    people.TakeOut(key, typed.Of(row)); // he comes back when he is named again
     gone.push_back(row);
   }
   if (gone.empty()) return added;

@@ -1,16 +1,20 @@
-// Whom the databases named when they renewed the list last. It tells things apart that look alike in the next answer: who is
-// new there, and whom a person has deleted here; who has left the database, and who never came from it.
+// Whom the databases have named when they renewed the list, the last time or before. It tells things apart that look alike in
+// the next answer: who is new there, and whom a person has deleted here; who has left the database, and who never came from
+// it. And it knows whoever comes back, also with another address.
 //
 // "Recipients/Renewed.txt", a line for each: the key of the address, and behind a tab "+" for who stood in the list before,
-// "-" for who was taken out by the checks before a send, and "b" for the second of the tables that named him, "c" for the
-// third; "a" is left out when it was the first alone. A number tells how many rows had the address. Who has no address is known
-// by all that his table said. Behind them, for each of whom the table has a number, "=" with the digest of the number, a tab
-// and his key: so he is found again when his address changes there.
+// "-" for who left it without a person's doing, "/" for whom the last answer didn't name, and "b" for the second of the
+// tables that named him, "c" for the third; "a" is left out when it was the first alone. A number tells how many rows had the
+// address. Who has no address is known by all that his table said. Behind them, with tabs between:
+//   ">", the key, his traits, then captions and values: what people had typed for somebody who left the list
+//   "=", the letter of a table with the digest of his number there, the key, his traits
+// The traits are three letters for each value of the row: enough to see that it is he, and nothing that tells of him.
 #pragma once
 #include <cstdint>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 
 class TRenewedPeople {
 public:
@@ -21,6 +25,8 @@ public:
   bool IsKnown() const { return !people_.empty(); }
 
   bool Has(const std::string &key) const { return people_.contains(key); }
+  /// By the last answer.
+  bool IsNamed(const std::string &key) const;
   /// A database named him, and he isn't in the list any more: a person has deleted him there.
   bool WasDeleted(const std::string &key, bool isInList) const;
   /// So many rows with his address were named.
@@ -29,25 +35,53 @@ public:
   bool CameAlone(const std::string &key) const;
   /// Whether he would be there without it, for one who is named again or for the first time.
   bool WasInList(const std::string &key, bool isInList) const;
+  bool CameFrom(const std::string &key, size_t table) const;
   /// Another table than this one has named him.
   bool CameFromOther(const std::string &key, size_t table) const;
   /// This table names him now.
   void Add(const std::string &key, bool wasInList, size_t table = 0);
+  /// As SetNumber and Find take it. Where a table has no numbers, all values of a row but the address stand for one: "~" and
+  /// their digest. Such people are known from one answer to the next, and no longer: others may be called so.
+  static std::string NumberIn(size_t table, std::string_view number);
+  static bool IsOfValues(std::string_view number) { return number.size() > 1 && number[1] == '~'; }
+  struct TKnown {
+    std::string Key, Traits;
+  };
   bool HasNumbers() const { return !numbers_.empty(); }
-  /// The key of whoever had this number in the table; empty when nobody did.
-  const std::string &KeyOfNumber(const std::string &number) const;
-  void SetNumber(const std::string &number, const std::string &key) { numbers_.insert_or_assign(number, key); }
-  /// He is on a blocklist, say, and comes back when he isn't any more.
-  void TakeOut(const std::string &key);
+  const TKnown *Find(const std::string &number) const;
+  void SetNumber(const std::string &number, TKnown known) { numbers_.insert_or_assign(number, std::move(known)); }
+  /// He is on a blocklist, say, and comes back when he isn't any more, with what was typed for him.
+  void TakeOut(const std::string &key, const std::string &typed = "");
+  /// Captions and values of whoever is most like this one of those who left with the key. They have at least so many traits
+  /// in common.
+  std::string_view TypedFor(const std::string &key, std::string_view traits, int least) const;
+  /// The others who were known `before`: nobody names them now. Not those who are known by another key since.
+  void AddFormer(const TRenewedPeople &before, const std::unordered_set<std::string_view> &others);
   /// Who came from this table is the person's own from now on; those behind it move up.
   void Forget(size_t table);
 
 private:
   struct TPerson {
     bool WasInList = false, IsTakenOut = false;
-    uint32_t Tables = 0; // a bit for each
+    uint32_t Tables = 0; // a bit for each that names him
     int Rows = 0;
   };
-  std::unordered_map<std::string, TPerson> people_;      // by key
-  std::unordered_map<std::string, std::string> numbers_; // keys by digest
+  std::unordered_map<std::string, TPerson> people_; // by key
+  std::unordered_map<std::string, TKnown> numbers_;
+  std::unordered_multimap<std::string, std::string> typed_; // by key: traits, captions and values
 };
+
+/// Of the values, which come one by one.
+class TTraits {
+public:
+  void Add(std::string_view value);
+  const std::string &Text() const { return text_; }
+  int Count() const { return static_cast<int>(text_.size() / 3); }
+
+private:
+  std::string text_;
+};
+/// How many of them the other has too.
+int CountCommonTraits(std::string_view traits, std::string_view others);
+/// The first of fields with tabs between; `fields` are those behind it then.
+std::string_view TakeField(std::string_view &fields);

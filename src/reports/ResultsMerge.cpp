@@ -298,7 +298,8 @@ TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSou
     merge.Said.Doubtful.clear();
     DropFreed(folder, places.Blacklists, merge.Said.Certain);
   }
-  if (anew && FileExists(folder + ResultsFile::Simulated)) {
+  const bool wasSentFromHere = !message.empty() || !settings.ReadString("Tracking", "FormerIDs").empty();
+  if (anew && (!wasSentFromHere || FileExists(folder + ResultsFile::Simulated))) {
     merge.Said = {};
     merge.Counters.Unsubscriptions = 0;
   }

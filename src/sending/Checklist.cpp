@@ -303,6 +303,11 @@ TChecklist::TAdded TChecklist::FindAdded(const TSession &session, bool html) {
     found.WebCopy = site->HostWebFolder; // as the person knows it
     found.WebCopyOf = senders.OwnerOf(SenderPart::WebCopy, settings.WebCopyId, sender);
   }
+  std::vector<std::string> lists;
+  for (const std::string &list : settings.Blacklists)
+    if (const std::string owner = senders.OwnerOfBlacklist(list, sender); !owner.empty())
+      lists.push_back(ExtractFilenameNoExt(list) + " (" + owner + ")");
+  found.BlocklistsOf = Joined(lists);
   found.LoginOf = senders.OwnerOf(settings.Smtp, sender);
   const std::vector<std::string> pictures = html ? ObjectsIn(WholeHtml(session.Campaign)) : std::vector<std::string>();
   for (const TUploadFtpSite &site : session.UploadSites.Sites) {
@@ -340,6 +345,7 @@ int TChecklist::Recipients(std::string_view section) const {
   if (is("SectionDestinatairesEmpty")) return people_ == 0;
   if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
   if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Count;
+  if (is("SectionDestinatairesBlocklistsOf")) return !added_.BlocklistsOf.empty();
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
   return false;
@@ -442,6 +448,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%BOUNCES%", HtmlToText(Trim(smtp_.Sender)));
   put("%SIGNATURE%", HtmlToText(added_.Signature));
   put("%SIGNATUREOF%", HtmlToText(added_.SignatureOf));
+  put("%BLOCKLISTSOF%", HtmlToText(added_.BlocklistsOf));
   put("%FILES%", HtmlToText(added_.Files));
   put("%WEBCOPY%", HtmlToText(added_.WebCopy));
   put("%WEBCOPYOF%", HtmlToText(added_.WebCopyOf));
@@ -468,11 +475,11 @@ SendPlace PlaceOfLink(std::string_view address) {
     const char *word;
     SendPlace place;
   };
-  constexpr TWord words[] = {{"dest", SendPlace::Recipients},    {"src", SendPlace::Html},
-                             {"header", SendPlace::Header},      {"text", SendPlace::Text},
-                             {"content", SendPlace::Source},     {"obj", SendPlace::Objects},
-                             {"files", SendPlace::Attachments},  {"testandsend", SendPlace::TestOrSend},
-                             {"send", SendPlace::SendProperties}};
+  constexpr TWord words[] = {{"dest", SendPlace::Recipients},       {"src", SendPlace::Html},
+                             {"header", SendPlace::Header},         {"text", SendPlace::Text},
+                             {"content", SendPlace::Source},        {"obj", SendPlace::Objects},
+                             {"files", SendPlace::Attachments},     {"testandsend", SendPlace::TestOrSend},
+                             {"blocklists", SendPlace::Blocklists}, {"send", SendPlace::SendProperties}};
   for (const auto &[word, place] : words)
     if (PosFromNoCase(word, address) != std::string_view::npos) return place;
   return SendPlace::None;

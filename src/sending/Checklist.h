@@ -43,6 +43,7 @@ private:
   struct TAdded {
     std::string Signature, WebCopy, Files;
     std::string SignatureOf, WebCopyOf, LoginOf;
+    std::string BlocklistsOf;         // with their names
     std::string Pictures, PicturesOf; // a site of another, who sees there who opens the message
   };
   static TAdded FindAdded(const TSession &session, bool html);

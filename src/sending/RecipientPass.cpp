@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "message/MergeFields.h"
+#include "recipients/ListRefresh.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
 #include "sending/Unaddressed.h"
@@ -210,12 +211,19 @@ void MendCopies(const TRecipientPassRequest &request, TRecipientPassResult &resu
   list.EndUpdate();
 }
 
-/// A database brings them back when they may be written to again.
-void TakeOutOfRenewed(TCampaign &campaign, std::unordered_set<std::string> gone) {
-  const int md5 = campaign.Recipients.GetFieldByContent(ContentKind::Md5);
-  for (const TRow row : campaign.Recipients.Rows()) gone.erase(std::string(row.GetField(md5)));
+/// Those with the flag ToDelete, but for who stays in another row. A database brings them back when they may be written to
+/// again.
+void TakeOutOfRenewed(TCampaign &campaign) {
+  const TDataList &list = campaign.Recipients;
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const TTypedColumns typed(list, campaign.Preferences.AutoUpdate);
+  std::unordered_set<std::string_view> staying;
+  for (const TRow row : list.Rows())
+    if (!row.GetFlag(RowFlag::ToDelete)) staying.insert(row.GetField(md5));
   TRenewedPeople renewed(campaign.Renewed);
-  for (const std::string &key : gone) renewed.TakeOut(key);
+  for (const TRow row : list.Rows())
+    if (row.GetFlag(RowFlag::ToDelete) && !staying.contains(row.GetField(md5)))
+      renewed.TakeOut(std::string(row.GetField(md5)), typed.Of(row));
   campaign.Renewed = renewed.Text();
 }
 
@@ -233,17 +241,10 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
   if (!result.Addresses.empty() || !result.States.empty()) list.TakeFields(result.List);
   campaign.Reached = result.Reached;
   if (clean && !result.ToDelete.empty()) {
-    const bool isRenewed = !campaign.Renewed.empty();
-    const int md5 = list.GetFieldByContent(ContentKind::Md5);
-    std::unordered_set<std::string> gone;
     list.SetFlagOfAll(RowFlag::ToDelete, false);
-    for (const TRowId id : result.ToDelete) {
-      const TRow row(list, id);
-      row.SetFlag(RowFlag::ToDelete, true);
-      if (isRenewed) gone.emplace(row.GetField(md5));
-    }
+    for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
+    if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
     list.Rows().PackToDelete();
-    if (isRenewed) TakeOutOfRenewed(campaign, std::move(gone));
   }
   list.EndUpdate();
 }

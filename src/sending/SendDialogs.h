@@ -22,6 +22,7 @@ enum class SendPlace {
   Attachments,
   TextsForSome,
   Recipients,
+  Blocklists,
   SendProperties,
   TestOrSend,
   ServiceAddress, // where recipients reach the online service

@@ -88,7 +88,6 @@ bool TSendSettings::SetValue(std::string_view name, std::string_view value) {
   if (EqualNoCase(name, AutoLanguage)) {
     if (!number) return false;
     change([&](TCampaignPreferences &settings) { settings.Language.Mode = *number; });
-    session_.Program.Language = session_.Campaign.Preferences.Language;
     return true;
   }
   if (const auto field = FindField(Numbers, name)) {
@@ -98,8 +97,10 @@ bool TSendSettings::SetValue(std::string_view name, std::string_view value) {
   }
   const auto field = FindField(Texts, name);
   if (!field) return true;
+  const std::string password =
+      EqualNoCase(name, "EditSMTP") ? PasswordAt(value) : session_.Campaign.Preferences.Smtp.Password;
   change([&](TCampaignPreferences &settings) {
-    if (EqualNoCase(name, "EditSMTP")) KeepPassword(settings.Smtp, value);
+    settings.Smtp.Password = password;
     field->member(settings) = Trim(value);
     if (EqualNoCase(name, "ComboIncludeSignature"))
       settings.SetupFlags = settings.SignatureId == TCampaignPreferences::NoId
@@ -110,12 +111,18 @@ bool TSendSettings::SetValue(std::string_view name, std::string_view value) {
 }
 
 /// It is for the server that it was entered for: a slip in the name would tell it to somebody else.
-void TSendSettings::KeepPassword(TSmtpSetup &smtp, std::string_view next) {
+std::string TSendSettings::PasswordAt(std::string_view next) {
+  const TSmtpSetup &smtp = session_.Campaign.Preferences.Smtp;
   const auto hostOf = [](std::string_view server) { return LowerText(TrimView(server.substr(0, server.find(':')))); };
   const std::string before = hostOf(smtp.Server), after = hostOf(next);
-  if (before.empty() || before == after) return;
-  passwords_[{before, smtp.UserName}] = smtp.Password;
-  smtp.Password = passwords_[{after, smtp.UserName}];
+  if (before == after) return smtp.Password;
+  if (typed_ != std::pair(before, smtp.Password)) { // the first letter
+    std::erase_if(passwords_, [](const auto &password) { return password.first.first.empty(); });
+    passwords_[{before, smtp.UserName}] = smtp.Password;
+  }
+  const std::string &entered = passwords_[{"", smtp.UserName}];
+  typed_ = {after, entered.empty() ? passwords_[{after, smtp.UserName}] : entered};
+  return typed_->second;
 }
 
 // Boxes

@@ -1,11 +1,12 @@
 // The settings of a send as people see them: each by the name of its field on the send pages. They belong to the open
 // campaign, and a change makes it one to be saved.
 #pragma once
-#include "message/SmtpSetup.h"
 #include "session/TrackingSettings.h"
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 class TSession;
@@ -19,6 +20,8 @@ public:
   std::string GetValue(std::string_view name) const;
   /// False when a number was none, or below 0: then it is 0.
   bool SetValue(std::string_view name, std::string_view value);
+  /// The person goes on to another field.
+  void ValueEntered() { typed_.reset(); }
 
   // Boxes and buttons to choose ("CheckStatsActive")
   static const std::vector<std::string> &Boxes();
@@ -40,8 +43,9 @@ public:
 
 private:
   TSession &session_;
-  void KeepPassword(TSmtpSetup &smtp, std::string_view next);
+  std::string PasswordAt(std::string_view next);
   TTrackingSettings tracking_;
   std::map<std::pair<std::string, std::string>, std::string>
-      passwords_; // by server and user, of names that may come back
+      passwords_; // by server and user, of names that may come back; without a server, for the one that is being typed
+  std::optional<std::pair<std::string, std::string>> typed_; // the server as far as it was typed, and its password
 };

@@ -253,6 +253,7 @@ void TProgramSettings::TakeFrom(const TCampaignDocument &document) {
   if (campaign.Tracking.UnsubscribeKind != static_cast<int>(::UnsubscribeKind::None)) // that is for one campaign
     UnsubscribeKind = campaign.Tracking.UnsubscribeKind;
   UnsubscribeTheme = campaign.Tracking.UnsubscribeTheme;
+  Language = campaign.Language;
   UnsubscribeAdmin = campaign.Tracking.UnsubscribeAdmin;
   Smtp = campaign.Smtp;
   UseRouting = campaign.Routing.Use;

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "message/MergeFields.h"
 #include "session/Session.h"
 #include "session/WebCopyLink.h"
 #include "shared/Ciphers.h"
@@ -31,6 +32,8 @@ constexpr TPart parts[] = {
     {"Cc", [](THeader &header, TOthers &) -> std::string & { return header.CcMail; }},
     {"ConfirmName", [](THeader &header, TOthers &) -> std::string & { return header.ConfirmName; }},
     {"Confirm", [](THeader &header, TOthers &) -> std::string & { return header.ConfirmMail; }},
+    {"ToName", [](THeader &header, TOthers &) -> std::string & { return header.ToName; }},
+    {"To", [](THeader &header, TOthers &) -> std::string & { return header.ToMail; }},
     {"Bounces", [](THeader &, TOthers &settings) -> std::string & { return settings.Smtp.Sender; }},
     {"USBAdmin", [](THeader &, TOthers &settings) -> std::string & { return settings.Tracking.UnsubscribeAdmin; }},
     {"TestEmails", [](THeader &, TOthers &settings) -> std::string & { return settings.TestEmails; }},
@@ -46,6 +49,8 @@ TSenderSettings SettingsIn(THeaderInfos header, TCampaignPreferences preferences
   for (size_t i = 0; i < SenderPartCount; ++i) found.Parts[i] = parts[i].In(header, preferences);
   found.Server = preferences.Smtp;
   found.Server.Sender.clear();
+  found.PagesLanguage = preferences.Language;
+  found.PagesTheme = preferences.Tracking.UnsubscribeTheme;
   found.Blacklists = std::move(preferences.Blacklists);
   return found;
 }
@@ -71,6 +76,8 @@ void AddBlacklists(std::vector<std::string> own, TCampaignPreferences &given, co
 
 void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
   preferences.Smtp = from.Server;
+  preferences.Language = from.PagesLanguage;
+  preferences.Tracking.UnsubscribeTheme = from.PagesTheme;
   for (size_t i = 0; i < SenderPartCount; ++i) parts[i].In(header, preferences) = from.Parts[i];
 }
 
@@ -95,7 +102,8 @@ TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former,
   };
   for (const auto &[name, mail] : {std::pair(SenderPart::AnswersName, SenderPart::Answers),
                                    {SenderPart::CopiesName, SenderPart::Copies},
-                                   {SenderPart::ReceiptsName, SenderPart::Receipts}}) {
+                                   {SenderPart::ReceiptsName, SenderPart::Receipts},
+                                   {SenderPart::RecipientsName, SenderPart::Recipients}}) {
     if (!isFormers(settings[mail])) continue;
     const bool wasHimself = mail == SenderPart::Answers || EqualNoCase(TrimView(settings[mail]), former);
     settings[mail] = wasHimself ? address : "";
@@ -105,6 +113,9 @@ TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former,
   settings[SenderPart::Unsubscribers].clear();                                         // the same
   if (isColleague) return settings;
   settings[SenderPart::Organization].clear();
+  std::string &name = settings[SenderPart::RecipientsName], words = name;
+  for (const std::string_view field : FieldsOf(name)) words = Replace(words, "{" + std::string(field) + "}", "");
+  if (!TrimView(words).empty()) name.clear(); // "Friend of North {First name}"
   std::string tests;
   for (const std::string &test : FillTestEmails(settings[SenderPart::Tests], false))
     if (!isFormers(test)) tests += (tests.empty() ? "" : ";") + test;
@@ -122,8 +133,9 @@ TSenderSettings SettingsWith(const std::string &address, const TSession &session
   const TSenderSettings began = SettingsIn(stored.Content.HeaderInfos, stored.Preferences);
   const std::string former = Trim(stored.Content.HeaderInfos.FromMail);
   if (!IsEmail(address) || EqualNoCase(address, former)) return began; // it is still being typed
-  auto own = TSenders(session).Find(address);
-  if (!own) return former.empty() ? began : ForNewcomer(began, former, address);
+  const TSenderSettings unknown = former.empty() ? began : ForNewcomer(began, former, address);
+  auto own = TSenders(session).Find(address, unknown);
+  if (!own) return unknown;
   if (own->Server.Server.empty()) own->Server = began.Server;
   if (const TSmtpSetup &latest = session.Program.Smtp; IsSameLogin(own->Server, latest)) { // the password may be new
     own->Server = latest;
@@ -136,17 +148,20 @@ TSenderSettings SettingsWith(const std::string &address, const TSession &session
   fit(SenderPart::Signature, session.Signatures.SignatureExists((*own)[SenderPart::Signature]));
   fit(SenderPart::WebCopy, session.WebCopies.ExistsID((*own)[SenderPart::WebCopy]));
   if (began[SenderPart::Tests].empty()) (*own)[SenderPart::Tests].clear();
+  const std::string &column = began[SenderPart::Recipients]; // of this list
+  if (std::string &to = (*own)[SenderPart::Recipients]; !IsEmail(to) && !IsEmail(column)) to = column;
   return *own;
 }
 
 } // namespace
 
-std::optional<TSenderSettings> TSenders::Find(std::string_view address) const {
+std::optional<TSenderSettings> TSenders::Find(std::string_view address, const TSenderSettings &unknown) const {
   const std::string key = KeyOf(address), section = SectionOf(key);
   const TSettings &settings = session_.Settings;
   if (key.empty() || !settings.Has(allSenders, key)) return std::nullopt;
   TSenderSettings found;
-  for (size_t i = 0; i < SenderPartCount; ++i) found.Parts[i] = settings.ReadString(section, parts[i].Name);
+  for (size_t i = 0; i < SenderPartCount; ++i)
+    found.Parts[i] = settings.ReadString(section, parts[i].Name, unknown.Parts[i]);
   TSmtpSetup &server = found.Server;
   server.Server = settings.ReadString(section, "Server");
   server.Port = static_cast<int>(settings.ReadInteger(section, "Port", server.Port));
@@ -154,6 +169,12 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address) const {
   server.Authentification = settings.ReadBool(section, "Auth");
   server.UserName = settings.ReadString(section, "Username");
   server.Password = DecodeBlowfish(settings.ReadString(section, "Password"));
+  const TAutoLanguage &language = unknown.PagesLanguage;
+  found.PagesLanguage = {.Mode = static_cast<int>(settings.ReadInteger(section, "Language", language.Mode)),
+                         .Column = settings.ReadString(section, "LanguageColumn", language.Column),
+                         .IfNotFound =
+                             static_cast<int>(settings.ReadInteger(section, "LanguageElse", language.IfNotFound))};
+  found.PagesTheme = static_cast<int>(settings.ReadInteger(section, "USBTheme", unknown.PagesTheme));
   found.Blacklists = ParseTokens(settings.ReadString(section, "Blacklists"), "/");
   return found;
 }
@@ -178,6 +199,10 @@ void TSenders::Note(const TCampaignDocument &campaign) {
     settings.Write(section, "Auth", used.Server.Authentification);
     settings.Write(section, "Username", used.Server.UserName);
     settings.Write(section, "Password", EncodeBlowfish(used.Server.Password));
+    settings.Write(section, "Language", int64_t{used.PagesLanguage.Mode});
+    settings.Write(section, "LanguageColumn", used.PagesLanguage.Column);
+    settings.Write(section, "LanguageElse", int64_t{used.PagesLanguage.IfNotFound});
+    settings.Write(section, "USBTheme", int64_t{used.PagesTheme});
     settings.Write(section, "Blacklists", TextOf(used.Blacklists));
     settings.EndUpdate();
   } catch (const EFileError &error) { // the message leaves all the same
@@ -191,7 +216,9 @@ void TSenders::NoteBlacklists(const TCampaignDocument &campaign, const std::vect
   if (!known) return;
   const std::vector<std::string> &now = campaign.Preferences.Blacklists;
   std::erase_if(known->Blacklists, [&](const std::string &name) { return Has(before, name) && !Has(now, name); });
-  Join(known->Blacklists, now);
+  std::vector<std::string> come = now; // a copy has those of another company until somebody has answered for them
+  std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
+  Join(known->Blacklists, come);
   session_.Settings.Write(SectionOf(KeyOf(address)), "Blacklists", TextOf(known->Blacklists));
 }
 
@@ -225,18 +252,28 @@ std::string TSenders::OwnerOf(const TSmtpSetup &server, const std::string &sende
   });
 }
 
-std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
+template <class TUses> std::string TSenders::CompanyWhere(const std::string &sender, TUses uses) const {
   std::string owner;
   for (const std::string &key : session_.Settings.Names(allSenders)) {
     const std::string other = HTTPDecode(key);
-    const auto settings = Find(other);
-    const TWebCopyInfos *copy = settings ? session_.WebCopies.GetItemByID((*settings)[SenderPart::WebCopy]) : nullptr;
-    const TUploadFtpSite *used = copy ? session_.UploadSites.Find(copy->FTPNickName) : nullptr;
-    if (!used || !EqualNoCase(WebAddressOf(*used), WebAddressOf(site))) continue;
+    if (const auto settings = Find(other); !settings || !uses(*settings)) continue;
     if (IsOfOneDomain(other, sender)) return "";
     owner = other;
   }
   return owner;
+}
+
+std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sender) const {
+  return CompanyWhere(sender, [&](const TSenderSettings &settings) {
+    const TWebCopyInfos *copy = session_.WebCopies.GetItemByID(settings[SenderPart::WebCopy]);
+    const TUploadFtpSite *used = copy ? session_.UploadSites.Find(copy->FTPNickName) : nullptr;
+    return used && EqualNoCase(WebAddressOf(*used), WebAddressOf(site));
+  });
+}
+
+std::string TSenders::OwnerOfBlacklist(const std::string &list, const std::string &sender) const {
+  if (Has(TCampaignPreferences().Blacklists, list)) return "";
+  return CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(settings.Blacklists, list); });
 }
 
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {
@@ -272,7 +309,12 @@ void FollowSender(TSession &session, const std::string &former) {
   TSenderSettings now = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
   for (size_t i = 0; i < SenderPartCount; ++i)
     if (now.Parts[i] == was.Parts[i]) now.Parts[i] = will.Parts[i];
-  if (now.Server == was.Server) now.Server = will.Server;
+  const auto follow = [&](auto setting) {
+    if (now.*setting == was.*setting) now.*setting = will.*setting;
+  };
+  follow(&TSenderSettings::Server);
+  follow(&TSenderSettings::PagesLanguage);
+  follow(&TSenderSettings::PagesTheme);
   THeaderInfos header = campaign.Content.HeaderInfos;
   const auto own = TSenders(session).Find(campaign.Content.HeaderInfos.FromMail);
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {

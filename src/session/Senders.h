@@ -22,7 +22,9 @@ enum class SenderPart {
   Copies,
   ReceiptsName,
   Receipts,
-  Bounces, // the address that mail servers see
+  RecipientsName, // before each address in "To"
+  Recipients,     // an address that stands there for all of them
+  Bounces,        // the address that mail servers see
   Unsubscribers,
   Tests,
   Signature,
@@ -31,11 +33,13 @@ enum class SenderPart {
   Medium,
   Campaign
 };
-constexpr size_t SenderPartCount = 16;
+constexpr size_t SenderPartCount = 18;
 
 struct TSenderSettings {
   std::array<std::string, SenderPartCount> Parts;
   TSmtpSetup Server; // without its Sender, which is a part
+  TAutoLanguage PagesLanguage;
+  int PagesTheme = 0; // of the page where people unsubscribe
   std::vector<std::string> Blacklists;
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
@@ -45,10 +49,11 @@ class TSenders {
 public:
   explicit TSenders(const TSession &session) : session_(session) {}
 
-  std::optional<TSenderSettings> Find(std::string_view address) const;
+  /// What was never noted of him is as in `unknown`.
+  std::optional<TSenderSettings> Find(std::string_view address, const TSenderSettings &unknown = {}) const;
   /// What the campaign has is its sender's from now on. What it has not, he may still have for others.
   void Note(const TCampaignDocument &campaign);
-  /// Its blocklists were `before` when it was saved last. They hold for his next campaigns, too.
+  /// Its blocklists were `before` when it was saved last. Those that have come hold for his next campaigns, too.
   void NoteBlacklists(const TCampaignDocument &campaign, const std::vector<std::string> &before);
   /// The same for one of whom nothing is known yet.
   void NoteFirst(const TCampaignDocument &campaign);
@@ -59,18 +64,22 @@ public:
   std::string OwnerOf(const TSmtpSetup &server, const std::string &sender) const;
   /// Of the site that another company's web copies lie on.
   std::string OwnerOf(const TUploadFtpSite &site, const std::string &sender) const;
+  /// Of a blocklist that no campaign begins with.
+  std::string OwnerOfBlacklist(const std::string &list, const std::string &sender) const;
 
   /// A new campaign begins with what was chosen last, perhaps for somebody else.
   void GiveOwn(TCampaignDocument &campaign) const;
 
 private:
   template <class TUses> std::string OwnerWhere(const std::string &sender, TUses uses) const;
+  /// The same for what all senders of a company share.
+  template <class TUses> std::string CompanyWhere(const std::string &sender, TUses uses) const;
   const TSession &session_;
 };
 
 /// The open campaign has another sender than `former`. What wasn't chosen since it was opened or saved follows him; a server, a
-/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them. Blacklists only come: whoever has said
-/// no to anybody gets nothing.
+/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them. Blacklists only come: nobody knows whom
+/// else the people in them have said no to, so the checklist asks about those of another company.
 void FollowSender(TSession &session, const std::string &former);
 
 // What a person means who left a field empty. It is never stored: the next campaign may be another company's.

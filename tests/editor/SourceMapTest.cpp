@@ -60,11 +60,15 @@ TEST(SourceMap, RefusesDifferencesThatDontFit) {
 }
 
 TEST(SourceMap, FieldsBetweenRowsAndObjectsOfTheWebAreShownOtherwise) {
-  const TSourceMap map("<table>{row} {x}<tr><td>{y}<img src=\"http://e.org/a?b=1&amp;c=%20\"></table>"
+  const TSourceMap map("<table>{row} {x}<tr>{cells}<td>{y}<img src=\"http://e.org/a?b=1&amp;c=%20\"></table>"
                        "<p style=\"background:url('https://e.org/b.png')\">");
-  EXPECT_EQ(map.Shown("content://c1"), "<table><!--{row} {x}--><tr><td>{y}<img "
-                                       "src=\"content://c1/web/http%3A%2F%2Fe.org%2Fa%3Fb%3D1%26c%3D%2520\"></table>"
-                                       "<p style=\"background:url('content://c1/web/https%3A%2F%2Fe.org%2Fb.png')\">");
+  const std::string shown = map.Shown("content://c1");
+  EXPECT_EQ(shown, "<table><tr class=\"field-4a7\"><td>{row}</td></tr> <tr class=\"field-4a7\"><td>{x}</td></tr>"
+                   "<tr><!--{cells}--><td>{y}<img "
+                   "src=\"content://c1/web/http%3A%2F%2Fe.org%2Fa%3Fb%3D1%26c%3D%2520\"></table>"
+                   "<p style=\"background:url('content://c1/web/https%3A%2F%2Fe.org%2Fb.png')\">");
+  EXPECT_EQ(WithBareFields("<TABLE>\n<TR CLASS=field-4a7>\n  <TD style=\"x\">{row}</TD>\n</TR>\n<TR><TD>a</TD></TR>"),
+            "<TABLE>\n{row}\n<TR><TD>a</TD></TR>");
 }
 
 TEST(FreshHtml, TakesTheFormThatWasChosen) {

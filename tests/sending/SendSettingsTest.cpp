@@ -38,6 +38,15 @@ TEST_F(SendSettings, APasswordIsForTheServerThatItWasEnteredFor) {
   };
   EXPECT_EQ(passwordAt("smtp.exmaple.org"), "");
   EXPECT_EQ(passwordAt("SMTP.example.org:587"), "secret");
+
+  settings.ValueEntered();
+  passwordAt("");
+  settings.ValueEntered();
+  session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Smtp.Password = "new"; });
+  for (const char *typed : {"s", "sm", "s", "", "s", "smtp.example.org"}) EXPECT_EQ(passwordAt(typed), "new") << typed;
+  settings.ValueEntered();
+  EXPECT_EQ(passwordAt("smtp.exmaple.org"), "");
+  EXPECT_EQ(passwordAt("smtp.example.org"), "new");
 }
 
 TEST_F(SendSettings, EachOneSurvivesSavingAndOpening) {
@@ -339,6 +348,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
     own.WebCopyId = webCopy;
     own.Smtp.Authentification = true;
     own.Smtp.UserName = own.Smtp.Password = "north";
+    own.Blacklists.emplace_back("No to north.dbe");
   });
   session.Campaign.Content.SetSource("<img src='http://north.example/%C3%9Cber%20uns/1/logo.png'>");
   const auto send = [&](const std::string &sender) {
@@ -346,7 +356,7 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
     const TChecklist list(session, recipients, true, {});
     std::set<std::string> shown;
     for (const char *section : {"AddedSignature", "AddedSignatureOf", "AddedWebCopy", "AddedWebCopyOf",
-                                "ContentPicturesOf", "SendParamsLoginOf", "SendParamsOK"})
+                                "ContentPicturesOf", "DestinatairesBlocklistsOf", "SendParamsLoginOf", "SendParamsOK"})
       if (list.ShowSection("Section" + std::string(section))) shown.insert(section);
     EXPECT_EQ(list.ReplaceText("%SIGNATURE% %WEBCOPY%"), "North http://north.example/Über uns/");
     TSenders(session).Note(session.Campaign);
@@ -354,8 +364,8 @@ TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {
   };
   const auto usual = ElementsAre("AddedSignature", "AddedWebCopy", "SendParamsOK");
   EXPECT_THAT(send("info@north.example"), usual) << "nobody else has used them";
-  EXPECT_THAT(send("info@south.example"),
-              ElementsAre("AddedSignatureOf", "AddedWebCopyOf", "ContentPicturesOf", "SendParamsLoginOf"));
+  EXPECT_THAT(send("info@south.example"), ElementsAre("AddedSignatureOf", "AddedWebCopyOf", "ContentPicturesOf",
+                                                      "DestinatairesBlocklistsOf", "SendParamsLoginOf"));
   EXPECT_THAT(send("info@south.example"), usual) << "they are his now, too";
   EXPECT_THAT(send("news@north.example"), testing::Not(testing::Contains("ContentPicturesOf"))) << "a colleague";
 }

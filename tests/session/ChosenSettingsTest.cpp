@@ -8,6 +8,7 @@ TEST(ChosenSettings, NothingOfACampaignThatWasOnlyOpenedBecomesADefault) {
   TCampaignDocument campaign;
   campaign.Preferences.Smtp = {.Server = "mail.stranger.example", .Port = 2525};
   campaign.Preferences.Tracking.UnsubscribeAdmin = "out@stranger.example";
+  campaign.Preferences.Language.Mode = 1;
   campaign.Content.Change([&](TMessageRecords &message) {
     message.HeaderInfos = {.FromName = "He", .FromMail = "he@stranger.example", .ReplyToMail = "he@stranger.example"};
   });
@@ -15,15 +16,16 @@ TEST(ChosenSettings, NothingOfACampaignThatWasOnlyOpenedBecomesADefault) {
   const auto defaults = [&] {
     TakeChosenSettings(program, opened, campaign);
     return program.Smtp.Server + "|" + program.Smtp.UserName + "|" + program.Sender + "|" + program.ReplyTo + "|" +
-           program.UnsubscribeAdmin;
+           program.UnsubscribeAdmin + std::to_string(program.Language.Mode);
   };
-  EXPECT_EQ(defaults(), "mail.own.example|me|Me <me@own.example>||");
+  EXPECT_EQ(defaults(), "mail.own.example|me|Me <me@own.example>||0");
   campaign.Preferences.Smtp.Port = 25;
   campaign.Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromName = "We"; });
-  EXPECT_EQ(defaults(), "mail.own.example|me|Me <me@own.example>||") << "the server and the address are still his";
+  EXPECT_EQ(defaults(), "mail.own.example|me|Me <me@own.example>||0") << "the server and the address are still his";
   campaign.Preferences.Smtp = {.Server = "new.own.example", .UserName = "we"};
   campaign.Preferences.Tracking.UnsubscribeAdmin = "out@own.example";
-  EXPECT_EQ(defaults(), "new.own.example|we|Me <me@own.example>||out@own.example");
+  campaign.Preferences.Language.Mode = 2;
+  EXPECT_EQ(defaults(), "new.own.example|we|Me <me@own.example>||out@own.example2");
 }
 
 TEST(ChosenSettings, AReplyAddressStaysWithItsSender) {

@@ -19,7 +19,10 @@ protected:
       message.HeaderInfos = {.FromName = "The company", .FromMail = sender};
       message.HeaderInfos.ReplyToName = message.HeaderInfos.Organization = login;
       message.HeaderInfos.ReplyToMail = "answers" + sender.substr(sender.find('@'));
+      message.HeaderInfos.ToName = "Friend of " + login + " {Name}";
+      message.HeaderInfos.ToMail = "friends" + sender.substr(sender.find('@'));
     });
+    document.Preferences.Language.Mode = document.Preferences.Tracking.UnsubscribeTheme = login == "north" ? 1 : 2;
     document.Preferences.Smtp = {.Server = "mail.provider.example",
                                  .Sender = "bounces" + sender.substr(sender.find('@')),
                                  .Authentification = true,
@@ -43,10 +46,16 @@ protected:
   std::vector<std::string> Has() const {
     const TCampaignPreferences &own = session.Campaign.Preferences;
     const THeaderInfos &header = session.Campaign.Content.HeaderInfos;
-    return {own.Smtp.UserName,   own.Smtp.Password,
-            own.Smtp.Sender,     own.Tracking.UnsubscribeAdmin,
-            own.TestEmails,      header.ReplyToName + "<" + header.ReplyToMail + ">",
-            header.Organization, own.SignatureId == TCampaignPreferences::NoId ? "unsigned" : own.SignatureId};
+    return {own.Smtp.UserName,
+            own.Smtp.Password,
+            own.Smtp.Sender,
+            own.Tracking.UnsubscribeAdmin,
+            own.TestEmails,
+            header.ReplyToName + "<" + header.ReplyToMail + ">",
+            header.Organization,
+            own.SignatureId == TCampaignPreferences::NoId ? "unsigned" : own.SignatureId,
+            header.ToName + "<" + header.ToMail + ">",
+            std::to_string(own.Language.Mode) + std::to_string(own.Tracking.UnsubscribeTheme)};
   }
 
   TTestSession session;
@@ -79,10 +88,25 @@ TEST_F(Senders, BringWhatTheyWereLastSentWith) {
   EXPECT_EQ(Has(), south);
 }
 
+/// In "To" stands a name, and mostly a column: the sender brings the one, the list has the other.
+TEST_F(Senders, BringNoColumnOfAnotherList) {
+  const auto to = [&](const std::string &column) {
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.ToMail = column; });
+    return TCampaignDocument(session.Campaign);
+  };
+  Open("info@south.example", "south", signature);
+  TSenders(session).Note(to("{Adresse}"));
+  Open("info@north.example", "north", signature);
+  session.Campaign.Open(to("{Email}"), false);
+  Type("info@south.example");
+  const THeaderInfos &header = session.Campaign.Content.HeaderInfos;
+  EXPECT_EQ(header.ToName + "<" + header.ToMail + ">", "Friend of south {Name}<{Email}>");
+}
+
 TEST_F(Senders, ANewcomerGetsNoAddressOfTheFormerOne) {
   Type("info@new.example");
-  EXPECT_THAT(
-      Has(), ElementsAre("north", "secret of north", "", "", "me@agency.example", "<info@new.example>", "", signature));
+  EXPECT_THAT(Has(), ElementsAre("north", "secret of north", "", "", "me@agency.example", "<info@new.example>", "",
+                                 signature, "<>", "11"));
   const TSenders senders(session);
   const TCampaignPreferences &own = session.Campaign.Preferences;
   const auto owners = [&] {
@@ -135,6 +159,32 @@ TEST_F(Senders, BringTheBlacklistsOfTheirPeople) {
   EXPECT_THAT(session.Campaign.Preferences.Blacklists, withNorths);
   Type("info@south.example");
   EXPECT_THAT(session.Campaign.Preferences.Blacklists, withNorths) << "a \"no\" is only ever added";
+}
+
+/// A copy has the blacklists of the company whose campaign it was. Nobody has answered for them before it is sent.
+TEST_F(Senders, TakeNoBlacklistOfAnotherCompanyByASave) {
+  ForcePath(session.Folders.Blacklists);
+  TSenders senders(session);
+  for (const char *company : {"south", "north"}) {
+    const std::string name = std::string("No to ") + company + ".dbe";
+    WriteFile(session.Folders.Blacklists + name, "");
+    Open(std::string("info@") + company + ".example", company, signature);
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &own) { own.Blacklists.push_back(name); });
+    senders.Note(session.Campaign);
+  }
+  const std::vector<std::string> before = session.Campaign.Preferences.Blacklists;
+  Type("info@south.example");
+  senders.NoteBlacklists(session.Campaign, before);
+  const auto owners = [&](const std::string &sender) {
+    std::vector<std::string> found;
+    for (const std::string &list : session.Campaign.Preferences.Blacklists)
+      found.push_back(senders.OwnerOfBlacklist(list, sender));
+    return found;
+  };
+  EXPECT_THAT(owners("info@south.example"), ElementsAre("", "", "info@north.example", ""));
+  EXPECT_THAT(owners("news@north.example"), ElementsAre("", "", "", "info@south.example")) << "a colleague";
+  senders.Note(session.Campaign);
+  EXPECT_THAT(owners("info@south.example"), ElementsAre("", "", "", "")) << "once it was sent so, they are his too";
 }
 
 /// His next letter may be a plain one, and people phone between two of them.

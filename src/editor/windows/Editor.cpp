@@ -638,7 +638,9 @@ void Editor::SelectedHtml(std::function<void(const std::string &)> then) {
         selection.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
         return part.innerHTML;
       })())",
-      [this, then = std::move(then)](const QVariant &html) { then(WithOwnAddresses(html.toString()).toStdString()); });
+      [this, then = std::move(then)](const QVariant &html) {
+        then(WithBareFields(WithOwnAddresses(html.toString()).toStdString()));
+      });
 }
 
 // Events

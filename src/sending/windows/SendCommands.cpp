@@ -254,7 +254,6 @@ void TSendCommands::DoOptionClickEvent(const std::string &value) {
   if (SelectColLng(w_, language) != Modal::Ok) return;
   language.Mode = DetectLanguage;
   w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) { settings.Language = language; });
-  w_.Program.Language = language;
 }
 
 void TSendCommands::UnsubscribePreview() {

@@ -254,7 +254,11 @@ void TSendViews::AddServices(TIEExternalAutoObject &external) {
     return "";
   });
   external.AddMethod("SelectStart", [](TPageCall &) { return true; });
-  for (const char *unused : {"EditFocus", "WebClick"}) external.AddMethod(unused, [](TPageCall &) { return ""; });
+  external.AddMethod("EditFocus", [this](TPageCall &) {
+    settings_.ValueEntered();
+    return "";
+  });
+  external.AddMethod("WebClick", [](TPageCall &) { return ""; });
   external.AddMethod("MessageBeep", [](TPageCall &) {
     QApplication::beep();
     return "";

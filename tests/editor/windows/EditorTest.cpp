@@ -283,6 +283,7 @@ TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
 }
 
 TEST_F(TEditorTest, AListBeginsWhereTheCaretStandsInAnEmptyParagraph) {
+  editor.SourceOptions.IndentSource = false;
   for (const bool isLeft : {false, true}) {
     Show("<table><tr><td><p style=\"margin: 0\">one</p></td></tr></table>");
     GoTo("one", Behind);
@@ -322,13 +323,96 @@ TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   editor.SelectedHtml([&](const std::string &html) { selected = html; });
   ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
   EXPECT_EQ(selected, "<tr><td>bread</td><td>4</td></tr>");
+  editor.SourceOptions.IndentSource = false;
   editor.SetSelText("{ref_Salem}");
   const std::string edited = Edited();
   EXPECT_THAT(edited, testing::HasSubstr("<td>3</td></tr>{ref_Salem}<tr><td>oil"));
-  Show(edited);
-  GoTo("oil", Behind);
   Type("s");
-  EXPECT_THAT(Edited(), testing::HasSubstr("<td>3</td></tr>{ref_Salem}<tr><td>oils"));
+  EXPECT_THAT(Edited(), testing::HasSubstr("<td>3s</td></tr>{ref_Salem}<tr><td>oil"));
+}
+
+TEST_F(TEditorTest, ATextForSomeLeavesNoPointsOfAnOfficeProgramEmpty) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string list =
+      "<ol>\n<li>\n<p>one</p>\n<ul>\n<li><p>two</p>\n</li></ul>\n</li>\n<li><p>three</p>\n</li></ol>";
+  for (const auto &[last, rest] : {std::pair("two", "olthree,lithree"), {"three", ""}}) {
+    Show("<h1>title</h1>\n" + list + "<p>end</p>");
+    GoTo(last, Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo("title");
+    Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, 0, ...last)");
+    editor.SetSelText("{ref_Salem}");
+    EXPECT_THAT(Edited(), testing::HasSubstr("{ref_Salem}"));
+    EXPECT_EQ(Eval("[...document.querySelectorAll('ul,ol,li')].map(e => e.localName + e.textContent.trim()).join()"),
+              rest);
+  }
+}
+
+TEST_F(TEditorTest, BehindAPointForSomeTheListGoesOn) {
+  editor.SourceOptions.IndentSource = false;
+  for (const bool isOpenedAgain : {false, true}) {
+    Show("<ol><li>one</li><li>two</li><li>three</li></ol>");
+    GoTo("two");
+    editor.SetSelText("{ref_Salem}");
+    if (isOpenedAgain) {
+      Show(Edited());
+      GoTo("{ref_Salem}", Behind);
+    }
+    Press(Qt::Key_Return);
+    Type("x");
+    Press(Qt::Key_Return);
+    Type("y");
+    EXPECT_EQ(Edited(), "<ol><li>one</li>{ref_Salem}<li>x</li><li>y</li><li>three</li></ol>");
+    GoTo("{ref_Salem}", Before);
+    Type("z");
+    EXPECT_THAT(Edited(), testing::HasSubstr("<li>one</li><li>z</li>{ref_Salem}<li>x"));
+  }
+}
+
+/// Its place is seen between the rows, and goes with the table wherever that goes.
+TEST_F(TEditorTest, ARowForSomeStaysInItsTable) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string table =
+      "<table><tr><td>tea</td><td rowspan=\"2\">3</td></tr><tr><td>bread</td></tr>\n{ref_Salem}{ref_York}\n"
+      "<tr><td>oil</td><td>5</td></tr></table>";
+  const std::string page = "<p>begin</p>" + table + "<p>end</p>";
+  Show(page);
+  const auto top = [&](const char *word) {
+    GoTo(word);
+    return Eval("getSelection().getRangeAt(0).getBoundingClientRect().top").toInt();
+  };
+  EXPECT_LT(top("bread"), top("{ref_Salem}"));
+  EXPECT_LT(top("{ref_Salem}"), top("{ref_York}"));
+  EXPECT_LT(top("{ref_York}"), top("oil"));
+  EXPECT_EQ(Eval("editor.tableSize(document.querySelector('table')).rows").toInt(), 3);
+
+  GoTo("{ref_York}", Behind);
+  Type("x");
+  EXPECT_EQ(Edited(), page);
+  Press(Qt::Key_Backspace);
+  EXPECT_THAT(Edited(), testing::HasSubstr("\n{ref_Salem}\n<tr><td>oil"));
+  editor.Undo();
+  EXPECT_EQ(Edited(), page);
+  GoTo("oil", Behind);
+  editor.TableInsertColumn();
+  editor.TableInsertRow();
+  EXPECT_THAT(Edited(), testing::HasSubstr("</tr>\n{ref_Salem}{ref_York}\n<tr><td>oil"));
+
+  Show(page);
+  GoTo("end");
+  Eval("globalThis.last = getSelection().anchorNode");
+  GoTo("begin");
+  Eval("getSelection().extend(last, 2)");
+  editor.CutToClipboard();
+  ASSERT_TRUE(WaitUntil([&] { return QApplication::clipboard()->text().contains("{ref_York}"); }));
+  EXPECT_THAT(Edited(), testing::Not(testing::HasSubstr("ref_")));
+  for (const bool isOwn : {true, false}) {
+    Show("<p>other</p>");
+    GoTo("other", Behind);
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), isOwn);
+    EXPECT_THAT(Edited(),
+                testing::ContainsRegex("</tr>[ \n]*\\{ref_Salem\\}[ \n]*\\{ref_York\\}[ \n]*<tr[^>]*><td[^>]*>oil"));
+  }
 }
 
 TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
@@ -362,7 +446,9 @@ TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
 }
 
 TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
-  const std::string button = "<table><tr><td bgcolor=\"red\"><a href=\"https://e.org/\">Buy now</a></td></tr></table>";
+  editor.SourceOptions.IndentSource = false;
+  const std::string button =
+      "<table><tbody><tr><td bgcolor=\"red\"><a href=\"https://e.org/\">Buy now</a></td></tr></tbody></table>";
   const struct {
     std::string page, first, last, chosen, left;
   } cases[] = {{"<p>one</p>" + button + "<p>two</p>", "Buy", "now", button, "<p>one</p>{ref_Salem}<p>two</p>"},
@@ -399,9 +485,9 @@ TEST_F(TEditorTest, CellsThatAreMergedLeaveThoseBesideThemAlone) {
     editor.TableMergeCells();
     return Edited();
   };
-  EXPECT_THAT(mergeFrom("b1", "b2"), testing::HasSubstr("<td>a1<td rowspan=\"2\">b1<br>b2</td><td>c1<tr><td>a2<td>c2"));
+  EXPECT_THAT(mergeFrom("b1", "b2"), testing::HasSubstr("<td>a1<td rowspan=\"2\">b1<br>b2<td>c1<tr><td>a2<td>c2"));
   editor.Undo();
-  EXPECT_THAT(mergeFrom("b2", "a3"), testing::HasSubstr("a2<br>b2<br>a3</td><td>c2")) << "none is cut in two";
+  EXPECT_THAT(mergeFrom("b2", "a3"), testing::HasSubstr("a2<br>b2<br>a3<td>c2")) << "none is cut in two";
 }
 
 /// Each text of the delivered templates, chosen by a triple click and written over: nothing else changes.

@@ -69,11 +69,13 @@ struct TComputer : TComputerParts, TSession {
     ASSERT_TRUE(Campaign.Save(Campaign.Folder, Person));
     Campaign.SetDirty(false);
   }
+  static constexpr const char *Sent = " (has it)";
   TMails Mails() {
     TMails mails;
     const int email = Campaign.Recipients.GetFieldByContent(ContentKind::Email);
     for (const TRow row : Campaign.Recipients.Rows())
-      mails.insert(std::string(row.GetField(email)) + ": " + Trim(TPersonalMessage(*this, row).Text()));
+      mails.insert(std::string(row.GetField(email)) + ": " + Trim(TPersonalMessage(*this, row).Text()) +
+                   (IsSent(row) ? Sent : ""));
     return mails;
   }
 };
@@ -103,7 +105,7 @@ protected:
     return rows.empty() ? "" : rows[0][0];
   }
   void ChangeShop() {
-    switch (Chance(12)) {
+    switch (Chance(15)) {
     case 0: NewCustomer(NewAddress()); break;
     case 1: NewCustomer(""); break;
     case 2: { // two children of one mother
@@ -129,6 +131,7 @@ protected:
       break;
     case 8: { // becomes a member
       const std::string who = AnyOf("customers");
+      if (moved.contains(who)) break; // nobody could know him there
       server.Run("DELETE FROM shop.members WHERE email = " + Quoted(who));
       server.Run(fmt::format("INSERT INTO shop.members (email, name, {}) SELECT email, name, 'Moved' FROM "
                              "shop.customers WHERE email = '{}' AND id > 8",
@@ -144,11 +147,34 @@ protected:
       server.Run("DELETE FROM shop.members WHERE email = " + Quoted(AnyOf("members")) +
                  " AND email <> 'first@x.example'");
       break;
+    case 11: Move("customers", AnyOf("customers")); break;
+    case 12: { // is away for some time
+      const std::string who = " FROM shop.customers WHERE email = " + Quoted(AnyOf("customers")) + " AND id > 8";
+      server.Run("INSERT INTO shop.away SELECT *" + who);
+      server.Run("DELETE" + who);
+      break;
+    }
+    case 13:
+      if (Chance(2)) Move("away", AnyOf("away"));
+      server.Run("INSERT INTO shop.customers SELECT * FROM shop.away");
+      server.Run("DELETE FROM shop.away");
+      break;
     default:
       vouchersHaveCome = true;
       server.Run(
           fmt::format("UPDATE shop.customers SET voucher = 'V{}' WHERE email = '{}'", ++number, AnyOf("customers")));
     }
+  }
+  void Move(const char *table, const std::string &former) {
+    if (former.empty()) return;
+    const std::string address = NewAddress();
+    moved.insert(address);
+    server.Run(fmt::format("UPDATE shop.{} SET email = '{}' WHERE email = '{}'", table, address, former));
+    for (std::set<std::string> *people : {&deleted, &reached})
+      if (people->contains(former)) people->insert(address);
+    const auto before = seats;
+    for (const auto &[who, seat] : before)
+      if (who == former || who.starts_with(former + "|")) seats[address + who.substr(former.size())] = seat;
   }
   /// Its request takes all columns that the table has.
   void ChangeColumnsOfMembers() {
@@ -182,6 +208,7 @@ protected:
       server.Run("CREATE TABLE " + tables + "members (email VARCHAR(40), name VARCHAR(40), gift VARCHAR(20))");
       server.Run("INSERT INTO " + tables + "members VALUES ('first@x.example','First','Mug')");
     }
+    server.Run("CREATE TABLE shop.away LIKE shop.customers");
     server.Run("INSERT INTO other.customers VALUES (1,'stranger@x.example','Stranger',1,0,'2001-01-01',1,'')");
     for (int i = 0; i < 12; ++i) NewCustomer(NewAddress());
   }
@@ -200,7 +227,7 @@ protected:
     };
     ASSERT_GT(
         computer.People.ReplaceWith(import("customers", "SELECT c.email, c.name, p.name, c.vip, c.since, c.total, "
-                                                        "c.voucher\nFROM customers c JOIN products p ON p.id = "
+                                                        "c.voucher, c.id\nFROM customers c JOIN products p ON p.id = "
                                                         "c.product")),
         0);
     computer.Dialogs.pair = [](TColumnPairs &pairs) { return pairs.AddAllCols(), true; };
@@ -222,7 +249,7 @@ protected:
     int copies = 0;
     for (const TRow other : list.Rows()) copies += hasAddress(other);
     const bool isAlone = copies == 1;
-    if (const int what = Chance(4); what == 0) {
+    if (const int what = Chance(5); what == 0) {
       const TRow typed = list.Rows().New();
       const std::string who = Chance(2) ? "own" + text + "@x.example" : "";
       computer.People.SetCell(typed, email, who);
@@ -233,6 +260,9 @@ protected:
       row.SetFlag(RowFlag::ToDelete, true);
       list.Rows().PackToDelete();
       deleted.insert(address);
+    } else if (what == 2) {
+      computer.Campaign.Reached.SetState(row, SentState::Sent);
+      reached.insert(address);
     } else {
       row.SetField(seat, text);
       seats[isAlone ? address : address + "|" + std::string(row.GetField(name))] = text;
@@ -248,15 +278,13 @@ protected:
         "DATE_FORMAT(c.since, '%d/%m/%Y'), ' / ', REPLACE(c.total, '.', ','), ' / ', IFNULL(c.voucher, ''), ' / ') "
         "FROM customers c JOIN products p ON p.id = c.product");
     const auto members = sql.Rows("SELECT email, name, CONCAT(name, ' /  /  /  /  /  / ', " + gift + ") FROM members");
-    std::set<std::string> named;
     TMails mails;
     for (const auto *rows : {&customers, &members})
       for (const auto &row : *rows) {
-        named.insert(row[0]);
         if (deleted.contains(row[0])) continue;
-        mails.insert(row[0] + ": " + Trim(row[2] + " / " + SeatOf(row[0], row[1])));
+        mails.insert(row[0] + ": " + Trim(row[2] + " / " + SeatOf(row[0], row[1])) +
+                     (reached.contains(row[0]) ? TComputer::Sent : ""));
       }
-    std::erase_if(deleted, [&](const std::string &address) { return !named.contains(address); });
     for (const auto &[address, text] : own) mails.insert(address + ": " + text);
     return mails;
   }
@@ -273,7 +301,8 @@ protected:
   std::string gift = "gift";
   bool hasNote = false, vouchersHaveCome = false;
   std::map<std::string, std::string> seats;    // typed into the list: by address, of twins with their names
-  std::set<std::string> deleted;               // from the list
+  std::set<std::string> deleted, reached;      // from the list, and by the campaign: at whatever address
+  std::set<std::string> moved;                 // on this day
   std::multimap<std::string, std::string> own; // who was typed into it
 };
 
@@ -299,6 +328,7 @@ TEST_F(RefreshDays, EverybodyGetsWhatTheDatabaseSaysOrNothingLeaves) {
     TComputer &computer = computers[Chance(2)];
     computer.Open(folder);
     WorkOnList(computer);
+    moved.clear();
     for (int changes = Chance(8); changes > 0; --changes) ChangeShop();
     const int trouble = Chance(10);
     if (trouble == 0) ChangeColumnsOfMembers();

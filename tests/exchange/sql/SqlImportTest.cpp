@@ -13,6 +13,7 @@
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include "sending/RecipientPass.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
 #include "support/WaitUntil.h"
@@ -458,6 +459,126 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   server->Run("INSERT INTO shop.moving VALUES (2,'gil@x.example','Gil','Nice')");
   EXPECT_THAT(people(), ElementsAre("cleo@x.example|for Bob|1|", "new.eve@x.example|for Eve||", "new.ann@x.example|||",
                                     "gil@x.example|||"));
+}
+
+/// Whatever the table calls his number, on how many rows it stands, and when there is none.
+TEST_F(SqlImport, EachTableKnowsItsPeopleInItsOwnWay) {
+  server->Run("CREATE TABLE shop.clients (KdNr VARCHAR(10), Nr INT, email VARCHAR(40), name VARCHAR(40), town "
+              "VARCHAR(40))");
+  server->Run("CREATE TABLE shop.orders_of (client VARCHAR(10), item VARCHAR(40))");
+  server->Run("CREATE TABLE shop.fans (fan_id INT, email VARCHAR(40), name VARCHAR(40), club VARCHAR(40))");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  TScriptedRecipientDialogs dialogs;
+  dialogs.pair = [](TColumnPairs &pairs) { return pairs.AddAllCols(), true; };
+  recipients.Dialogs = &dialogs;
+  for (const char *request :
+       {"SELECT KdNr, email, name, town FROM clients", "SELECT Nr, email, name, town FROM clients",
+        "SELECT email, name, town FROM clients",
+        "SELECT KdNr, email, name, town, item FROM clients LEFT JOIN orders_of ON client = KdNr ORDER BY Nr, item"}) {
+    SCOPED_TRACE(request);
+    for (const char *table : {"clients", "orders_of", "fans"}) server->Run(std::string("DELETE FROM shop.") + table);
+    server->Run("INSERT INTO shop.clients VALUES ('K1',1,'ann@x.example','Ann','Lyon'),('K2',2,'bob@x.example','Bob',"
+                "'Lyon'),('K3',3,'anna1@x.example','Anna','Lyon'),(NULL,4,'guest@x.example','Guest','Nice')");
+    server->Run("INSERT INTO shop.orders_of VALUES ('K1','Tea'),('K1','Oil')");
+    server->Run("INSERT INTO shop.fans VALUES (1,'fay@x.example','Fay','Lyon'),(2,'gil@x.example','Gil','Lyon')");
+    session.Campaign.SetDirty(false);
+    Open("Email\r\n");
+    ASSERT_GE(recipients.ReplaceWith(*imports.Import(Choice(request, true))), 4);
+    ASSERT_EQ(recipients.Complete(*imports.Import(Choice("SELECT * FROM fans", true))), 2);
+    TDataList &list = session.Campaign.Recipients;
+    const int email = list.GetFieldByContent(ContentKind::Email);
+    const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+    std::set<std::string> known;
+    for (const TRow row : list.Rows()) { // of two rows with one address the checks before a send leave one
+      const std::string address(row.GetField(email));
+      row.SetField(code, "for " + address);
+      row.SetFlag(RowFlag::ToDelete, !known.insert(address).second);
+      session.Campaign.Reached.SetState(row, SentState::Sent);
+    }
+    list.Rows().PackToDelete();
+    const auto people = [&] {
+      EXPECT_TRUE(imports.UpdateRecipients());
+      std::vector<std::string> lines;
+      for (const TRow row : list.Rows())
+        lines.push_back(std::string(row.GetField(email)) + " " + std::string(row.GetField(code)) + " " +
+                        std::string(row.GetField(list.GetFieldByContent(ContentKind::Sent))));
+      return lines;
+    };
+    for (const char *table : {"clients", "fans"})
+      server->Run(std::string("UPDATE shop.") + table + " SET email = CONCAT('new.', email)");
+    server->Run("INSERT INTO shop.clients VALUES ('K5',5,'anna2@x.example','Anna','Lyon')");
+    const bool hasNumbers = std::string(request).find("Nr,") != std::string::npos;
+    for (int time = 0; time < 2; ++time)
+      EXPECT_THAT(people(), UnorderedElementsAre(
+                                "new.ann@x.example for ann@x.example 1", "new.bob@x.example for bob@x.example 1",
+                                hasNumbers ? "new.anna1@x.example for anna1@x.example 1"
+                                           : "new.anna1@x.example  ", // either could be she
+                                "anna2@x.example  ", "new.guest@x.example for guest@x.example 1",
+                                "new.fay@x.example for fay@x.example 1", "new.gil@x.example for gil@x.example 1"));
+  }
+}
+
+TEST_F(SqlImport, WhoComesBackIsKnown) {
+  server->Run("CREATE TABLE shop.guests_of (id INT, email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
+  const std::string everybody =
+      "INSERT INTO shop.guests_of VALUES (1,'ann@x.example','Ann','Lyon'),(2,'bob@x.example','Bob','Lyon'),"
+      "(3,'cleo@x.example','Cleo','Lyon'),(4,'dan@x.example','Dan','Lyon'),(5,'pair@x.example','Eve','Lyon'),"
+      "(6,'pair@x.example','Finn','Lyon'),(7,'gil@x.example','Gil','Lyon')";
+  server->Run(everybody);
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM guests_of", true))), 7);
+  TDataList &list = session.Campaign.Recipients;
+  const int name = list.Fields().FindByCaption("name");
+  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows()) row.SetField(code, "for " + std::string(row.GetField(name)));
+  session.Campaign.Reached.SetState(list.Get(0), SentState::Sent);
+  session.Campaign.Reached.SetState(list.Get(6), SentState::Bounced);
+  list.Get(3).SetFlag(RowFlag::ToDelete, true);
+  list.Rows().PackToDelete();
+  const auto people = [&] {
+    EXPECT_TRUE(imports.UpdateRecipients());
+    std::vector<std::string> lines;
+    for (const TRow row : list.Rows()) {
+      std::string line;
+      for (const char *caption : {"Email", "code", "Envoyé"})
+        line += std::string(row.GetField(list.Fields().FindByCaption(caption))) + "|";
+      lines.push_back(line);
+    }
+    return lines;
+  };
+
+  // They are away for some time, and others have their numbers then.
+  server->Run("DELETE FROM shop.guests_of WHERE id <> 2");
+  for (int time = 0; time < 2; ++time) EXPECT_THAT(people(), ElementsAre("bob@x.example|for Bob||"));
+  server->Run("INSERT INTO shop.guests_of VALUES (3,'other@x.example','Hugo','Nice')");
+  EXPECT_THAT(people(), ElementsAre("bob@x.example|for Bob||", "other@x.example|||"));
+  server->Run("DELETE FROM shop.guests_of");
+  server->Run(everybody);
+  server->Run("UPDATE shop.guests_of SET email = CONCAT('new.', email) WHERE id IN (1,4,7)");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(people(),
+                ElementsAre("new.ann@x.example|for Ann|1|", "bob@x.example|for Bob||", "cleo@x.example|for Cleo||",
+                            "pair@x.example|for Eve||", "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"))
+        << "Dan was deleted here, and Gil's message came back";
+
+  // The program itself takes somebody out: a planned send that knows the addresses alone, or the checks before another.
+  EXPECT_THAT(recipients.DropUnnamed({"new.ann@x.example", "bob@x.example", "pair@x.example"}), testing::IsEmpty());
+  ASSERT_EQ(list.GetCount(), 4);
+  TRecipientPassResult checked{.Reached = session.Campaign.Reached};
+  for (const TRow row : list.Rows())
+    if (!IsSent(row)) checked.ToDelete.push_back(row.Id());
+  ApplyRecipientPass(session.Campaign, checked, true);
+  ASSERT_EQ(list.GetCount(), 1);
+  server->Run("UPDATE shop.guests_of SET email = CONCAT('home.', email) WHERE id IN (2,3)");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(people(), ElementsAre("new.ann@x.example|for Ann|1|", "home.bob@x.example|for Bob||",
+                                      "home.cleo@x.example|for Cleo||", "pair@x.example|for Eve||",
+                                      "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"));
 }
 
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {

@@ -785,6 +785,7 @@ TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   const std::string id = workspace->WebCopies.AddItem(copy);
   campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
   EXPECT_THAT(Send(), HasSubstr("530")) << "why it couldn't be published";
+  EXPECT_THAT(windows.Places, Contains(SendPlace::SendProperties));
   EXPECT_THAT(server.Mails(), IsEmpty()) << "nobody gets a dead link";
 
   site.SetClearPassword("secret");

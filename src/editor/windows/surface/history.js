@@ -60,6 +60,7 @@
   function settle() {
     flush();
     if (!step?.isNew) return;
+    editor.mendFields();
     editor.followTwins(step.removes);
     flush();
     step.removes = step.isNew = false;

@@ -4,6 +4,10 @@
   always.replaceSync(`img::selection { background: transparent } /* the handles tell that it is chosen */
     @media screen { ::highlight(spelling) { text-decoration: underline 1px wavy #d92d20 } }
     @media print { :root { caret-color: transparent } }
+    /* between two rows, whatever they look like; no column grows */
+    tr.field-4a7 { display: block !important; width: 0; white-space: nowrap }
+    tr.field-4a7 > td { all: initial; display: inline-block; padding: 0 4px; font: 13px/1.6 sans-serif; color: #222;
+      background: #e8ecf6; -webkit-user-modify: read-only }
     /* as in the program's other windows */
     :root::-webkit-scrollbar { width: 12px; height: 12px }
     :root::-webkit-scrollbar-thumb { background: #878f9f; background-clip: content-box; border: 3px solid transparent;

@@ -30,7 +30,10 @@
     return [whole];
   };
   // Rows of a table, points of a list and links that a text for some people has whole.
-  editor.chosenWhole = () => editor.chosenRows() || editor.chosenPoints() || wholeLink();
+  editor.chosenWhole = () => {
+    endWithText();
+    return editor.chosenRows() || editor.chosenPoints() || wholeLink();
+  };
   editor.element = element;
   editor.describe = describe;
 
@@ -398,7 +401,8 @@
       return rememberButton();
     }
     if (event.inputType !== 'insertFromDrop') endWithText(), beginBelow();
-    if (event.inputType === 'insertParagraph' && leaveButton()) return event.preventDefault();
+    const isPoint = event.inputType !== 'insertFromDrop' && editor.beginPoint();
+    if (event.inputType === 'insertParagraph' && (isPoint || leaveButton())) return event.preventDefault();
     const link = event.inputType === 'insertText' && event.data && (chosenLink() || emptiedButton());
     if (!link) openLine();
     if (event.inputType !== 'insertText' || !event.data) return;
@@ -624,23 +628,22 @@
     }),
     SetForeColor: color => format('foreColor', color), SetBackColor: color => format('hiliteColor', color),
     SelectAll: () => selection().selectAllChildren(document.body),
-    ClearSelection: () => editor.step(() => emptyIfAll(false) || run('delete')),
+    ClearSelection: () => editor.step(() => editor.removeField() || emptyIfAll(false) || run('delete')),
     SetSelText: value => editor.step(() => {
       const whole = /^\{ref_[^{}]*\}$/.test(value) && editor.chosenWhole();
       if (whole) { // its place is between the others
-        const place = document.createTextNode(value);
+        const isRow = whole[0].localName === 'tr', place = isRow ? editor.rowOfField(value) : document.createTextNode(value);
         whole[0].before(place);
         whole.forEach(each => each.remove());
-        const beside = place.previousElementSibling || place.nextElementSibling;
-        const isBetween = /^(ul|ol|table|tbody|thead|tfoot)$/.test(place.parentNode.localName); // nobody types there
-        if (!isBetween || !beside) return selection().collapse(place, value.length);
-        selection().selectAllChildren([...beside.cells || []].pop() || beside);
+        if (!isRow) return selection().collapse(place, value.length);
+        selection().selectAllChildren([...editor.rowBeside(place).cells].pop()); // nobody types between rows
         return selection().collapseToEnd();
       }
       emptyIfAll(true) || endWithText();
-      const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null;
+      const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null, points = editor.touchedPoints();
       if (link) writeOver(link, value);
       else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
+      if (value) editor.removeEmpty(points);
     }),
     InsertHTML: html => into(html),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
@@ -655,11 +658,12 @@
           for (const name of rule.style)
             if (!e.style.getPropertyValue(name)) e.style.setProperty(name, rule.style.getPropertyValue(name));
       }
+      for (const row of fragment.content.querySelectorAll('tr.field-4a7')) row.replaceWith(editor.rowOfField(row.textContent));
       for (const e of fragment.content.querySelectorAll('[style]')) {
         if (isOwn) withoutSection(e), asWide(e);
         withoutInitials(e);
       }
-      if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]')) e.removeAttribute('class');
+      if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       const before = new Set(document.querySelectorAll('td'));
       editor.step(() => {

@@ -2,9 +2,42 @@
 (editor => {
   const around = name => editor.around(name);
 
+  // A field between two rows, such as a row for some people, is shown as a row that isn't one of the table's. It goes as a whole.
+  const FieldClass = 'field-4a7'; // see SourceMap.cpp
+  const fieldRows = document.getElementsByClassName(FieldClass);
+  const isField = row => row.className === FieldClass, isInField = node => !!node.closest('.' + FieldClass);
+  const rowsOf = table => [...table.rows].filter(row => !isField(row));
+  editor.rowOfField = field => {
+    const row = document.createElement('tr');
+    row.className = FieldClass;
+    row.append(document.createElement('td'));
+    row.firstChild.textContent = field.trim();
+    return row;
+  };
+  editor.rowBeside = row => {
+    const rows = [...row.closest('table').rows], at = rows.indexOf(row), isOther = other => !isField(other);
+    return rows.slice(0, at).findLast(isOther) || rows.slice(at).find(isOther);
+  };
+  editor.removeField = () => {
+    const row = around('.' + FieldClass), beside = row && editor.rowBeside(row);
+    if (!row) return false;
+    row.remove();
+    if (beside) document.getSelection().selectAllChildren([...beside.cells].at(-1)), document.getSelection().collapseToEnd();
+    return true;
+  };
+  document.addEventListener('keydown', event => {
+    if (/^(Delete|Backspace)$/.test(event.key) && editor.step(editor.removeField)) event.preventDefault();
+  });
+  // Other words that came into it make it a row like others.
+  editor.mendFields = () => {
+    for (const row of [...fieldRows])
+      if (!row.textContent.trim()) row.remove();
+      else if (!/^\s*\{[^{}]*\}\s*$/.test(row.textContent)) row.removeAttribute('class');
+  };
+
   // The cells by their places: grid[row][column]; a cell that spans several stands in all of them.
   function grid(table) {
-    const rows = [...table.rows], cells = rows.map(() => []);
+    const rows = rowsOf(table), cells = rows.map(() => []);
     rows.forEach((row, r) => {
       let c = 0;
       for (const cell of row.cells) {
@@ -46,14 +79,14 @@
 
   // Puts a cell into a row so that it comes to stand in that column.
   function putCell(table, cells, r, c, cell) {
-    const row = table.rows[r];
+    const row = rowsOf(table)[r];
     for (let x = c; x < cells[r].length; ++x)
       if (cells[r][x]?.parentNode === row) return row.insertBefore(cell, cells[r][x]);
     return row.appendChild(cell);
   }
 
   function insertRow(table, r) { // below that row; -1 at the top
-    const cells = grid(table), model = table.rows[Math.max(r, 0)], row = document.createElement('tr');
+    const cells = grid(table), model = rowsOf(table)[Math.max(r, 0)], row = document.createElement('tr');
     for (const {name, value} of model ? model.attributes : []) if (name !== 'id') row.setAttribute(name, value);
     const above = cells[r] || [], below = cells[r + 1] || [], grown = new Set();
     for (let c = 0; c < (cells[Math.max(r, 0)] || []).length; ++c) {
@@ -87,7 +120,7 @@
       if (!begins || goesOn) span(cell, 'rowspan', cell.rowSpan - 1);
       if (begins && goesOn) putCell(table, cells, r + 1, c + cell.colSpan, cell);
     }
-    table.rows[r].remove();
+    rowsOf(table)[r].remove();
     if (!table.rows.length) table.remove();
   }
 
@@ -95,7 +128,7 @@
     for (const cell of new Set(grid(table).map(row => row[c]).filter(Boolean)))
       if (cell.colSpan > 1) span(cell, 'colspan', cell.colSpan - 1);
       else cell.remove();
-    if (![...table.rows].some(row => row.cells.length)) table.remove();
+    if (!rowsOf(table).some(row => row.cells.length)) table.remove();
   }
 
   // The smallest rectangle around the cells that cuts none in two.
@@ -111,7 +144,7 @@
   function selectedArea() {
     const table = around('table'), selection = document.getSelection();
     if (!table || !selection.rangeCount) return {all: []};
-    const own = [...table.querySelectorAll('td,th')].filter(cell => cell.closest('table') === table);
+    const own = [...table.querySelectorAll('td,th')].filter(cell => cell.closest('table') === table && !isInField(cell));
     const ends = [selection.anchorNode, selection.focusNode].map(node => own.find(cell => cell.contains(node)));
     const chosen = ends.every(Boolean) ? ends : own.filter(cell => selection.containsNode(cell, true));
     return chosen.length ? areaAround(grid(table), new Set(chosen)) : {all: []};
@@ -153,7 +186,7 @@
     if (event.key !== 'Tab' || event.ctrlKey || event.altKey || !cell || isLayout(cell.closest('table'))) return;
     event.preventDefault();
     const table = cell.closest('table'), next = () => {
-      const cells = [...table.rows].flatMap(row => [...row.cells]);
+      const cells = rowsOf(table).flatMap(row => [...row.cells]);
       return cells[cells.indexOf(cell) + (event.shiftKey ? -1 : 1)];
     };
     if (!next() && !event.shiftKey) editor.commands.TableInsertRow();
@@ -161,12 +194,12 @@
   });
 
   const onTable = run => () => {
-    const cell = editor.cell(), table = cell && cell.closest('table');
+    const cell = editor.cell(), table = cell && !isInField(cell) && cell.closest('table');
     if (table) editor.step(() => run(table, place(grid(table), cell), cell));
   };
   const resize = (table, rows, columns) => {
-    while (table.rows.length < rows) insertRow(table, table.rows.length - 1);
-    while (table.rows.length > rows && table.rows.length > 1) deleteRow(table, table.rows.length - 1);
+    while (rowsOf(table).length < rows) insertRow(table, rowsOf(table).length - 1);
+    while (rowsOf(table).length > rows && rowsOf(table).length > 1) deleteRow(table, rowsOf(table).length - 1);
     const width = () => Math.max(0, ...grid(table).map(row => row.length));
     while (width() < columns) insertColumn(table, width() - 1);
     while (width() > columns && width() > 1) deleteColumn(table, width() - 1);
@@ -198,9 +231,11 @@
   editor.chosenRows = () => {
     const selection = document.getSelection(), around = selection.rangeCount && selection.getRangeAt(0).commonAncestorContainer;
     if (!around || !/^(table|tbody|thead|tfoot|tr)$/.test(around.localName) || selectedCells().length < 2) return null;
-    const rows = new Set(selectedCells().map(cell => cell.parentNode)), cells = new Set([...rows].flatMap(row => [...row.cells]));
-    return [...new Set(areaAround(grid(around.closest('table')), cells).all.map(cell => cell.parentNode))]; // none is cut in two
+    const table = around.closest('table'), own = rowsOf(table), cells = grid(table), all = [...table.rows];
+    const chosen = new Set(selectedCells().flatMap(cell => cells[own.indexOf(cell.parentNode)]).filter(Boolean));
+    const whole = [...new Set(areaAround(cells, chosen).all.map(cell => cell.parentNode))]; // none is cut in two
+    return whole.length === own.length ? [table] : all.slice(all.indexOf(whole[0]), all.indexOf(whole.at(-1)) + 1);
   };
   editor.selectedCells = selectedCells;
-  editor.tableSize = table => ({rows: table.rows.length, columns: Math.max(0, ...grid(table).map(row => row.length))});
+  editor.tableSize = table => ({rows: rowsOf(table).length, columns: Math.max(0, ...grid(table).map(row => row.length))});
 })(globalThis.editor ||= {});
