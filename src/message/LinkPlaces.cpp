@@ -9,11 +9,23 @@ namespace {
 
 constexpr std::string_view Mail = "mailto:", OfPage = "unsubscribe-link", OfMail = "keywords=unsubscribe-link";
 
+/// Pictures that were made smaller have a number behind their name, "shop0001". Cameras write "IMG_0001".
+std::string WithoutNumber(const std::string &name) {
+  if (name.size() < 5) return name;
+  const size_t end = name.size() - 4;
+  const bool isNumber = name[end] == '0' && name.find_first_not_of("0123456789", end) == name.npos;
+  const bool isOfCamera =
+      name[end - 1] == '_' || name[end - 1] == '-' || (name[end - 1] >= 'A' && name[end - 1] <= 'Z');
+  return isNumber && !isOfCamera ? name.substr(0, end) : name;
+}
+
 /// A picture without a text for those who don't see it has at least a file.
 std::string NameOfPicture(const THTMLITEM &picture) {
   for (const char *attribute : {"alt", "title"})
     if (const std::string text = Trim(picture.StringbyName(attribute)); !text.empty()) return text;
-  return ExtractFilenameNoExt(UrlToFilename(picture.StringbyName("src")));
+  const std::string_view address = picture.StringbyName("src");
+  const std::string name = ExtractFilenameNoExt(HTTPDecode(UrlToFilename(address), true));
+  return address.find("/Included/") == address.npos ? name : WithoutNumber(name);
 }
 
 /// Of an item, with a blank where the page has one between it and the next.

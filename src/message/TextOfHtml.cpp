@@ -26,8 +26,10 @@ bool IsCell(std::string_view name) { return name == "td" || name == "th"; }
 
 /// Line ends behind an element, -1 for a blank.
 int Ending(std::string_view name) {
-  if (name == "br" || name == "tr" || name == "li" || name == "dt" || name == "dd") return 1;
-  if (name == "p" || name == "div" || IsHeading(name)) return 2;
+  if (IsOneOf(name, {"br", "tr", "li", "dt", "dd", "caption"})) return 1;
+  if (IsHeading(name) || IsOneOf(name, {"p", "div", "header", "footer", "main", "nav", "section", "article", "aside",
+                                        "address", "blockquote", "pre", "figure", "figcaption", "center"}))
+    return 2;
   return IsCell(name) ? -1 : 0;
 }
 

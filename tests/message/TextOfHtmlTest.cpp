@@ -28,7 +28,11 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<table><tr><td><p>one</p><p>column</p></td><td><p>other</p></td></tr><tr><td>x</td></tr></table>",
        "one\r\n\r\ncolumn\r\n\r\nother\r\n\r\nx\r\n"},
       {"<table><tr><td><table><tr><td>Buy</td></tr></table></td><td>other</td></tr></table>", "Buy\r\nother\r\n"},
-      {"<pre>a\n  b</pre>", "a\r\n  b"},
+      {"<pre>a\n  b</pre>", "a\r\n  b\r\n\r\n"},
+      {"<header><b>Shop</b><nav><a "
+       "href=\"#a\">Menu</a></nav></header><main>Hours<table><caption>Open</caption><tr><td>Day"
+       "</table><blockquote>good</blockquote><pre>CODE</pre>",
+       "Shop\r\nMenu\r\n\r\nHours\r\nOpen\r\nDay\r\ngood\r\n\r\nCODE\r\n\r\n"},
       {"{First_name} &eacute;&nbsp;&euro;</unknown>", "{First_name} é €"},
   };
   for (const auto &[html, text] : cases) EXPECT_EQ(EditorHtml2Text(html, true), text) << html;

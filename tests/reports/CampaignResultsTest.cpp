@@ -143,9 +143,12 @@ TEST(LinkNames, SayWhatTellsLinksApart) {
   const auto texts =
       TextsOfLinks("<a href='http://a.example/'><img src='x/logo.png'></a><a href='http://b.example/'><img alt='Our "
                    "shop' src='s.png'> <b>Spring</b>\n offer</a><a href='http://b.example/'>again</a>"
-                   "<area href='http://c.example/' alt='Paris'>");
+                   "<area href='http://c.example/' alt='Paris'>"
+                   "<a href='http://d.example/'><img src='file:///Html/Included/foto%20oto%C3%B1o0001.jpg'></a>"
+                   "<a href='http://e.example/'><img src='file:///Html/Included/IMG_0001.jpg'></a>");
   EXPECT_THAT(texts, ElementsAre(Pair("http://a.example/", "logo"), Pair("http://b.example/", "Spring offer"),
-                                 Pair("http://c.example/", "Paris")));
+                                 Pair("http://c.example/", "Paris"), Pair("http://d.example/", "foto otoño"),
+                                 Pair("http://e.example/", "IMG_0001")));
   const std::string campaign = "?utm_source=news&utm_campaign=spring", shop = "https://shop.example/en/";
   const std::string path(100, 'x');
   EXPECT_THAT(

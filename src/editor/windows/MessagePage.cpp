@@ -366,6 +366,10 @@ void TMessagePage::ConvertToText() {
   Commit();
   TMessageContent &content = workspace.Campaign.Content;
   const std::string text = EditorHtml2Text(content.GetSource(), workspace.Options.CorrectHTMLLinksSep);
+  if (TrimView(text).empty()) {
+    Show("tsText");
+    return workspace.Ask.Tell(Loc("qsNoWordsInHtml"));
+  }
   if (!TrimView(content.GetText()).empty() && content.GetText() != text &&
       !ConfirmAct(workspace.Ask, Loc("qsOverwriteText"), "qsReplace", true))
     return;

@@ -331,6 +331,23 @@ TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td>3s</td></tr>{ref_Salem}<tr><td>oil"));
 }
 
+TEST_F(TEditorTest, ATextForSomeLeavesNoPointsOfAnOfficeProgramEmpty) {
+  editor.SourceOptions.IndentSource = false;
+  const std::string list =
+      "<ol>\n<li>\n<p>one</p>\n<ul>\n<li><p>two</p>\n</li></ul>\n</li>\n<li><p>three</p>\n</li></ol>";
+  for (const auto &[last, rest] : {std::pair("two", "olthree,lithree"), {"three", ""}}) {
+    Show("<h1>title</h1>\n" + list + "<p>end</p>");
+    GoTo(last, Behind);
+    Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
+    GoTo("title");
+    Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, 0, ...last)");
+    editor.SetSelText("{ref_Salem}");
+    EXPECT_THAT(Edited(), testing::HasSubstr("{ref_Salem}"));
+    EXPECT_EQ(Eval("[...document.querySelectorAll('ul,ol,li')].map(e => e.localName + e.textContent.trim()).join()"),
+              rest);
+  }
+}
+
 TEST_F(TEditorTest, BehindAPointForSomeTheListGoesOn) {
   editor.SourceOptions.IndentSource = false;
   for (const bool isOpenedAgain : {false, true}) {

@@ -262,6 +262,12 @@ TEST_F(MessagePage, TheTextVersionIsMadeOnWish) {
   ask.Answer(Modal::No);
   Run("TBXConvertToText");
   EXPECT_EQ(Content().GetText(), "my own");
+  Content().SetSource("<img src=\"card.png\">");
+  Show("tsWysiwyg");
+  Run("TBXConvertToText");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsNoWordsInHtml"));
+  EXPECT_EQ(page->ActiveTab(), "tsText");
+  EXPECT_EQ(Content().GetText(), "my own");
 }
 
 TEST_F(MessagePage, TheHeaderPageShowsAndKeepsItsFields) {

@@ -166,6 +166,20 @@
     return outer.length === list.querySelectorAll(':scope > li').length ? [list] : outer;
   };
 
+  // The engine leaves points of a list empty that have line ends between their tags, as office programs write them.
+  editor.touchedPoints = () => {
+    const selection = document.getSelection();
+    return selection.isCollapsed ? [] : [...document.querySelectorAll('li')].filter(point => selection.containsNode(point, true));
+  };
+  editor.removeEmpty = points => {
+    const isEmpty = e => e.isConnected && !e.textContent.trim() && !e.querySelector('img,hr,input');
+    for (const point of points.reverse()) {
+      const list = point.parentNode;
+      if (isEmpty(point)) point.remove();
+      if (list && isEmpty(list)) list.remove();
+    }
+  };
+
   // Beside a field that stands for points of a list one goes on with a point of one's own.
   editor.beginPoint = () => {
     const {focusNode: field, focusOffset, isCollapsed} = document.getSelection();

@@ -640,9 +640,10 @@
         return selection().collapseToEnd();
       }
       emptyIfAll(true) || endWithText();
-      const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null;
+      const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null, points = editor.touchedPoints();
       if (link) writeOver(link, value);
       else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
+      if (value) editor.removeEmpty(points);
     }),
     InsertHTML: html => into(html),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
