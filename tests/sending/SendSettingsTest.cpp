@@ -460,6 +460,7 @@ TEST(ChecklistLinks, LeadToThePlaceToMend) {
   EXPECT_EQ(PlaceOfLink("testandsend"), SendPlace::TestOrSend);
   EXPECT_EQ(PlaceOfLink("send"), SendPlace::SendProperties);
   EXPECT_EQ(PlaceOfLink("dest"), SendPlace::Recipients);
+  EXPECT_EQ(PlaceOfLink("DLL?blocklists"), SendPlace::Blocklists);
   EXPECT_EQ(PlaceOfLink("header"), SendPlace::Header);
   EXPECT_EQ(PlaceOfLink("elsewhere"), SendPlace::None);
 }
