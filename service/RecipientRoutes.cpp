@@ -1,6 +1,7 @@
 #include "service/RecipientRoutes.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
+#include "shared/Urls.h"
 #include <algorithm>
 #include <array>
 
@@ -52,9 +53,19 @@ std::optional<TTrackedAddress> TRecipientRoutes::ReadAddress(const TVisit &visit
   return address;
 }
 
+/// Of a link that a restored service doesn't know yet: mail programs post nothing else, and the unsubscribe page's address begins
+/// with the person's own.
+static bool MayBeNo(const TTrackedAddress &address, const TVisit &visit) {
+  return visit.Method == "POST" ||
+         (!address.Fields.empty() && lowercaseStringToMd5(HTTPDecode(address.Fields.front())) == address.Recipient);
+}
+
 TVisitAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
   const std::optional<TTrackedAddress> address = ReadAddress(visit);
   const auto link = address && !address->AsksFirst ? store_.FindLink(address->Campaign, address->Link) : std::nullopt;
+  if (!link && address && !address->AsksFirst && MayBeNo(*address, visit))
+    if (const auto ours = LinkOfQuestion(*address))
+      return Unsubscribe(visit, VisitorOf(*address, visit), *address, *ours, Confirmation::ByPerson);
   if (!link) return NoLink(visit);
   TVisitAnswer answer;
   if (address->Link != -1) {

@@ -57,13 +57,18 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!IsEmail(mail.Writer)) return Wish::None;
   const std::string subject = DecodeText(mail.Subject, WindowsCodePage),
                     words = OwnWords(DecodeText(mail.Text, WindowsCodePage));
-  const std::string line = words.substr(0, words.find('\n'));
-  if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(TrimRightChars(line, " .!"))) return Wish::Certain;
+  std::string line; // the first behind the greeting
+  for (const std::string &each : StringToList(words, '\n'))
+    if (line.empty() && !each.ends_with(',')) line = TrimRightChars(each, " .!");
+  if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(line)) return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
-  const std::string said = LowerText(subject + "\n" + line);
-  constexpr std::string_view parts[] = {"unsubscrib",    "désinscri",   "désabonn",      "abmeld",    "abbestell",
-                                        "darme de baja", "dar de baja", "darse de baja", "remove me", "austragen"};
-  const bool isSaid = std::ranges::any_of(parts, [&](std::string_view part) { return said.find(part) != said.npos; });
+  const std::string said = LowerText(subject + "\n" + words);
+  constexpr std::string_view parts[] = {
+      "unsubscrib",  "désinscri",     "désabonn",         "abmeld",    "abbestell",     "darme de baja",
+      "dar de baja", "darse de baja", "remove me",        "austragen", "mich ab",       "mich bitte ab",
+      "mich aus",    "verteiler",     "ne plus recevoir", "no more e", "no más correos"};
+  const bool isSaid = EqualNoCase(line, "stop") ||
+                      std::ranges::any_of(parts, [&](std::string_view part) { return said.find(part) != said.npos; });
   return isSaid && words.size() < longest ? Wish::Perhaps : Wish::None;
 }
 

@@ -194,6 +194,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("2.eml", "otto@c.example", "unsubscribe", "Sent by a mail program. news@shop.example");
   add("3.eml", "anna@c.example", "How do I unsubscribe?", "Please tell me.");
   add("5.eml", "vera@c.example", "Re: Autumn news", "BAJA!\r\n\r\nEl 5 ago. 2026 la tienda escribi=F3:\r\n> Hola Vera");
+  add("7.eml", "udo@c.example", "Re: News", "Hallo Maria,\r\n\r\nbitte melden Sie mich ab.\r\n");
   add("6.eml", "ivy@c.example", "Re: Autumn news", "Thank you!\r\n\r\nOn 5 Aug. the shop wrote:\r\n> Unsubscribe");
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(results.Found, 0);
@@ -204,7 +205,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("anna@c.example"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("anna@c.example", "udo@c.example"));
 
   const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };
   const auto waits = [&](Doubtful doubtful) {

@@ -144,10 +144,13 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     EXPECT_EQ(service.Secret(), isLost ? stolenKey : key);
     EXPECT_THAT(sayNo(2, std::string(12, 'x')), HasSubstr("damaged"));
     EXPECT_THAT(sayNo(2, proofOf(2)), HasSubstr("You have been unsubscribed"));
+    const std::string direct = "/qv/ev?3&" + account.CampaignID + "&1&" + HTTPEncode(RecipientKey(3) + proofOf(3)) +
+                               "&r3%40example.com&&us"; // a mail program posts to the page's own link
+    EXPECT_THAT(Open(service.RecipientsUrl() + direct, "x").Content, HasSubstr("You have been unsubscribed"));
     const std::string known = Ask(service, "/qv/unsubscribed", "*\t0\r\n");
     EXPECT_THAT(known, HasSubstr("\t" + RecipientKey(2) + "\t" + account.CampaignID));
     EXPECT_EQ(known.find(RecipientKey(1)) == std::string::npos, isLost);
-    EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 1 : 2));
+    EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 2 : 3));
   }
 }
 

@@ -83,11 +83,12 @@ bool HasPart(const TParsedMsg &msg, std::string_view type) {
                      [type](const TBlockPart *part) { return BlockCompareStr(part->MimeType, type); });
 }
 
-/// A report on a message that arrived, or a complaint of somebody who received it.
+/// A report on a message that arrived or still may, or a complaint of somebody who received it.
 bool ReportsArrival(const TParsedMsg &msg) {
   const TDsn &report = msg.Mime.Dsn;
-  return report.Action == daDelivered || report.Action == daRelayed || report.Action == daExpanded ||
-         BlockCompareStr(report.ActionText, "deliverable") || HasPart(msg, "message/feedback-report");
+  return report.Action == daDelivered || report.Action == daDelayed || report.Action == daRelayed ||
+         report.Action == daExpanded || BlockCompareStr(report.ActionText, "deliverable") ||
+         HasPart(msg, "message/feedback-report");
 }
 
 bool HasField(TParsedMsg &msg, std::string_view name) {

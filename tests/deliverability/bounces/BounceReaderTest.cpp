@@ -56,6 +56,7 @@ TEST(BounceReader, TellsBouncesFromOtherMail) {
       {StatusReport("delivered"), false, false},
       {StatusReport("relayed"), false, false},
       {StatusReport("expanded"), false, false},
+      {StatusReport("delayed"), false, false}, // it may still arrive
       {StatusReport("deliverable"), false, false},
   };
   for (const TCase &test : cases) {
