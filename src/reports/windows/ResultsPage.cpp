@@ -405,7 +405,7 @@ void TResultsPage::ReadResults() {
     if (const int32_t hits = counts[link.LinkId]; !results_.IsEmpty() && link.Hits != hits)
       campaign.Content.Change([&](TMessageRecords &message) { message.Links.SetHits(link.LinkId, hits); });
   if (!wasDirty) campaign.SetDirty(false);
-  if (isOther) view_->Keys().RefreshKeys(); // groups may be by what people did
+  if (isOther || areOthers) view_->Keys().RefreshKeys(); // groups may be by what people did
   isOutdated_ = hasDates_ = false;
   ShowColumns(shown_);
   if (areOthers) map_->ResultsRead();
