@@ -29,6 +29,8 @@ struct TFtpReply {
 
   bool Ok() const { return result == CURLE_OK; }
   bool Stopped() const { return result == CURLE_ABORTED_BY_CALLBACK; }
+  /// Who goes on trying is soon locked out, whatever password he has then.
+  bool Denied() const { return result == CURLE_LOGIN_DENIED; }
   /// The server spoke, and refused: trying in another way may help.
   bool Refused() const {
     return result == CURLE_QUOTE_ERROR || result == CURLE_UPLOAD_FAILED || result == CURLE_REMOTE_ACCESS_DENIED;
@@ -68,7 +70,8 @@ public:
   TFtpResult Run() {
     const TFtpFile file{upload_.localFile, upload_.ftpFile};
     if (!IsSafe({file})) return result_;
-    for (int attempt = 0; attempt < upload_.NbRetries && result_.State == FtpState::Error; ++attempt)
+    for (int attempt = 0; attempt < upload_.NbRetries && result_.State == FtpState::Error && !result_.IsDenied;
+         ++attempt)
       result_.State = Attempt(file);
     if (result_.State == FtpState::Done && upload_.TestWebAccess && !upload_.TestOnly) result_.State = CheckWeb();
     Tell(result_.State);
@@ -83,7 +86,8 @@ public:
     for (const TFtpFile &file : files) {
       progress_.Say(FileNameOf(file.ftpFile));
       TFtpReply reply{.result = CURLE_FAILED_INIT};
-      for (int attempt = 0; attempt < upload_.NbRetries && !reply.Ok() && !reply.Stopped(); ++attempt)
+      for (int attempt = 0; attempt < upload_.NbRetries && !reply.Ok() && !reply.Stopped() && !reply.Denied();
+           ++attempt)
         reply = PutNew(file);
       if (!Note(reply)) return result_;
       sentBefore_ += FileSize(file.localFile);
@@ -123,7 +127,8 @@ private:
     result_.LastFtpError = isReason ? reply.text : NetErrorText(reply.result); // "150 Go on" is none
     if (reply.Ok()) return true;
     result_.State = reply.Stopped() ? FtpState::Cancelled : FtpState::Error;
-    DropOnTheWay();
+    result_.IsDenied = reply.Denied();
+    if (!reply.Denied()) DropOnTheWay();
     return false;
   }
 

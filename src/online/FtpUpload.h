@@ -62,6 +62,7 @@ struct TFtpResult {
   ::WebAccess WebAccess = ::WebAccess::NotChecked;
   std::string LastFtpError;   // the last reply of the server, or why there is none
   bool IsUnencrypted = false; // it failed for want of encryption
+  bool IsDenied = false;      // the server takes this name with this password from nobody
 };
 
 struct TFtpCallbacks {

@@ -59,6 +59,11 @@ bool AgreesToUnencrypted(TSession &session, TFtpUpload &login) {
   return true;
 }
 
+std::string FailureOf(const TFtpResult &result) {
+  if (result.State == FtpState::Done) return "";
+  return result.IsDenied ? LocFormat("qsSiteLoginDenied", result.LastFtpError) : result.LastFtpError;
+}
+
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
                       std::vector<TSiteFile> &files) {
   auto login = LogInto(session, site);
@@ -68,17 +73,17 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
   const auto upload = [&](TProgress &progress) {
     TFtpConnection connection;
     isUnencrypted = false;
+    TFtpResult result;
     for (TSiteFile &file : files) {
       progress.Say(LocFormat("qsSendFileToSite", file.RemoteName, site.NickName));
       TFtpUpload upload = *login;
       upload.localFile = file.LocalFile;
       upload.ftpFile = site.HostFolder + folder + file.RemoteName;
-      TFtpResult result;
-      isWhole = Run(upload, progress, result, &connection);
+      if (!result.IsDenied) isWhole = Run(upload, progress, result, &connection);
       if (!isWhole || (isUnencrypted = result.IsUnencrypted)) return;
       if (result.State == FtpState::Done)
         file.WebAddress = WebAddressOf(site) + folder + EncodeRemoteName(file.RemoteName);
-      else file.Error = result.LastFtpError;
+      else file.Error = FailureOf(result);
     }
   };
   session.Ask.RunWithProgress(site.NickName, true, upload);
@@ -109,7 +114,7 @@ TSiteTest TestSite(TSession &session, const TUploadFtpSite &site) {
     session.Ask.RunWithProgress(LocFormat("qsTestingsite", site.NickName), true, test);
   }
   if (!isWhole) return {.GaveUp = true};
-  if (result.State == FtpState::Error) return {.Error = result.LastFtpError};
+  if (result.State == FtpState::Error) return {.Error = FailureOf(result)};
   if (result.State == FtpState::Done && result.WebAccess == WebAccess::Same) return {.IsOk = true};
   return {.Error = LocFormat("qsSiteWebAddressWrong", site.HostWebFolder)};
 }

@@ -16,6 +16,9 @@ std::optional<TFtpUpload> LogInto(TSession &session, const TUploadFtpSite &site)
 /// now: then it is worth another try.
 bool AgreesToUnencrypted(TSession &session, TFtpUpload &login);
 
+/// Why it failed; empty when it didn't.
+std::string FailureOf(const TFtpResult &result);
+
 struct TSiteFile {
   std::string LocalFile, RemoteName; // a plain name
   std::string WebAddress = {};       // where people find it afterwards; empty while it isn't there

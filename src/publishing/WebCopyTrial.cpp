@@ -1,6 +1,7 @@
 #include "publishing/WebCopyTrial.h"
 #include "base/Files.h"
 #include "online/HttpClient.h"
+#include "publishing/SiteUploads.h"
 #include "shared/Urls.h"
 #include "shared/WorkFolder.h"
 #include <random>
@@ -45,7 +46,7 @@ TWebCopyTrial TryWebCopy(const TFtpUpload &site, const std::string &folder, cons
   const TFtpResult sent = FtpUpload(upload, progress, &connection);
   if (sent.State == FtpState::Cancelled) return {};
   if (sent.IsUnencrypted) return {TrialResult::Unencrypted};
-  if (sent.State != FtpState::Done) return {TrialResult::NotUploaded, sent.LastFtpError};
+  if (sent.State != FtpState::Done) return {TrialResult::NotUploaded, FailureOf(sent)};
   const TWebCopyTrial trial = Fetch(webFolder + name, sign, proof, site, progress);
   FtpDelete(upload, progress, &connection);
   return trial;

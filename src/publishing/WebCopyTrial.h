@@ -15,7 +15,7 @@ enum class TrialResult {
 };
 struct TWebCopyTrial {
   TrialResult Result = TrialResult::Stopped;
-  std::string Error = {}; // what the server said
+  std::string Error = {}; // why it isn't uploaded
 };
 
 /// `folder` is where the copy will be, `webFolder` its address; both end with "/". Nothing is left there.

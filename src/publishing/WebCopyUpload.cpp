@@ -129,6 +129,7 @@ std::string TWebCopyUpload::Try(const TSendOrder &order) {
   const auto login = LogInto(session_, site_);
   if (!login) return Loc("qsNetErrorStopped");
   login_ = *login;
+  denied_.clear();
   try {
     return WhyNotHere(order.WebCopyFolder + "/");
   } catch (const ETovarelle &error) {
@@ -160,10 +161,24 @@ std::string TWebCopyUpload::WhyNotHere(const std::string &folder) {
   return AskAct(session_.Ask, question) ? "" : LocFormat("qsWebCopyNotSeen", site_.HostWebFolder);
 }
 
+/// A planned send publishes hours after the trial.
+void TWebCopyUpload::TakeNewLogin() {
+  const TUploadFtpSite *site = session_.UploadSites.Find(site_.NickName);
+  if (!site || site->HostName != site_.HostName || site->NeedsLogin()) return;
+  const TFtpUpload latest = ConnectionTo(*site);
+  if (latest.UserName == login_.UserName && latest.Password == login_.Password) return;
+  login_.UserName = latest.UserName;
+  login_.Password = latest.Password;
+  denied_.clear();
+}
+
 std::string TWebCopyUpload::Publish(const TSendOrder &order) {
+  TakeNewLogin();
+  if (!denied_.empty()) return denied_; // a planned send tries every half minute, and the site would lock it out
   try {
     const TFtpResult result = Upload(order);
-    return result.State == FtpState::Done ? "" : result.LastFtpError;
+    if (result.IsDenied) denied_ = FailureOf(result);
+    return FailureOf(result);
   } catch (const EAbort &) {
     return Loc("qsNetErrorStopped");
   }

@@ -25,10 +25,12 @@ public:
 private:
   std::string WhyNotHere(const std::string &folder);
   TFtpResult Upload(const TSendOrder &order);
+  void TakeNewLogin();
 
   TSession &session_;
   // As they were tried
   TUploadFtpSite site_;
   TFtpUpload login_;
+  std::string denied_; // why the site doesn't take this login
   TWebCopyPageType type_ = TWebCopyPageType::wcptPHP;
 };

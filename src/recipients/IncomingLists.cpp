@@ -260,7 +260,7 @@ void TIncomingLists::AppendTo(TDataList &list, TReachedPeople &reached, const TD
   const char separator = list.GetSplit();
   list.SetSplit('\t');
   const std::vector<int> sources = pairs.MakeColumns(list);
-  const int email = list.GetFieldByContent(ContentKind::Email);
+  const int email = list.GetFieldByContent(ContentKind::Email), before = list.GetCount();
   std::string line;
   int done = 0;
   for (const TRow row : source.Rows()) {
@@ -271,11 +271,10 @@ void TIncomingLists::AppendTo(TDataList &list, TReachedPeople &reached, const TD
       if (field) line += '\t';
       line += field == email ? address : row.GetField(sources[static_cast<size_t>(field)]);
     }
-    const TRow added = list.AddLine(line);
-    if (!address.empty() && !IsEmail(address)) added.SetFlag(RowFlag::Marked, true);
-    SetAddress(reached, list, added, address, PersonOfRow::Same);
+    SetAddress(reached, list, list.AddLine(line), address, PersonOfRow::Same);
   }
   list.SetSplit(separator);
+  MarkUnusableAddresses(list, before);
   list.EndUpdate();
 }
 

@@ -90,9 +90,9 @@ Numbers WhatIsNumbered(std::string_view column) {
   if (has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip", "country"}, isPart)) return Numbers::Others;
   if (has({"id", "uid", "uuid", "guid", "account", "matricule"}, isAll)) return Numbers::People;
   const bool isOfPeople =
-      has({"kunde",       "kd",       "client",  "customer", "cust",       "mitglied", "member", "membre",
-           "miembro",     "adherent", "socio",   "abonn",    "subscriber", "fan",      "user",   "benutzer",
-           "utilisateur", "usuario",  "contact", "kontakt",  "person",     "account",  "konto"},
+      has({"kunde",       "kd",       "client",  "cust",    "mitglied",   "member",  "membre",
+           "miembro",     "adherent", "socio",   "abonn",   "subscriber", "user",    "benutzer",
+           "utilisateur", "usuario",  "contact", "kontakt", "person",     "account", "konto"},
           isPart) &&
       (has({"id", "nr", "no", "nummer", "number", "num", "numero", "key", "code", "codigo", "ref"},
            [&](std::string_view word) { return name.ends_with(word); }) ||

@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "data/DataContents.h"
 #include "data/Folding.h"
+#include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -41,7 +42,10 @@ bool ReadMailboxes(std::string_view line, std::vector<TMailbox> &people) {
     if (const std::string address = Trim(ExtractEmailAddress(part)); IsEmail(address)) {
       name += Trim(part.substr(0, part.rfind('<')));
       named += part.ends_with('>');
-      people.push_back({address, Unquote(name)});
+      name = Unquote(name);
+      // Contacts are also renamed to "UNSUBSCRIBED". What isn't such a note is a name here, in small letters too.
+      const bool isNote = !name.empty() && !IsEmail(CorrectEmail(UpperText(name) + " <" + address + ">"));
+      people.push_back(isNote ? TMailbox{address + " (" + name + ")", ""} : TMailbox{address, name});
       name.clear();
       continue;
     }

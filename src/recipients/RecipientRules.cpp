@@ -3,8 +3,10 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/DataContents.h"
+#include "data/DictionaryList.h"
 #include "data/RowsWhere.h"
 #include "engine/hashing/HashTab.h"
+#include "recipients/NotedAddresses.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
@@ -34,9 +36,11 @@ std::vector<bool> FindCopies(const TDataList &list, int email, TProgress *progre
   return goes;
 }
 
+bool IsInCapitals(std::string_view text) { return LowerText(text) != text && UpperText(text) == text; }
+
 struct TNameOfRow {
   TRow Row;
-  std::string Name;
+  std::string Name, Address;
 };
 
 /// The name in "Anne Martin <anne@x.example>" or "anne@x.example (Anne Martin)", when no other column of the row holds its
@@ -56,6 +60,30 @@ std::string UnheldName(const TRow &row, int email, std::string_view address) {
   return std::all_of(words.begin(), words.end(), isHeld) ? "" : name;
 }
 
+/// Before an address may also stand what people know of its owner: "DO NOT MAIL <ann@x.example>". No list of words ends that,
+/// so something has to speak for a name: the address, the other columns, a known first name, or that the row has none yet.
+/// `areCapitalsUsual` says how this list writes names.
+bool IsName(const TNameOfRow &found, int email, const TDicoPrenoms *firstNames, bool areCapitalsUsual) {
+  if (IsEmail(CorrectEmail(found.Address + " (" + found.Name + ")"))) return true; // the address knows it
+  std::string others = " ";
+  bool hasName = false;
+  for (int field = 0; field < found.Row.GetfieldCount(); ++field) {
+    const TFieldDef &column = found.Row.Table().Fields()[field];
+    if (field == email || column.IsOwn() || found.Row.IsEmptyField(field)) continue;
+    others.append(FoldText(found.Row.GetField(field))).append(" ");
+    const ContentKind content = found.Row.Table().GetFieldContent(field);
+    hasName |= content == ContentKind::FirstName || content == ContentKind::LastName;
+  }
+  constexpr size_t shortestName = 3; // "Lee"
+  for (const std::string &word : ParseTokens(found.Name, " ,.;:\"")) {
+    TDicoPrenoms::TPrenom known;
+    if (word.size() < shortestName) continue;
+    if (others.find(" " + FoldText(word) + " ") != others.npos) return true;
+    if (firstNames && firstNames->GetBestPrenom(word, known)) return true;
+  }
+  return !hasName && (areCapitalsUsual || !IsInCapitals(found.Name));
+}
+
 /// Into the column of last names, or a new one when that holds something else.
 void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
   if (names.empty()) return;
@@ -67,7 +95,7 @@ void KeepNames(TDataList &list, const std::vector<TNameOfRow> &names) {
     field = list.InsertColumn(-1, FieldType::Str, field < 0 ? ContentKind::LastName : ContentKind::None,
                               isFree ? caption : GetNextFreeColumnNameFrom(list, caption));
   }
-  for (const auto &[row, name] : names) row.SetField(field, name);
+  for (const auto &[row, name, address] : names) row.SetField(field, name);
 }
 
 } // namespace
@@ -103,22 +131,35 @@ void CorrectAddresses(TDataList &list, TProgress *progress, std::vector<std::str
     if (address != typed) {
       if (changed && PosFromNoCase(address, typed) == std::string::npos)
         changed->push_back(std::string(typed) + " → " + address);
-      if (std::string name = UnheldName(row, email, address); !name.empty()) names.push_back({row, std::move(name)});
+      if (std::string name = UnheldName(row, email, address); !name.empty())
+        names.push_back({row, std::move(name), address});
     }
     SetAddress(people, list, row, address, PersonOfRow::Same);
   }
+  // Behind an address a note is taken for one everywhere.
+  const auto inCapitals =
+      std::ranges::count_if(names, [](const TNameOfRow &found) { return IsInCapitals(found.Name); });
+  const bool areCapitalsUsual = 2 * inCapitals > std::ssize(names);
+  const auto firstNames = names.empty() ? nullptr : LockDictionaries().GetDefault(2);
+  std::erase_if(names, [&](const TNameOfRow &found) {
+    if (IsName(found, email, firstNames.get(), areCapitalsUsual)) return false;
+    SetAddress(people, list, found.Row, found.Address + " (" + found.Name + ")", PersonOfRow::Same);
+    return true;
+  });
   KeepNames(list, names);
   list.EndUpdate();
 }
 
-int MarkUnusableAddresses(TDataList &list) {
+void MarkUnusableAddresses(TDataList &list, int first) {
   const int email = list.GetFieldByContent(ContentKind::Email);
-  const std::vector<TRow> unusable = RowsWhere(
-      list.Rows(), [email](const TRow &row) { return !row.IsEmptyField(email) && !IsEmail(row.GetField(email)); });
+  const TNotedAddresses noted(list);
   list.BeginUpdate();
-  for (const TRow &row : unusable) row.SetFlag(RowFlag::Marked, true);
+  for (int i = 0; i < list.GetCount(); ++i) {
+    const std::string_view address = list.Get(i).GetField(email);
+    if ((i >= first && !address.empty() && !IsEmail(address)) || noted.Has(address))
+      list.Get(i).SetFlag(RowFlag::Marked, true);
+  }
   list.EndUpdate();
-  return static_cast<int>(unusable.size());
 }
 
 unsigned TAddressLists::UsableRules() const {
@@ -138,6 +179,7 @@ TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lis
   };
   const std::vector<bool> isCopy =
       rules & MarkRule::Duplicates ? FindCopies(list, email, progress) : std::vector<bool>();
+  const TNotedAddresses noted(list);
   int done = 0;
   for (const TRow row : list.Rows()) {
     const auto index = static_cast<size_t>(done++);
@@ -148,7 +190,8 @@ TMarks FindMarks(const TDataList &list, unsigned rules, const TAddressLists &lis
         marks.Corrections.push_back({row.Id(), std::move(mended)});
     const bool isDuplicate = index < isCopy.size() && isCopy[index];
     marks.Duplicates += isDuplicate;
-    if (isDuplicate || ((rules & MarkRule::Invalid) && !IsEmail(address))) {
+    const bool isNoted = noted.Has(address), isInvalid = isNoted ? !(rules & MarkRule::KeepNoted) : !IsEmail(address);
+    if (isDuplicate || ((rules & MarkRule::Invalid) && isInvalid)) {
       marks.Rows.push_back(row.Id());
     } else if (isListed(MarkRule::Blacklist, lists.IsInBlackList, address) ||
                isListed(MarkRule::Bounces, lists.IsInBounceList, address) ||

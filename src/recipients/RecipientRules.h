@@ -16,8 +16,9 @@ void StepRow(TProgress *progress, int row, int count);
 /// flag, and names that stood beside addresses get a column. Throws EAbort when the person stops it.
 /// `changed` gets those that are written otherwise than before, not only taken out of a text: "ann@x,fr → ann@x.fr".
 void CorrectAddresses(TDataList &list, TProgress *progress = nullptr, std::vector<std::string> *changed = nullptr);
-/// Rows with an address that nothing can be sent to are marked. How many there are.
-int MarkUnusableAddresses(TDataList &list);
+/// Marks rows from `first` on with an address that nothing can be sent to, and of the whole list all rows with an address that
+/// has a note somewhere: who deletes the note alone would write to its owner.
+void MarkUnusableAddresses(TDataList &list, int first = 0);
 
 struct MarkRule {
   enum : unsigned {
@@ -27,7 +28,8 @@ struct MarkRule {
     Bounces = 8,
     Correct = 16, // marks nothing
     Abuses = 32,
-    All = 47
+    All = 47,
+    KeepNoted = 64, // what may be somebody's "no" (NotedAddresses.h) is no invalid address
   };
 };
 

@@ -62,7 +62,7 @@ void TRecipients::OfferToClean() {
                               .acts = {"RecipientsPage.BtnSeek.Caption"},
                               .leave = "qsNotNow"};
   if (!AskAct(ask_, question)) return;
-  const int listed = MarkDest(View, MarkRule::All);
+  const int listed = MarkDest(View, MarkRule::All | MarkRule::KeepNoted);
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
   const int email = List().GetFieldByContent(ContentKind::Email);
@@ -95,7 +95,7 @@ void TRecipients::MarkLostLetters(TRowView &view) {
 }
 
 int TRecipients::MarkDest(TRowView &view, unsigned rules) {
-  rules &= AddressLists.UsableRules() | MarkRule::Correct;
+  rules &= AddressLists.UsableRules() | MarkRule::Correct | MarkRule::KeepNoted;
   TDataList &list = List();
   TMarks marks;
   constexpr unsigned needLists = MarkRule::Blacklist | MarkRule::Bounces | MarkRule::Abuses;
@@ -360,9 +360,8 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   std::vector<std::string> added;
   for (const std::string &address : named) {
     const std::string key = KeyOfAddress(address, list);
-    if (keys.insert(key).second && !people.IsNamed(key) && !people.WasDeleted(key, present.contains(key)) &&
-        !present.contains(key))
-      added.push_back(address);
+    const bool isKnown = present.contains(key) || people.IsNamed(key) || people.WasDeleted(key, false);
+    if (keys.insert(key).second && !isKnown) added.push_back(address);
   }
   std::vector<TRow> gone;
   for (const TRow row : list.Rows()) {

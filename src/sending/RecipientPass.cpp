@@ -26,7 +26,7 @@ bool IsLonger(std::string_view value, int most) {
 class TRecipientPass {
 public:
   TRecipientPass(const TRecipientPassRequest &request, TProgress &progress)
-      : request_(request), progress_(progress), list_(request.List), header_(request.Message),
+      : request_(request), progress_(progress), list_(request.List), noted_(list_), header_(request.Message),
         email_(list_.GetFieldByContent(ContentKind::Email)), sent_(list_.GetFieldByContent(ContentKind::Sent)) {
     FindUsedColumns();
   }
@@ -74,7 +74,7 @@ private:
       const TRow row = list_.Get(i);
       const std::string_view typed = row.GetField(email_);
       std::string address = CorrectEmail(typed);
-      const bool isUsable = IsUsableAddress(address, request_.Tests);
+      const bool isUsable = IsUsableAddress(address, request_.Tests, noted_);
       if (isUsable ? MustGo(row, address) : IsBlank(row)) {
         result_.ToDelete.push_back(row.Id());
         continue;
@@ -190,6 +190,7 @@ private:
   const TRecipientPassRequest &request_;
   TProgress &progress_;
   const TDataList &list_;
+  const TNotedAddresses noted_;
   const THeaderChecks header_;
   const int email_, sent_;
   std::vector<int> used_; // columns in the message

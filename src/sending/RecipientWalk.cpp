@@ -22,7 +22,7 @@ bool TTestAddresses::IsTestEmail(std::string_view address) const {
 
 TRecipientWalk::TRecipientWalk(const TDataList &list, const TTestAddresses &tests, bool isTest,
                                std::shared_ptr<const TRowlists> lists)
-    : list_(list), tests_(tests), isTest_(isTest), lists_(std::move(lists)),
+    : list_(list), tests_(tests), noted_(list), isTest_(isTest), lists_(std::move(lists)),
       email_(list.GetFieldByContent(ContentKind::Email)), sent_(list.GetFieldByContent(ContentKind::Sent)) {
   if (isTest_) FindTestRows();
   else PassOverReached();
@@ -60,8 +60,8 @@ bool TRecipientWalk::NextTest(TNextDest &next) {
   return true;
 }
 
-bool IsUsableAddress(std::string_view address, const TTestAddresses &tests) {
-  return IsEmail(address) || tests.IsTestEmail(address) || IsEmail(CorrectEmail(address));
+bool IsUsableAddress(std::string_view address, const TTestAddresses &tests, const TNotedAddresses &noted) {
+  return ((IsEmail(address) || IsEmail(CorrectEmail(address))) && !noted.Has(address)) || tests.IsTestEmail(address);
 }
 
 bool MayBeWrittenTo(std::string_view address, const TRowlists *lists) {
@@ -80,7 +80,7 @@ bool TRecipientWalk::NextRow(TNextDest &next) {
     const TRow row = list_.Get(index_);
     if (IsSent(row, sent_)) continue;
     const std::string_view address = TrimView(row.GetField(email_));
-    if (!IsUsableAddress(address, tests_)) continue;
+    if (!IsUsableAddress(address, tests_, noted_)) continue;
     key_ = LowerText(address);
     if (!isSecondRound_ && last_ && last_->contains(key_)) continue;
     if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get())) continue;

@@ -3,7 +3,8 @@
 //
 //   - a row that was reached is passed over, and so is one whose address stands in a row that was given already
 //   - so are addresses on blacklists, bounces and complaints, also those that get tests
-//   - and so is a row that nothing can be sent to before somebody corrects its address (TUnaddressed)
+//   - and so is a row that nothing can be sent to before somebody corrects its address, or decides about a note that the
+//     list has beside it (TUnaddressed)
 //   - who was tried in vain before comes after those who weren't tried yet (TakeLast)
 //
 // A test goes to the test addresses instead, each with the fields of its row or, without one, with empty fields.
@@ -12,6 +13,7 @@
 #include "deliverability/lists/Rowlists.h"
 #include "engine/hashing/HashTab.h"
 #include "message/Template.h"
+#include "recipients/NotedAddresses.h"
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -33,7 +35,7 @@ private:
 };
 
 /// "nadia@web" isn't one, but "nadia@web,example" is: the checks mend it.
-bool IsUsableAddress(std::string_view address, const TTestAddresses &tests);
+bool IsUsableAddress(std::string_view address, const TTestAddresses &tests, const TNotedAddresses &noted);
 
 /// Nobody is written to who is on one of the lists. Without lists everybody may be.
 bool MayBeWrittenTo(std::string_view address, const TRowlists *lists);
@@ -63,6 +65,7 @@ private:
 
   const TDataList &list_;
   const TTestAddresses &tests_;
+  const TNotedAddresses noted_;
   const bool isTest_;
   const std::shared_ptr<const TRowlists> lists_;
   const int email_, sent_;

@@ -40,6 +40,7 @@ TSendRefusal RefusalAt(const std::string &text, MendAt place, const TSmtpSetup &
     if (TrimView(smtp.Sender).empty()) return {text, SendPlace::Header, false, "EditFromMail"};
     return {text, SendPlace::SendProperties, false, "EditSender"};
   case MendAt::Message: return {text, SendPlace::Objects};
+  case MendAt::WebCopy: return {text, SendPlace::SendProperties, false, "ComboWebCopyInclude"};
   default: return {text};
   }
 }
@@ -521,6 +522,12 @@ std::string TSendSession::WhyNotRelay() {
   return !hasServicePage || goesOn("qsDrovantaWithUSBLngMSG") ? "" : Loc("qsDrovantaWithUSBLng");
 }
 
+std::string TSendSession::WhyNoWebCopy(const std::string &error) {
+  const bool isFault = !error.empty() && error != Loc("qsNetErrorStopped");
+  mendAt_ = isFault ? MendAt::WebCopy : MendAt::Nowhere;
+  return error.empty() ? "" : Loc("qsHistoWebCopyFailed") + "|" + error;
+}
+
 /// While somebody is there: a planned send publishes at night.
 std::string TSendSession::TryWebCopy() {
   if (order_.WebCopyFolder.empty()) return "";
@@ -528,7 +535,7 @@ std::string TSendSession::TryWebCopy() {
   emit ProgressChanged();
   const std::string error = rooms_.TryWebCopy(order_);
   view_.Mail.Action.clear();
-  return error.empty() ? "" : Loc("qsHistoWebCopyFailed") + "|" + error;
+  return WhyNoWebCopy(error);
 }
 
 /// Before the first message, which leads to it.
@@ -542,9 +549,8 @@ std::string TSendSession::PublishWebCopy() {
   } catch (const std::exception &failure) {
     error = failure.what();
   }
-  if (!error.empty()) return Loc("qsHistoWebCopyFailed") + "|" + error;
-  History(Loc("qsHistoWebCopySuccess"));
-  return "";
+  if (error.empty()) History(Loc("qsHistoWebCopySuccess"));
+  return WhyNoWebCopy(error);
 }
 
 /// A planned send waits for its site as it does for its server.

@@ -99,6 +99,7 @@ private:
   };
   void Checked(std::optional<TSendOrder> order);
   // Empty when the send goes on, else why not.
+  std::string WhyNoWebCopy(const std::string &error);
   std::string TryWebCopy();
   std::string PublishWebCopy();
   void PublishLater(const std::string &refusal);

@@ -26,13 +26,14 @@ std::string Joined(const TRow &row, const std::vector<int> &columns, size_t most
   return text;
 }
 
-std::string NameOf(const TRow &row, const TDataList &list, int email) {
+std::string NameOf(const TRow &row, const TDataList &list, int email, const TNotedAddresses &noted) {
   std::vector<int> others;
   for (int column = 0; column < list.GetfieldCount(); ++column)
     if (column != email && !IsKept(list.GetFieldContent(column))) others.push_back(column);
   std::string name =
       Joined(row, {list.GetFieldByContent(ContentKind::FirstName), list.GetFieldByContent(ContentKind::LastName)}, 2);
-  const std::string address = Trim(row.GetField(email));
+  const std::string_view cell = TrimView(row.GetField(email)), note = noted.CellOf(cell);
+  const std::string address(note.empty() ? cell : note); // why he is left out stands in the other row
   if (name.empty()) name = Joined(row, others, address.empty() ? 3 : 1);
   return name.empty() ? address : address.empty() ? name : name + " (" + address + ")";
 }
@@ -56,13 +57,14 @@ std::string ValuesOf(const TRow &row) {
 
 TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
   const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  const TNotedAddresses noted(list);
   const std::vector<TRow> people = RowsWhere(list.Rows(), [&](const TRow &row) {
-    return !IsSent(row, sent) && !IsUsableAddress(TrimView(row.GetField(email)), tests) && !IsBlank(row);
+    return !IsSent(row, sent) && !IsUsableAddress(TrimView(row.GetField(email)), tests, noted) && !IsBlank(row);
   });
   Count = static_cast<int>(people.size());
   for (const TRow &row : people) {
     if (Names.size() == MostNames) break;
-    Names.push_back(NameOf(row, list, email));
+    Names.push_back(NameOf(row, list, email, noted));
   }
 }
 

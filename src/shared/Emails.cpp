@@ -63,16 +63,21 @@ enum class Surplus { None, Harmless, Doubtful };
 /// address is a name, unless it reads like a note; behind it people write what they want, so that the address must know it.
 bool IsNameOf(std::string_view address, std::string_view words, bool isBefore) {
   constexpr std::string_view refusals[] = {
-      "abgemeldet", "abmelden", "abbestellt", "kein",        "keine",     "werbung",    "nein",         "no",  "non",
-      "stop",       "opt-out",  "desinscrit", "desinscrite", "desabonne", "desabonnee", "unsubscribed", "baja"};
+      "abgemeldet",  "abmelden",  "abbestellt", "kein",      "keine",        "werbung",   "nein",
+      "nicht",       "no",        "non",        "not",       "stop",         "opt-out",   "desinscrit",
+      "desinscrite", "desabonne", "desabonnee", "publicite", "unsubscribed", "deceased",  "verstorben",
+      "decede",      "decedee",   "baja",       "borrar",    "publicidad",   "fallecido", "fallecida"};
   constexpr size_t longestParticle = 3; // "von", "de"
-  const std::string owner = FoldText(address);
+  // "MAIL" in "ann@gmail.example" says nothing of Ann.
+  constexpr size_t longestGeneric = 4;
+  const std::string owner = FoldText(address), user = owner.substr(0, owner.find('@'));
   bool hasCapital = false, isKnown = false;
   for (const std::string &word : ParseTokens(words, std::string(Wrapping) + ",;.:!")) {
     const std::string folded = FoldText(word);
     if (std::ranges::find(refusals, folded) != std::end(refusals)) return false;
     const bool isCapital = LowerText(word) != word,
-               isInAddress = folded.size() >= longestParticle && owner.find(folded) != npos;
+               isInAddress = folded.size() >= longestParticle &&
+                             (folded.size() > longestGeneric ? owner : user).find(folded) != npos;
     if (!isCapital && !isInAddress && word.size() > longestParticle) return false;
     hasCapital |= isCapital;
     isKnown |= isInAddress;

@@ -221,7 +221,7 @@ TEST_F(Publishing, ASiteIsTestedWithTheWebBehindIt) {
   EXPECT_EQ(TestSite(session, site).Error, LocFormat("qsSiteWebAddressWrong", server.Url()));
   EXPECT_TRUE(std::filesystem::is_empty(ftp.Folder() + "www")) << "nothing of the test stays there";
   site.SetClearPassword("wrong");
-  EXPECT_THAT(TestSite(session, site).Error, StartsWith("530"));
+  EXPECT_EQ(TestSite(session, site).Error, LocFormat("qsSiteLoginDenied", "530 Login incorrect."));
 }
 
 } // namespace

@@ -113,7 +113,9 @@ protected:
 
   TTestSession session;
   TSendOrder order;
-  const TFtpPeer ftp;
+  const TTemporaryFolder folder;
+  const std::string logins = folder / "logins";
+  const TFtpPeer ftp{"LogFormat name %m\nExtendedLog " + logins + " AUTH name"};
   const std::string web = [this] {
     ForcePath(ftp.Folder() + "www/");
     return ftp.Folder() + "www/";
@@ -142,7 +144,23 @@ TEST_F(WebCopy, EachRecipientOpensHisOwn) {
   EXPECT_THAT(gone.Text, AllOf(HasSubstr("<p lang=\"fr\">Ce message n&#39;est plus disponible"), HasSubstr("no longer"),
                                HasSubstr("nicht mehr online verf&uuml;gbar"), HasSubstr("ya no est&aacute;")));
   Site().SetClearPassword("wrong");
-  EXPECT_THAT(Publish(), StartsWith("530"));
+  EXPECT_EQ(Publish(), LocFormat("qsSiteLoginDenied", "530 Login incorrect."));
+}
+
+/// A planned send tries every half minute, until somebody corrects the password.
+TEST_F(WebCopy, ASiteIsAskedOnceWithAPasswordThatItDenies) {
+  MakeList(2);
+  Write("<body>Hello</body>");
+  ASSERT_EQ(Publish(), "");
+  TWebCopyUpload copies(session);
+  ASSERT_EQ(copies.Try(order), "");
+  const auto count = [this] { return std::ranges::count(ReadFile(logins), 'P'); }; // "PASS"
+  const auto before = count();
+  Site().SetClearPassword("wrong");
+  for (int i = 0; i < 2; ++i) EXPECT_THAT(copies.Publish(order), HasSubstr("530"));
+  EXPECT_EQ(count() - before, 1);
+  Site().SetClearPassword("secret");
+  EXPECT_EQ(copies.Publish(order), "");
 }
 
 TEST_F(WebCopy, LinksThatWereMailedSurviveASortedList) {

@@ -63,6 +63,18 @@ const TForeignList Lists[] = {
     {"names with their addresses",
      "Contact\nAnne Martin <anne@x.example>\n\"Bob\" <bob@x.example>\neve@x.example (Eve Roy)\n",
      "Email|Last_name\nanne@x.example|Anne Martin\nbob@x.example|Bob\neve@x.example|Eve Roy"},
+    {"names in capitals", "Contact\nANNA MARTIN <am75@x.example>\nKOVAC <k9@x.example>\n",
+     "Email|Last_name\nam75@x.example|ANNA MARTIN\nk9@x.example|KOVAC"},
+    {"notes among the names",
+     "Contact\nAnna Martin <am75@x.example>\nSPERREN <s2@x.example>\nPETER ORR <p3@x.example>\nKovac <k9@x.example>\n",
+     "Email|Last_name\nam75@x.example|Anna Martin\ns2@x.example (SPERREN)|\np3@x.example|PETER "
+     "ORR\nk9@x.example|Kovac"},
+    {"notes beside names in another column",
+     "Name;Email\nAda;\"DO IT LATER\" <m1@x.example>\nGil;Ya Cliente De Otros <m7@x.example>\nKovac;Dr. Kovac "
+     "<m3@x.example>\n"
+     "Orr;Smithson <m4@smithson.example>\n",
+     "Name|Email|Last_name\nAda|m1@x.example (DO IT LATER)|\nGil|m7@x.example (Ya Cliente De Otros)|\n"
+     "Kovac|m3@x.example|Dr. Kovac\nOrr|m4@smithson.example|Smithson"},
     {"shop, customers",
      "\"First Name\",\"Last Name\",\"Email\",\"Total "
      "Spent\",\"Tags\"\n\"Ann\",\"Lee\",\"a@x.example\",\"12.50\",\"vip, b2b\"\n",
@@ -102,6 +114,8 @@ const TForeignList Lists[] = {
     {"one address a line", "a@x.example\r\nb@x.example\r\n", "Email\na@x.example\nb@x.example"},
     {"a line of a mail program", "Ann Lee <a@x.example>, b@x.example",
      "Email|Last_name\na@x.example|Ann Lee\nb@x.example|"},
+    {"a line of a mail program, with a note", "ann lee <a@x.example>, Unsubscribed <b@x.example>",
+     "Email|Last_name\na@x.example|ann lee\nb@x.example (Unsubscribed)|"},
 };
 
 /// The columns that people see.

@@ -78,7 +78,8 @@ TEST(EmailsTest, NotesBesideAnAddressStay) {
        {"ann@x.example (unsubscribed)", "ann@x.example (Ann möchte keine Werbung mehr)", "ann@x.example - abgemeldet",
         "<ann@x.example> abgemeldet", "ann@x.example [abgemeldet]", "ann@x.example; abgemeldet",
         "ann@x.example abgemeldet", "ann@x.example, perso", "ann@x.example (Abgemeldet)", "abgemeldet <ann@x.example>",
-        "KEINE WERBUNG <ann@x.example>", "Ann <ann@x.example> (Désinscrite)", "(abgemeldet) ann@x.example"})
+        "KEINE WERBUNG <ann@x.example>", "DO NOT MAIL <ann@x.example>", "BORRAR <ann@x.example>",
+        "ann@gmail.example (Mail Unwanted)", "Ann <ann@x.example> (Désinscrite)", "(abgemeldet) ann@x.example"})
     EXPECT_EQ(CorrectEmail(text), text);
   for (const char *text : {"ann@x.example (gone)", "ann@x.example; abgemeldet", "abgemeldet <ann@x.example>"})
     EXPECT_EQ(CorrectEmailWithNote(text), "ann@x.example") << text;

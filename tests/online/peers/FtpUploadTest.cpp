@@ -112,7 +112,8 @@ TEST_F(FtpUpload, ManyFilesWaitForNothing) {
 }
 
 TEST_F(FtpUpload, AFailedUploadLeavesTheOldFile) {
-  const TFtpPeer server("MaxStoreFileSize 1 Kb");
+  const std::string log = folder / "log";
+  const TFtpPeer server("MaxStoreFileSize 1 Kb\nLogFormat name %m\nExtendedLog " + log + " AUTH name");
   WriteFile(server.Folder() + "page", "old");
   WriteFile(folder / "new", std::string(3'000'000, 'x'));
   const TFtpResult result = Run(To(server.Port(), "/page"));
@@ -122,7 +123,13 @@ TEST_F(FtpUpload, AFailedUploadLeavesTheOldFile) {
 
   TFtpUpload wrong = To(server.Port(), "/page");
   wrong.Password = "wrong";
+  wrong.NbRetries = 3;
+  const auto logins = [&] { return std::ranges::count(ReadFile(log), 'P'); }; // "PASS"
+  const auto before = logins();
   EXPECT_THAT(Run(wrong).LastFtpError, StartsWith("530 "));
+  TPauses progress;
+  EXPECT_TRUE(FtpUploadTogether(wrong, {{folder / "new", "a"}, {folder / "new", "b"}}, progress).IsDenied);
+  EXPECT_EQ(logins() - before, 2) << "one for each: many servers lock out who goes on";
   wrong.NbRetries = 0;
   EXPECT_EQ(Run(wrong).State, FtpState::Error) << "what was never tried hasn't worked";
   EXPECT_THAT(states, ElementsAre(9));

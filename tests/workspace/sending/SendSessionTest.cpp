@@ -311,6 +311,26 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
   EXPECT_EQ(workspace->Sending.View().Faults.Invalid, 1);
 }
 
+// "Unsubscribed" beside an address holds also when a shop's orders bring the plain one.
+TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
+  workspace->Recipients.ImportText("Email\tName\r\ndave@x.example - unsubscribed 3/4/2025\tDave\r\na@x.example\tAnn\r\n"
+                                   "leo@x.example, leo.roy@x.example\tLeo\r\n");
+  workspace->Recipients.Complete(RecipientsTextImport(
+      "Email\tName\r\nDave@x.example\tDave Lee\r\nleo@x.example\tLeo\r\nb@x.example\tBob\r\n", "orders"));
+  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 3) << "who deletes the note deletes the other row with it";
+  for (const auto act : {Modal::Yes, Modal::Yes}) ask.Answer(act);
+  workspace->Recipients.OfferToClean();
+  EXPECT_EQ(list().GetCount(), 5) << "the note stays";
+  EXPECT_EQ(workspace->Sending.CalcDest().Send, 3);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example", "leo@x.example"));
+  EXPECT_THAT(TUnaddressed(list(), {}).Text(), HasSubstr("Dave Lee (dave@x.example - unsubscribed 3/4/2025)"));
+
+  list().Get(0).SetField(list().GetFieldByContent(ContentKind::Email), "dave@x.example");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), SizeIs(4)) << "the person has decided";
+}
+
 TEST_F(SendSession, CorrectionsOfPeopleWhoWereReachedStay) {
   workspace->Recipients.ImportText("Email\tName\r\na@x.example\tLe Gof\r\n");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
@@ -765,6 +785,7 @@ TEST_F(SendSession, TheWebCopyIsThereBeforeTheFirstMessage) {
   const std::string id = workspace->WebCopies.AddItem(copy);
   campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.WebCopyId = id; });
   EXPECT_THAT(Send(), HasSubstr("530")) << "why it couldn't be published";
+  EXPECT_THAT(windows.Places, Contains(SendPlace::SendProperties));
   EXPECT_THAT(server.Mails(), IsEmpty()) << "nobody gets a dead link";
 
   site.SetClearPassword("secret");
