@@ -168,7 +168,7 @@ void TSourceMap::FindFieldsBetweenRows() {
   std::vector<PlaceInTable> open; // of each table
   std::vector<THtmlToken> tokens;
   tokens.reserve(tokens_.size());
-  for (const THtmlToken &token : tokens_) {
+  for (THtmlToken &token : tokens_) {
     const bool opens = token.Kind == HtmlTokenKind::OpeningTag, closes = token.Kind == HtmlTokenKind::ClosingTag;
     if (opens && token.Name == "table") open.push_back(PlaceInTable::BetweenRows);
     else if (closes && token.Name == "table" && !open.empty()) open.pop_back();
@@ -181,7 +181,7 @@ void TSourceMap::FindFieldsBetweenRows() {
     }
     const std::string_view text = std::string_view(source_).substr(token.From, token.To - token.From);
     if (token.Kind != HtmlTokenKind::Text || open.empty() || open.back() == PlaceInTable::Cell || !AreFields(text)) {
-      tokens.push_back(token);
+      tokens.push_back(std::move(token));
       continue;
     }
     for (size_t from = 0, to; from < text.size(); from = to) {

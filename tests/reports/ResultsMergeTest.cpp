@@ -87,6 +87,9 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
 }
 
 TEST_F(ResultsMerge, WhoWasTakenOffABlocklistStaysOffWhenTheResultsAreMadeAnew) {
+  TIni settings = TIni::FromFile(campaign + "Preferences.ini");
+  settings.WriteString("Tracking", "IDCMP", "1"); // it was sent from here
+  settings.SaveTo(campaign + "Preferences.ini");
   const std::string stranger = lowercaseStringToMd5("stranger@x.example");
   Merge("202412240830\t" + Bob + "\t2\r\n202412240830\t" + Anne + "\t2\r\n202412240830\t" + stranger + "\t2\r\n");
   EXPECT_EQ(RebuildResults(campaign, {lists}).Unsubscribed, 0) << "all stood there";
