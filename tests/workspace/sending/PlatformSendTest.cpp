@@ -402,8 +402,12 @@ TEST_F(PlatformSend, ARestoredServiceForgetsNothingThatAProgramKnows) {
   ASSERT_EQ(service.Run("--backup " + backup), 0);
   ask.Answer(Modal::Yes); // a line by which people unsubscribe
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  const std::string link = linkIn(server.Mails().front().Text);
+  const std::string mail = Replace(Replace(server.Mails().front().Text, "=\r\n", ""), "=3D", "=");
+  const size_t shop = mail.find("<a href=") + 9;
+  const std::string link = linkIn(mail),
+                    offer = Replace(mail.substr(shop, mail.find_first_of("\"'", shop) - shop), "&amp;", "&");
   ASSERT_EQ(answer(link), 200) << link;
+  ASSERT_EQ(answer(offer), 302) << offer;
 
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Planned/"));
   campaign().Content.SetText("Hello");
@@ -419,12 +423,13 @@ TEST_F(PlatformSend, ARestoredServiceForgetsNothingThatAProgramKnows) {
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
 
   service.Restore(backup);
-  EXPECT_EQ(answer(link), 404);
+  EXPECT_EQ(answer(offer), 404);
+  EXPECT_EQ(answer(link), 200) << "a no doesn't wait";
   ask.Asked.clear();
   workspace->Tracking.AskForAccount();
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
   EXPECT_THAT(ask.Asked.front(), HasSubstr("Planned")) << "it is named";
-  EXPECT_EQ(answer(link), 200);
+  EXPECT_EQ(answer(offer), 302);
 
   ask.Asked.clear();
   ask.Answer(Modal::No); // not now
