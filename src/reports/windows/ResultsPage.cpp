@@ -35,6 +35,7 @@
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "ui/grids/KeyView.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
 #include "workspace/CampaignWatch.h"
