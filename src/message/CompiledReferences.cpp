@@ -1,6 +1,7 @@
 #include "message/CompiledReferences.h"
 #include "base/Utf8.h"
 #include "engine/regex/RegExpr.h"
+#include "message/HtmlTokens.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include "shared/ValueForms.h"
@@ -42,11 +43,36 @@ TRegExpr::TProgram PatternOrNone(const std::string &pattern) {
   }
 }
 
+int CellsOfFirstRow(std::string_view html) {
+  int cells = 0;
+  for (const THtmlToken &token : HtmlTokens(html)) {
+    if (token.Kind == HtmlTokenKind::ClosingTag && token.Name == "tr") break;
+    cells += token.Kind == HtmlTokenKind::OpeningTag && (token.Name == "td" || token.Name == "th");
+  }
+  return cells;
+}
+
+/// Some people read a row of a table or a point of a list there: what others read has to be one, too, as they may be plain words.
+void FrameAsOne(TReference &reference) {
+  const auto isRow = [](const TContenu &content) { return BeginsNoCase(content.Text, "<tr"); };
+  const auto isPoint = [](const TContenu &content) { return BeginsNoCase(content.Text, "<li"); };
+  const auto row = std::ranges::find_if(reference.Contents, isRow);
+  const bool arePoints = std::ranges::any_of(reference.Contents, isPoint);
+  if (row == reference.Contents.end() && !arePoints) return;
+  const std::string begin =
+                        arePoints ? "<li>" : "<tr><td colspan=\"" + std::to_string(CellsOfFirstRow(row->Text)) + "\">",
+                    end = arePoints ? "</li>" : "</td></tr>";
+  for (TContenu &content : reference.Contents)
+    if (!TrimView(content.Text).empty() && !isRow(content) && !isPoint(content))
+      content.Text = begin + content.Text + end;
+}
+
 } // namespace
 
 TCompiledReferences::TCompiledReferences(const TReferences &references, const std::vector<std::string> &captions)
     : references_(references) {
-  for (const auto &reference : references_.Items) {
+  for (TReference &reference : references_.Items) {
+    FrameAsOne(reference);
     auto &contents = contents_.emplace_back();
     for (const auto &content : reference.Contents) {
       auto &compiled = contents.emplace_back();

@@ -46,8 +46,8 @@ std::string ParamValue(std::string_view raw) {
   return DecodeEntities(value);
 }
 
-/// Reads the attributes of the tag that begins at `start` from behind its name up to and with its ">", as browsers do: quotes count only
-/// around a value.
+/// Reads the attributes of the tag that begins at `start` from behind its name up to and with its ">", as browsers do:
+/// quotes count only around a value.
 std::vector<TTAGPARAM> ReadParams(std::string_view html, size_t start, size_t &at) {
   const size_t end = html.size();
   const auto skip = [&](std::string_view characters) { at = std::min(html.find_first_not_of(characters, at), end); };

@@ -1,6 +1,7 @@
 // Conditional content. "{ref_<name>}" in a message stands for the first content of that reference whose
 // rules hold for the recipient. References and their contents belong to the installation, the rules to the
-// campaign, which may also have words of its own for a name (campaign/KeptTexts.h). This is the model that is edited; a send reads a compiled copy of it (TCompiledReferences).
+// campaign, which may also have words of its own for a name (campaign/KeptTexts.h). This is the model that is edited; a
+// send reads a compiled copy of it (TCompiledReferences).
 //
 // Names and captions compare without letter case; where two records share a name, the first is meant.
 // Operations on a name that is empty or unknown do nothing and answer nothing, false or -1.

@@ -86,7 +86,8 @@ public:
   std::string Write() {
     for (const THtmlToken &token : HtmlTokens(html_)) {
       const std::string_view text = html_.substr(token.From, token.To - token.From);
-      if (token.Kind == HtmlTokenKind::Text) AddText(text);
+      if (token.Kind == HtmlTokenKind::Text && IsBetweenRows()) AddFields(text);
+      else if (token.Kind == HtmlTokenKind::Text) AddText(text);
       else if (token.Kind == HtmlTokenKind::OpeningTag) Open(token.Name, text);
       else if (token.Kind == HtmlTokenKind::ClosingTag) Close(token.Name);
     }
@@ -116,6 +117,19 @@ private:
       } else if (!isBlank) out_ += c;
       else if (pre_) c == '\n' ? NewLines(1, false) : void(c == '\r' || (out_ += c, true));
       else if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
+    }
+  }
+
+  /// Between the rows of a table or the points of a list, where fields stand for more of them.
+  bool IsBetweenRows() const {
+    return !open_.empty() && IsOneOf(open_.back().name, {"table", "thead", "tbody", "tfoot", "ul", "ol"});
+  }
+  void AddFields(std::string_view source) {
+    while (!TrimView(source).empty()) {
+      const size_t end = std::min(source.find('}'), source.size() - 1) + 1;
+      AddText(source.substr(0, end));
+      source.remove_prefix(end);
+      if (!hidden_) NewLines(1);
     }
   }
 

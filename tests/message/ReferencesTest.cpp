@@ -77,6 +77,23 @@ TEST(References, RulesJoinFromLeftToRight) {
     EXPECT_EQ(Chosen(OneContent(cases[i].rules, cases[i].inverted), "Paris") == "C", cases[i].holds) << i;
 }
 
+/// They stand between the rows of a table or the points of a list.
+TEST(References, EachVersionOfARowIsARow) {
+  const std::string row = "<tr><td>Soap</td><td>1</td></tr>", point = "<li>Soap</li>";
+  const std::pair<std::string, std::string> cases[] = {
+      {row, "<tr><td colspan=\"2\">Other</td></tr>"}, {point, "<li>Other</li>"}, {"<p>Soap</p>", "Other"}};
+  for (const auto &[some, others] : cases) {
+    const TReferences references{
+        {{"Offer", {{"A", some, false, {Rule(true, true)}}, {"B", "Other", true, {Rule(true, true)}}}}}};
+    const TCompiledReferences compiled(references, Captions);
+    const auto text = [&](std::string_view city) {
+      return compiled.IsRefVisible(compiled.IsRef("REF_offer"), [&](int) { return city; })->Text;
+    };
+    EXPECT_EQ(text("Paris"), some);
+    EXPECT_EQ(text("Lyon"), others);
+  }
+}
+
 TEST(References, NamesStayUnique) {
   TReferences references;
   EXPECT_TRUE(references.AddReference("Offer"));

@@ -28,6 +28,8 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<table><tr><td><p>one</p><p>column</p></td><td><p>other</p></td></tr><tr><td>x</td></tr></table>",
        "one\r\n\r\ncolumn\r\n\r\nother\r\n\r\nx\r\n"},
       {"<table><tr><td><table><tr><td>Buy</td></tr></table></td><td>other</td></tr></table>", "Buy\r\nother\r\n"},
+      {"<table>{a}{b}<tr><td>Soap</td></tr>\n{c}\n</table>", "{a}\r\n{b}\r\nSoap\r\n{c}\r\n"},
+      {"<ul><li>a</li>{b}{c}</ul>", "a\r\n{b}\r\n{c}\r\n"},
       {"<pre>a\n  b</pre>", "a\r\n  b\r\n\r\n"},
       {"<header><b>Shop</b><nav><a "
        "href=\"#a\">Menu</a></nav></header><main>Hours<table><caption>Open</caption><tr><td>Day"

@@ -1,6 +1,5 @@
 #include "contents/windows/TextForSomeForm.h"
 #include "contents/windows/RuleFields.h"
-#include "message/HtmlTokens.h"
 #include "shared/Html.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
@@ -23,21 +22,11 @@ void RefuseMarks(const QPlainTextEdit &edit) {
     }
 }
 
-int CellsOfRow(std::string_view html) {
-  int cells = 0;
-  if (!BeginsNoCase(html, "<tr")) return cells;
-  for (const THtmlToken &token : HtmlTokens(html)) {
-    if (token.Kind == HtmlTokenKind::ClosingTag && token.Name == "tr") break;
-    cells += token.Kind == HtmlTokenKind::OpeningTag && (token.Name == "td" || token.Name == "th");
-  }
-  return cells;
-}
-
 } // namespace
 
 TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html)
-    : TTradForm("TextForSomeForm"), words_(html), cellsOfRow_(CellsOfRow(html)), isPoint_(BeginsNoCase(html, "<li")),
-      who_(new TRuleFields(contents)), text_(new TTextEdit), otherwise_(new TTextEdit) {
+    : TTradForm("TextForSomeForm"), words_(html), who_(new TRuleFields(contents)), text_(new TTextEdit),
+      otherwise_(new TTextEdit) {
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Near);
   const auto add = [&](const char *name, QWidget *field) {
@@ -89,9 +78,5 @@ void TTextForSomeForm::Update() {
 }
 
 TTextForSome TTextForSomeForm::Text() const {
-  std::string otherwise = HtmlToText(otherwise_->toPlainText().toStdString());
-  if (cellsOfRow_ && !otherwise.empty())
-    otherwise = "<tr><td colspan=\"" + std::to_string(cellsOfRow_) + "\">" + otherwise + "</td></tr>";
-  if (isPoint_ && !otherwise.empty()) otherwise = "<li>" + otherwise + "</li>";
-  return {who_->Rule().value_or(TRegle{}), words_.Html(), otherwise};
+  return {who_->Rule().value_or(TRegle{}), words_.Html(), HtmlToText(otherwise_->toPlainText().toStdString())};
 }

@@ -18,8 +18,6 @@ public:
 private:
   void Update();
   TWordsOfHtml words_;
-  const int cellsOfRow_; // of whole rows of a table; else 0
-  const bool isPoint_;   // of a list
   TRuleFields *who_;
   QPlainTextEdit *text_, *otherwise_;
   QPushButton *ok_;

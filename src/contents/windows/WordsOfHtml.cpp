@@ -6,6 +6,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <array>
+#include <span>
 
 namespace {
 
@@ -49,6 +50,7 @@ QString TWordsOfHtml::Text() const {
 
 void TWordsOfHtml::Change(qsizetype at, qsizetype removed, const QString &added) {
   qsizetype start = 0;
+  TPart *replaced = nullptr;
   for (TPart &part : parts_) {
     const qsizetype length = part.Words.size(), from = std::clamp<qsizetype>(at - start, 0, length),
                     to = std::clamp<qsizetype>(at + removed - start, 0, length);
@@ -57,33 +59,62 @@ void TWordsOfHtml::Change(qsizetype at, qsizetype removed, const QString &added)
     part.Words.remove(from, to - from);
     part.IsChanged = true;
     if (IsLinkTag(part.Source, "<br")) part.Source.clear();
+    if (part.IsText && !replaced) replaced = &part;
   }
-  if (!added.isEmpty()) Insert(at, added);
+  if (replaced) latest_ = {static_cast<size_t>(replaced - parts_.data()), at};
+  if (added.isEmpty()) return;
+  const bool goesOn = latest_ && latest_->At == at; // what is typed in the place of words stands where they stood
+  if (!goesOn) latest_ = {Insert(at), at};
+  TPart &part = parts_[latest_->Part];
+  for (start = 0; const TPart &before : std::span(parts_).first(latest_->Part)) start += before.Words.size();
+  part.Words.insert(std::clamp<qsizetype>(at - start, 0, part.Words.size()), added);
+  part.IsChanged = true;
+  latest_->At = at + added.size();
 }
 
-/// Words go on as the letter before them, but a link ends where it ended.
-void TWordsOfHtml::Insert(qsizetype at, const QString &added) {
-  const TPart words{"", added, true, true};
+/// A link that is a line of its own, such as a button, has all the words of the line.
+bool TWordsOfHtml::IsWholeLine(size_t index) const {
+  const auto hasWords = [](const TPart &part) { return part.IsText && !part.Words.trimmed().isEmpty(); };
+  const auto ends = [](const TPart &part) { return !part.IsText && part.Words == "\n"; };
+  for (size_t i = index; i-- > 0 && !ends(parts_[i]);)
+    if (hasWords(parts_[i])) return false;
+  for (size_t i = index + 1; i < parts_.size() && !ends(parts_[i]); ++i)
+    if (hasWords(parts_[i])) return false;
+  return true;
+}
+
+/// The part that gets new words: they go on as the letter before them, but a link ends where it ended.
+size_t TWordsOfHtml::Insert(qsizetype at) {
+  const auto make = [this](size_t index) {
+    parts_.insert(parts_.begin() + static_cast<std::ptrdiff_t>(index), {"", "", true, true});
+    return index;
+  };
   qsizetype start = 0;
-  for (auto part = parts_.begin(); part != parts_.end(); start += part++->Words.size()) {
-    if (!part->IsText && !part->Words.isEmpty() && at == start)
-      return void(parts_.insert(part, words)); // in an empty line
-    if (!part->IsText || at > start + part->Words.size()) continue;
-    const auto next = std::next(part);
-    if (at == start && part != parts_.begin() && IsLinkTag(std::prev(part)->Source, "<a"))
-      return void(parts_.insert(std::prev(part), words));
-    if (at == start + part->Words.size() && next != parts_.end() && IsLinkTag(next->Source, "</a"))
-      return void(parts_.insert(std::next(next), words));
-    part->Words.insert(std::max<qsizetype>(at - start, 0), added);
-    part->IsChanged = true;
-    return;
+  for (size_t i = 0; i < parts_.size(); start += parts_[i++].Words.size()) {
+    const TPart &part = parts_[i];
+    const qsizetype end = start + part.Words.size();
+    if (!part.IsText && !part.Words.isEmpty() && at == start) return make(i); // in an empty line
+    if (!part.IsText || at > end) continue;
+    if (at == start && i > 0 && IsLinkTag(parts_[i - 1].Source, "<a") && !IsWholeLine(i)) return make(i - 1);
+    if (at == end && i + 1 < parts_.size() && IsLinkTag(parts_[i + 1].Source, "</a") && !IsWholeLine(i))
+      return make(i + 2);
+    return i;
   }
-  parts_.push_back(words);
+  return make(parts_.size());
 }
 
+/// Links that nobody could click any more aren't among it.
 std::string TWordsOfHtml::Html() const {
   std::string html;
-  for (const TPart &part : parts_)
+  size_t link = std::string::npos; // where one begins of which all words have gone so far
+  for (const TPart &part : parts_) {
+    if (IsLinkTag(part.Source, "<a")) link = html.size();
+    else if (part.IsText ? !(part.IsChanged && part.Words.isEmpty()) : IsLinkTag(part.Source, "<img"))
+      link = std::string::npos;
     html += part.IsText && part.IsChanged ? HtmlToText(part.Words.toStdString()) : part.Source;
+    if (!IsLinkTag(part.Source, "</a")) continue;
+    if (link != std::string::npos) html.resize(link);
+    link = std::string::npos;
+  }
   return html;
 }

@@ -1,6 +1,7 @@
 // The words of a piece of HTML, as people change them in a plain text field: pictures, links and looks stay where they are.
 #pragma once
 #include <QString>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,7 +20,13 @@ private:
     QString Words = {}; // of a tag, the line break that it makes
     bool IsText = false, IsChanged = false;
   };
-  void Insert(qsizetype at, const QString &added);
+  struct TPlace {
+    size_t Part;
+    qsizetype At;
+  };
+  size_t Insert(qsizetype at);
+  bool IsWholeLine(size_t index) const;
   std::vector<TPart> parts_;
+  std::optional<TPlace> latest_; // where words were changed last, and in which part
   bool hasPicture_ = false;
 };

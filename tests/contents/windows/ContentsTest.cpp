@@ -330,6 +330,30 @@ TEST_F(Contents, WordsThatAreTypedLeaveLinksPicturesAndLooksAlone) {
   }
 }
 
+/// As a text field tells it: the first letter takes the place of the words.
+TEST_F(Contents, OtherWordsStayInTheirLink) {
+  const std::string button = "<table><tr><td><a href=\"https://e.org/\"><b>Buy now</b></a></td></tr></table>";
+  const std::string text = "<p>All is new. <a href=\"https://e.org/\">See it</a></p>";
+  const struct {
+    std::string html;
+    int at, removed;
+    const char *typed, *expected;
+  } cases[] = {{button, 0, 7, "Look", "\"><b>Look</b></a>"},
+               {button, 7, 0, " or later", "\"><b>Buy now or later</b></a>"},
+               {text, 12, 6, "Go", ". <a href=\"https://e.org/\">Go</a></p>"},
+               {text, 18, 0, " now", ">See it</a> now</p>"},
+               {text, 0, 18, "Nothing", "<p>Nothing</p>"}};
+  for (const auto &[html, at, removed, typed, expected] : cases) {
+    SCOPED_TRACE(expected);
+    for (const bool isErasedFirst : {false, true}) {
+      TWordsOfHtml words(html);
+      if (isErasedFirst) words.Change(at, removed, "");
+      for (int i = 0; typed[i]; ++i) words.Change(at + i, i || isErasedFirst ? 0 : removed, QString(QChar(typed[i])));
+      EXPECT_THAT(words.Html(), HasSubstr(expected));
+    }
+  }
+}
+
 TEST_F(Contents, TheCloseBoxAsksAsOkDoes) {
   workspace->Contents.AddForSome({{true, "City", SeekKind::Equal, "Salem"}, "Old", ""});
   TFEditRefTextSUB form(*workspace, "Salem");

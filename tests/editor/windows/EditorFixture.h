@@ -6,6 +6,8 @@
 #include <QJsonDocument>
 #include <QTest>
 #include <gmock/gmock.h>
+#include <optional>
+#include <string>
 
 class TEditorTest : public testing::Test {
 protected:
@@ -20,6 +22,13 @@ protected:
     editor.focusProxy()->setFocus();
   }
   std::string Edited() { return editor.GetSource().value_or("no answer"); }
+  /// As the page tells it.
+  std::string ChosenHtml() {
+    std::optional<std::string> chosen;
+    editor.SelectedHtml([&](const std::string &html) { chosen = html; });
+    EXPECT_TRUE(WaitUntil([&] { return chosen.has_value(); }));
+    return chosen.value_or("");
+  }
   QVariant Eval(const QString &script) {
     QVariant value;
     bool answered = false;

@@ -319,10 +319,7 @@ TEST_F(TEditorTest, ATextForSomeTakesWholeRowsOutOfATable) {
   Eval("globalThis.last = getSelection().anchorNode");
   GoTo("bread");
   Eval("getSelection().extend(last, 1)");
-  std::string selected;
-  editor.SelectedHtml([&](const std::string &html) { selected = html; });
-  ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
-  EXPECT_EQ(selected, "<tr><td>bread</td><td>4</td></tr>");
+  EXPECT_EQ(ChosenHtml(), "<tr><td>bread</td><td>4</td></tr>");
   editor.SourceOptions.IndentSource = false;
   editor.SetSelText("{ref_Salem}");
   const std::string edited = Edited();
@@ -436,10 +433,7 @@ TEST_F(TEditorTest, ATextForSomeTakesWholePointsOutOfAList) {
     Eval("globalThis.last = getSelection().anchorNode");
     GoTo(first);
     Eval(QString("getSelection().setBaseAndExtent(getSelection().anchorNode, %1, last, %2)").arg(from).arg(to));
-    std::string selected;
-    editor.SelectedHtml([&](const std::string &html) { selected = html; });
-    ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
-    EXPECT_EQ(selected, expected);
+    EXPECT_EQ(ChosenHtml(), expected);
     editor.SetSelText("{ref_a}");
     EXPECT_THAT(Edited(), testing::HasSubstr(rest));
   }
@@ -466,10 +460,7 @@ TEST_F(TEditorTest, ATextForSomeTakesWhatBelongsTogether) {
     Eval("globalThis.last = [getSelection().anchorNode, getSelection().anchorOffset]");
     GoTo(first.c_str());
     Eval("getSelection().setBaseAndExtent(getSelection().anchorNode, 0, ...last)");
-    std::string selected;
-    editor.SelectedHtml([&](const std::string &html) { selected = html; });
-    ASSERT_TRUE(WaitUntil([&] { return !selected.empty(); }, 5000));
-    EXPECT_EQ(selected, chosen);
+    EXPECT_EQ(ChosenHtml(), chosen);
     editor.SetSelText("{ref_Salem}");
     EXPECT_THAT(Edited(), testing::HasSubstr(left));
   }
@@ -1215,10 +1206,7 @@ TEST_F(TEditorTest, WhatIsSelectedEndsWithItsText) {
   Show("<table><tr><td><p style=\"color:red\">one <b>two</b></p></td></tr><tr><td>three</td></tr></table>");
   Eval("getSelection().setBaseAndExtent(document.querySelector('p').firstChild, 0, "
        "document.querySelectorAll('td')[1].firstChild, 0)");
-  std::optional<std::string> selected;
-  editor.SelectedHtml([&](const std::string &html) { selected = html; });
-  ASSERT_TRUE(WaitUntil([&] { return selected.has_value(); }));
-  EXPECT_EQ(*selected, "one <b>two</b>");
+  EXPECT_EQ(ChosenHtml(), "one <b>two</b>");
   editor.SetSelText("{ref_a}");
   EXPECT_THAT(Edited(), testing::HasSubstr("<p style=\"color:red\">{ref_a}</p></td></tr><tr><td>three"));
 }
