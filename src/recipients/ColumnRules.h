@@ -46,7 +46,8 @@ bool AddLinksCols(TDataList &list, const TTrackedLinks &links);
 /// "Envoyé" with dates or remarks holds no sent flags, "MD5" with other digests no keys.
 void ReleaseForeignCaptions(TDataList &list, const TTrackedLinks &links);
 
-/// A caption that can't be given to a column: with braces, that of a tracked link, of a conditional content, of a column of the program.
+/// A caption that can't be given to a column: with braces, that of a tracked link, of a conditional content, of a
+/// column of the program.
 bool IsReservedCaption(std::string_view caption);
 /// The columns that are offered as fields of the message.
 std::vector<int> PlaceholderColumns(const TCustomDataList &list);

@@ -23,15 +23,15 @@ namespace {
 
 constexpr int LongList = 50'000; // shorter ones take a moment only
 
-/// The index of the column in which most of the first rows have an address.
-int MostAddresses(const TDataList &list, const std::vector<int> &columns) {
+/// How many of the first rows have an address in each of these columns.
+std::vector<int> CountAddresses(const TDataList &list, const std::vector<int> &columns) {
   std::vector<int> counts;
   for (const int column : columns) {
     counts.push_back(0);
     for (int row = 0; row < std::min(list.GetCount(), 100); ++row)
       counts.back() += IsEmail(CorrectEmailWithNote(list.Get(row).GetField(column)));
   }
-  return static_cast<int>(std::max_element(counts.begin(), counts.end()) - counts.begin());
+  return counts;
 }
 
 /// The first ones in full: people see whether they mean the same person.
@@ -72,7 +72,11 @@ std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
   if (!Dialogs || columns.empty()) return std::nullopt;
   std::vector<std::string> captions;
   for (const int column : columns) captions.push_back(list.getFieldCaption(column));
-  const std::optional<int> chosen = Dialogs->AskEmailColumn(captions, MostAddresses(list, columns));
+  const std::vector<int> counts = CountAddresses(list, columns);
+  const bool areSeveral = std::ranges::count_if(counts, [](int count) { return count > 0; }) > 1;
+  const std::optional<int> chosen =
+      Dialogs->AskEmailColumn(Loc(areSeveral ? "qsImportEmailCols" : "qsImportEmailColNotFound"), captions,
+                              static_cast<int>(std::ranges::max_element(counts) - counts.begin()));
   return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
 }
 

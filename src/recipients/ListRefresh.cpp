@@ -1,165 +1,21 @@
 #include "recipients/ListRefresh.h"
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
+#include "recipients/FilledColumns.h"
+#include "recipients/PersonNumbers.h"
 #include "recipients/RenewedPeople.h"
-#include "shared/Charsets.h"
-#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <cctype>
 #include <functional>
-#include <limits>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
 namespace {
 
-constexpr int None = -1;
-
-/// The columns of a list, and for each of them the one of the request that fills it.
-class TFilling {
-public:
-  TFilling(const TAutoUpdateListInfos &infos, const TDataList &list)
-      : email_(list.GetFieldByContent(ContentKind::Email)), sources_(static_cast<size_t>(list.GetfieldCount()), None) {
-    for (size_t column = 0; column < infos.Mapping.size(); ++column)
-      for (const std::string &target : infos.Mapping[column].Targets)
-        if (const int field = list.Fields().FindByCaption(target); field >= 0 && !list.Fields()[field].IsOwn())
-          sources_[static_cast<size_t>(field)] = static_cast<int>(column);
-  }
-  /// The first that this column of the request fills.
-  int FieldOf(int column) const {
-    const auto field = std::ranges::find(sources_, column);
-    return field == sources_.end() ? None : static_cast<int>(field - sources_.begin());
-  }
-  int operator[](int field) const { return sources_[static_cast<size_t>(field)]; }
-  int Address() const { return email_ < 0 ? None : (*this)[email_]; }
-
-  /// How many columns have the value that the answer has for them; the address isn't compared.
-  int CountEqual(const TRow &row, const TRow &answer) const {
-    int count = 0;
-    for (int field = 0; field < Count(); ++field)
-      count += IsValue(field) && row.GetField(field) == answer.GetField((*this)[field]);
-    return count;
-  }
-  int CountValues() const {
-    int count = 0;
-    for (int field = 0; field < Count(); ++field) count += IsValue(field);
-    return count;
-  }
-  TTraits TraitsOfRow(const TRow &row) const { return TraitsOf(row, false); }
-  TTraits TraitsOfAnswer(const TRow &answer) const { return TraitsOf(answer, true); }
-  /// Who has no address is known by all that his table says.
-  std::string KeyOfRow(const TRow &row) const { return KeyOf(row, false); }
-  std::string KeyOfAnswer(const TRow &answer) const { return KeyOf(answer, true); }
-
-private:
-  int Count() const { return static_cast<int>(sources_.size()); }
-  bool IsValue(int field) const { return field != email_ && (*this)[field] != None; }
-  TTraits TraitsOf(const TRow &row, bool isAnswer) const {
-    TTraits traits;
-    for (int field = 0; field < Count(); ++field)
-      if (IsValue(field)) traits.Add(row.GetField(isAnswer ? (*this)[field] : field));
-    return traits;
-  }
-  std::string KeyOf(const TRow &row, bool isAnswer) const {
-    std::string values;
-    for (int field = 0; field < Count(); ++field)
-      if (IsValue(field)) values.append(row.GetField(isAnswer ? (*this)[field] : field)) += '\t';
-    return "~" + lowercaseStringToMd5(values);
-  }
-
-  int email_;
-  std::vector<int> sources_;
-};
-
-enum class Numbers { Others, People, Unknown };
-/// What a column numbers, by its name: "id", "KdNr", "CustomerNo", "Numéro client". Numbers of phones and towns say nothing of
-/// a person.
-Numbers WhatIsNumbered(std::string_view column) {
-  std::string name;
-  for (const char letter : FoldText(column))
-    if (std::isalnum(static_cast<unsigned char>(letter))) name += letter;
-  const auto has = [&](std::initializer_list<std::string_view> words, const auto &is) {
-    return std::ranges::any_of(words, is);
-  };
-  const auto isPart = [&](std::string_view word) { return name.find(word) != name.npos; };
-  const auto isAll = [&](std::string_view word) { return name == word; };
-  if (has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip", "country"}, isPart)) return Numbers::Others;
-  if (has({"id", "uid", "uuid", "guid", "account", "matricule"}, isAll)) return Numbers::People;
-  const bool isOfPeople =
-      has({"kunde",       "kd",       "client",  "cust",    "mitglied",   "member",  "membre",
-           "miembro",     "adherent", "socio",   "abonn",   "subscriber", "user",    "benutzer",
-           "utilisateur", "usuario",  "contact", "kontakt", "person",     "account", "konto"},
-          isPart) &&
-      (has({"id", "nr", "no", "nummer", "number", "num", "numero", "key", "code", "codigo", "ref"},
-           [&](std::string_view word) { return name.ends_with(word); }) ||
-       has({"id", "nr", "num", "code", "codigo"}, [&](std::string_view word) { return name.starts_with(word); }));
-  return isOfPeople ? Numbers::People : Numbers::Unknown;
-}
-
-/// Neither a name nor a date or an amount.
-bool LooksLikeNumber(std::string_view value) {
-  const auto isDigit = [](unsigned char letter) { return std::isdigit(letter); };
-  const auto isOther = [](unsigned char letter) { return !std::isalnum(letter) && letter != '-' && letter != '_'; };
-  return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
-}
-
-/// Rows of a list or an answer, and by which keys they are known.
-struct TRowsOfTable {
-  std::vector<TRow> Rows = {};
-  std::vector<std::string_view> Keys = {};
-  bool AreAnswer = false;
-};
-
-/// Leaves out those that stand with several people. The number of the others.
-size_t DropShared(std::vector<std::string> &numbers, const std::vector<std::string_view> &keys) {
-  constexpr size_t shared = std::numeric_limits<size_t>::max();
-  std::unordered_map<std::string_view, size_t> first;
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (const auto known = first.emplace(numbers[i], i).first;
-        known->second != shared && keys[known->second] != keys[i])
-      known->second = shared;
-  std::vector<size_t> dropped;
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (numbers[i].empty() || first[numbers[i]] == shared) dropped.push_back(i);
-  for (const size_t i : dropped) numbers[i].clear();
-  return numbers.size() - dropped.size();
-}
-
-/// By what the table knows each of them beside his address, for TRenewedPeople: by the column that numbers its people. That has
-/// a name which says so, or it is the first, as the key of a table is. One person may have several rows, and somebody no number.
-/// Who has none is known by all his values, when they are several and nobody else has the same.
-std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilling &filling,
-                                   const TRowsOfTable &people) {
-  const size_t count = people.Rows.size();
-  const auto digest = [](const std::string &text) { return lowercaseStringToMd5(text).substr(0, 13); };
-  std::vector<std::string> numbers(count);
-  for (size_t column = 0; column < infos.Mapping.size(); ++column) {
-    const int source = static_cast<int>(column), target = filling.FieldOf(source);
-    const std::string &name = infos.Mapping[column].Source;
-    const Numbers what = WhatIsNumbered(name);
-    const auto value = [&](const TRow &row) { return row.GetField(people.AreAnswer ? source : target); };
-    if (target == None || source == filling.Address() || what == Numbers::Others) continue;
-    if (what == Numbers::Unknown && (column > 0 || !std::ranges::all_of(people.Rows, LooksLikeNumber, value))) continue;
-    for (size_t i = 0; i < count; ++i)
-      if (const std::string_view number = value(people.Rows[i]); !number.empty())
-        numbers[i] = TRenewedPeople::NumberIn(table, digest(name + '\t' + std::string(number)));
-    if (DropShared(numbers, people.Keys) * 2 > count) break;
-    numbers.assign(count, "");
-  }
-  for (size_t i = 0; i < count; ++i) {
-    const TRow &row = people.Rows[i];
-    if (!numbers[i].empty() || (people.AreAnswer ? filling.TraitsOfAnswer(row) : filling.TraitsOfRow(row)).Count() < 2)
-      continue;
-    const std::string values = people.AreAnswer ? filling.KeyOfAnswer(row) : filling.KeyOfRow(row);
-    numbers[i] = TRenewedPeople::NumberIn(table, "~" + digest(values));
-  }
-  DropShared(numbers, people.Keys);
-  return numbers;
-}
+constexpr int None = TFilledColumns::None; // no row, either
 
 std::vector<TAutoUpdateListInfos> InfosOf(std::span<const TFetchedTable> tables) {
   std::vector<TAutoUpdateListInfos> infos;
@@ -269,7 +125,7 @@ private:
   std::string KeyOf(int row) const {
     const TRow person = old_.Get(row);
     if (!person.IsEmptyField(md5_)) return std::string(person.GetField(md5_));
-    for (const TFilling &filling : fillings_)
+    for (const TFilledColumns &filling : fillings_)
       if (std::string key = filling.KeyOfRow(person); !before_.IsKnown() || before_.Has(key)) return key;
     return "";
   }
@@ -316,6 +172,34 @@ private:
     return kept;
   }
 
+  using TKeys = std::unordered_set<std::string_view>;
+  /// By his number, when he had another address before.
+  const TRenewedPeople::TKnown *KnownAs(const TNamed &person, const TKeys &named) {
+    if (TRenewedPeople::IsOfValues(person.Number)) return OnlyNamesake(person, named);
+    const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
+    if (!known || known->Key == person.Key) return nullptr;
+    if (telling_.empty()) {
+      telling_.resize(tables_.size());
+      TKeys counted;
+      for (const TNamed &each : named_)
+        if (counted.insert(each.Key).second) telling_[each.Table].Add(fillings_[each.Table], AnswerOf(each));
+    }
+    return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits) ? known : nullptr;
+  }
+  /// Of those who had all his values the one who isn't named any more, when nobody else has come who has them.
+  const TRenewedPeople::TKnown *OnlyNamesake(const TNamed &person, const TKeys &named) {
+    const std::string values = TRenewedPeople::OfNamesakes(person.Number);
+    const TRenewedPeople::TKnown *found = nullptr;
+    if (const auto alike = newcomers_.find(values); alike == newcomers_.end() || alike->second.size() > 1)
+      return nullptr;
+    for (char digit = '0'; digit <= '9'; ++digit)
+      if (const auto *known = before_.Find(values + digit); known && !named.contains(known->Key)) {
+        if (found) return nullptr;
+        found = known;
+      }
+    return found;
+  }
+
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved() {
@@ -325,8 +209,12 @@ private:
       const std::string *Before;
     };
     std::vector<TMatch> byAddress, matches;
-    std::unordered_set<std::string_view> named;
-    for (const TNamed &person : named_) named.insert(person.Key);
+    TKeys named;
+    for (const TNamed &person : named_) {
+      named.insert(person.Key);
+      if (person.Old == None && TRenewedPeople::IsOfValues(person.Number) && !before_.Has(person.Key))
+        newcomers_[TRenewedPeople::OfNamesakes(person.Number)].insert(person.Key);
+    }
     const std::unordered_map<std::string, std::string> kept = KeptKeys();
     for (TNamed &person : named_) {
       if (person.Old != None) continue;
@@ -335,17 +223,13 @@ private:
       if (const auto here = kept.find(person.Key); here != kept.end())
         if (const TFound found = MostLike(person, here->second); found.Row != None)
           matches.push_back({found.Equal + 1, found.Row, &person, &here->second});
-      const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
-      if (!known || known->Key == person.Key) continue;
-      const bool isNumber = !TRenewedPeople::IsOfValues(person.Number);
-      const int values = fillings_[person.Table].CountValues(), least = isNumber ? std::min(values, 2) : values;
-      if (const TFound found = MostLike(person, known->Key, least); found.Row != None) {
+      const TRenewedPeople::TKnown *const known = KnownAs(person, named);
+      if (!known) continue;
+      if (const TFound found = MostLike(person, known->Key); found.Row != None)
         matches.push_back({found.Equal, found.Row, &person, &known->Key});
-      } else if (!rows_.contains(known->Key) && !before_.Has(person.Key) && !rows_.contains(person.Key) &&
-                 !named.contains(known->Key)) { // he was deleted here, or has come back
-        const TTraits traits = TraitsOf(person);
-        if (CountCommonTraits(traits.Text(), known->Traits) >= std::min(traits.Count(), 2)) person.Before = known->Key;
-      }
+      else if (!rows_.contains(known->Key) && !before_.Has(person.Key) && !rows_.contains(person.Key) &&
+               !named.contains(known->Key)) // he was deleted here, or has come back
+        person.Before = known->Key;
     }
     if (matches.empty()) return;
     matches.insert(matches.begin(), byAddress.begin(), byAddress.end());
@@ -410,7 +294,7 @@ private:
 
   /// `known`: the key of which the program's own columns speak.
   const std::string &LineOf(const TNamed &person, const std::string &known) {
-    const TFilling &filling = fillings_[person.Table];
+    const TFilledColumns &filling = fillings_[person.Table];
     const TRow answer = tables_[person.Table].People.Get(person.Row);
     const auto first = rows_.find(known);
     const bool cameFromOther = before_.CameFromOther(person.Before, person.Table);
@@ -446,7 +330,7 @@ private:
   }
 
   bool IsFilled(int field) const {
-    return std::ranges::any_of(fillings_, [field](const TFilling &filling) { return filling[field] != None; });
+    return std::ranges::any_of(fillings_, [field](const TFilledColumns &filling) { return filling[field] != None; });
   }
 
   bool Stays(int row) const {
@@ -459,7 +343,9 @@ private:
   const std::span<const TFetchedTable> tables_;
   TRenewedPeople before_;
   const int email_, md5_;
-  std::vector<TFilling> fillings_; // of each table
+  std::vector<TFilledColumns> fillings_;             // of each table
+  std::vector<TTellingValues> telling_;              // the same, once somebody asks
+  std::unordered_map<std::string, TKeys> newcomers_; // by their values, see OnlyNamesake
   bool completes_ = false;
   std::unordered_map<std::string, int> rows_; // the first with this key
   std::vector<bool> isMet_;                   // somebody who is named now has filled this row before
@@ -479,7 +365,7 @@ TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tab
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,
                         size_t table) {
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
-  const TFilling filling(infos, list);
+  const TFilledColumns filling(infos, list);
   std::unordered_set<std::string> own; // who stands there without a table
   TRenewedPeople named(renewed);
   std::vector<std::string> keys;
@@ -500,28 +386,4 @@ std::string RenewedWith(const std::string &renewed, const TDataList &list, int f
   for (size_t i = 0; i < numbers.size(); ++i)
     if (!numbers[i].empty()) named.SetNumber(numbers[i], {keys[i], filling.TraitsOfRow(people.Rows[i]).Text()});
   return named.Text();
-}
-
-TTypedColumns::TTypedColumns(const TDataList &list, std::span<const TAutoUpdateListInfos> tables) : list_(list) {
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  std::vector<bool> isFilled(static_cast<size_t>(list.GetfieldCount()));
-  for (const TAutoUpdateListInfos &infos : tables) {
-    const TFilling filling(infos, list);
-    for (size_t field = 0; field < isFilled.size(); ++field)
-      if (filling[static_cast<int>(field)] != None) isFilled[field] = true;
-  }
-  for (int field = 0; field < list.GetfieldCount(); ++field)
-    if (field != email && !list.Fields()[field].IsOwn())
-      (isFilled[static_cast<size_t>(field)] ? filled_ : typed_).push_back(field);
-}
-
-std::string TTypedColumns::Of(const TRow &row) const {
-  std::string typed;
-  for (const int field : typed_)
-    if (!row.IsEmptyField(field))
-      typed.append("\t").append(list_.getFieldCaption(field)).append("\t").append(row.GetField(field));
-  if (typed.empty()) return "";
-  TTraits traits;
-  for (const int field : filled_) traits.Add(row.GetField(field));
-  return traits.Text() + typed;
 }

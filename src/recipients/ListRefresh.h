@@ -27,14 +27,3 @@ TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tab
 /// The same text when the rows from `first` on have come from the table of this number.
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,
                         size_t table);
-
-/// What people have written of somebody, and no database: TRenewedPeople keeps it for his return.
-class TTypedColumns {
-public:
-  TTypedColumns(const TDataList &list, std::span<const TAutoUpdateListInfos> tables);
-  std::string Of(const TRow &row) const;
-
-private:
-  const TDataList &list_;
-  std::vector<int> typed_, filled_;
-};

@@ -12,5 +12,6 @@ bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &n
 std::string UsedPlaceholders(const TCampaignDocument &campaign, const std::vector<std::string> &captions);
 
 /// Makes a loaded campaign's list one that sending and tracking can use (see ColumnRules.h), and mends its
-/// addresses; whom an interrupted send has reached is in the list then. True when texts of the campaign changed with it. Throws EAbort when the person stops it.
+/// addresses; whom an interrupted send has reached is in the list then. True when texts of the campaign changed with
+/// it. Throws EAbort when the person stops it.
 bool PrepareRecipients(TCampaignDocument &campaign, TProgress *progress = nullptr);

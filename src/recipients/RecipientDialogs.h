@@ -20,7 +20,8 @@ public:
                                                   const std::string &caption) = 0;
   /// No column is known to hold the addresses: one of the captions, or none of them. `likely` has the most of them.
   /// Throws EAbort when the person gives up.
-  virtual std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) = 0;
+  virtual std::optional<int> AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
+                                            int likely) = 0;
   virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
   /// Which column of another list fills which of this one, as proposed. False when the person gives up.
   virtual bool PairColumns(TColumnPairs &pairs) = 0;

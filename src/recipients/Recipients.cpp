@@ -10,6 +10,7 @@
 #include "data/ColumnNames.h"
 #include "data/RowsWhere.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/FilledColumns.h"
 #include "recipients/GoneLinks.h"
 #include "recipients/PastedRows.h"
 #include "recipients/RenewedPeople.h"

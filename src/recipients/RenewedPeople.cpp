@@ -168,6 +168,8 @@ void TTraits::Add(std::string_view value) {
   for (size_t i = 0; i < LettersOfTrait; ++i, hash >>= 5) text_ += static_cast<char>('A' + (hash >> 12) % 32);
 }
 
+int TTraits::Count() const { return static_cast<int>(text_.size() / LettersOfTrait); }
+
 int CountCommonTraits(std::string_view traits, std::string_view others) {
   int count = 0;
   for (; traits.size() >= LettersOfTrait; traits.remove_prefix(LettersOfTrait))

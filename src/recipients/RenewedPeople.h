@@ -40,10 +40,13 @@ public:
   bool CameFromOther(const std::string &key, size_t table) const;
   /// This table names him now.
   void Add(const std::string &key, bool wasInList, size_t table = 0);
-  /// As SetNumber and Find take it. Where a table has no numbers, all values of a row but the address stand for one: "~" and
-  /// their digest. Such people are known from one answer to the next, and no longer: others may be called so.
+  /// As SetNumber and Find take it. Where a table has no numbers, all values of a row but the address stand for one: "~", their
+  /// digest, and a digit for each of several namesakes. Such people are known from one answer to the next, and no longer:
+  /// others may be called so.
   static std::string NumberIn(size_t table, std::string_view number);
   static bool IsOfValues(std::string_view number) { return number.size() > 1 && number[1] == '~'; }
+  /// All who had the same values.
+  static std::string OfNamesakes(std::string_view number) { return std::string(number.substr(0, number.size() - 1)); }
   struct TKnown {
     std::string Key, Traits;
   };
@@ -74,9 +77,11 @@ private:
 /// Of the values, which come one by one.
 class TTraits {
 public:
+  TTraits() = default;
+  explicit TTraits(std::string_view value) { Add(value); }
   void Add(std::string_view value);
   const std::string &Text() const { return text_; }
-  int Count() const { return static_cast<int>(text_.size() / 3); }
+  int Count() const;
 
 private:
   std::string text_;

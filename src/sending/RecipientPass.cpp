@@ -2,7 +2,7 @@
 #include "base/Errors.h"
 #include "campaign/RowAddress.h"
 #include "message/MergeFields.h"
-#include "recipients/ListRefresh.h"
+#include "recipients/FilledColumns.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
 #include "sending/Unaddressed.h"

@@ -224,6 +224,13 @@ std::string CorrectEmail(std::string_view address) { return Corrected(address, f
 
 std::string CorrectEmailWithNote(std::string_view address) { return Corrected(address, true); }
 
+std::string OnlyEmailIn(std::string_view text) {
+  const std::string apart = Replace(Replace(text, "\u00A0", " "), ":", " ");
+  const std::vector<std::string_view> found = CompleteAddresses(apart);
+  const bool areOne = std::ranges::all_of(found, [&](std::string_view each) { return EqualNoCase(each, found[0]); });
+  return found.empty() || !areOne ? "" : std::string(found[0]);
+}
+
 std::string EmailDomain(std::string_view address) {
   const size_t at = address.rfind('@');
   return at == npos ? "" : LowerText(address.substr(at + 1));

@@ -19,8 +19,10 @@ public:
                                           const std::string &) override {
     return offered = captions, column;
   }
-  std::optional<int> AskEmailColumn(const std::vector<std::string> &captions, int likely) override {
-    return offered = captions, this->likely = likely, column;
+  std::string why;
+  std::optional<int> AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
+                                    int likely) override {
+    return offered = captions, this->likely = likely, this->why = why, column;
   }
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &) override {
     if (namings.empty()) return std::nullopt;

@@ -432,8 +432,11 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
   recipients.SrcSelectText(File("l.txt", "Ville;Contact\nLyon;a@x.example\n"));
   EXPECT_THAT(dialogs.offered, ElementsAre("Ville", "Contact"));
   EXPECT_EQ(dialogs.likely, 1);
+  EXPECT_EQ(dialogs.why, Loc("qsImportEmailColNotFound"));
   EXPECT_THAT(Values("Email"), ElementsAre("a@x.example"));
   EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("a@x.example", List())));
+  recipients.SrcSelectText(File("two.txt", "Lui;Elle\na@x.example;b@x.example\n"));
+  EXPECT_EQ(dialogs.why, Loc("qsImportEmailCols"));
 }
 
 TEST_F(Recipients, ANewListAsksWhatBecomesOfTheResults) {

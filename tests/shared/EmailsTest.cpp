@@ -83,6 +83,10 @@ TEST(EmailsTest, NotesBesideAnAddressStay) {
     EXPECT_EQ(CorrectEmail(text), text);
   for (const char *text : {"ann@x.example (gone)", "ann@x.example; abgemeldet", "abgemeldet <ann@x.example>"})
     EXPECT_EQ(CorrectEmailWithNote(text), "ann@x.example") << text;
+  for (const char *text : {"BAJA ann@x.example", "STOP: ann@x.example", "STOP:ann@x.example", "(baja) ann@x.example",
+                           "ann@x.example - gone", "NO ENVIAR\u00A0ann@x.example (ann@x.example)"})
+    EXPECT_EQ(OnlyEmailIn(text), "ann@x.example") << text;
+  for (const char *text : {"", "Ann", "ann@x.example, bob@x.example"}) EXPECT_EQ(OnlyEmailIn(text), "") << text;
 }
 
 TEST(EmailsTest, Domains) {

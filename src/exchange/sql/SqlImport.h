@@ -20,8 +20,8 @@ struct TSqlChoice {
 std::vector<std::string> ColumnsOf(const TAutoUpdateListInfos &infos);
 /// What the program would ask of a table whose columns have other names by now. Empty for a request that a person wrote.
 std::string RequestOfChangedTable(TSqlConnection &connection, const TSqlChoice &choice);
-/// Asks nothing. `Refresh` of the result names the columns, which are all there. Throws what the driver says, and EAbort when the person gives up; a server that doesn't answer is left
-/// to itself then.
+/// Asks nothing. `Refresh` of the result names the columns, which are all there. Throws what the driver says, and
+/// EAbort when the person gives up; a server that doesn't answer is left to itself then.
 TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress);
 /// At least one driver of the servers that are known.
 bool CanImportExportSQL();

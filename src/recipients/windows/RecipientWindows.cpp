@@ -13,11 +13,12 @@ std::optional<int> TRecipientWindows::ShowSelectColmunDest(const std::vector<std
   return TFSelectColumnDest(captions, message, caption).Execute();
 }
 
-std::optional<int> TRecipientWindows::AskEmailColumn(const std::vector<std::string> &captions, int likely) {
+std::optional<int> TRecipientWindows::AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
+                                                     int likely) {
   std::vector<std::string> items = captions; // the box begins with the first one
   std::rotate(items.begin(), items.begin() + likely, items.end());
   const int answer =
-      ModalRadioCombo(Loc("qsDialogCaptionAttention"), Loc("qsImportEmailColNotFound"),
+      ModalRadioCombo(Loc("qsDialogCaptionAttention"), why,
                       {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items, Picture::Question);
   if (answer == -1) throw EAbort();
   if (answer > -1000) return std::nullopt;

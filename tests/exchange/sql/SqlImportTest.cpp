@@ -51,6 +51,19 @@ protected:
     for (const TRow row : list.Rows()) values.emplace_back(row.GetField(list.Fields().FindByCaption(caption)));
     return values;
   }
+  /// Address, what was typed for him, and whether he was reached.
+  std::vector<std::string> RenewedPeople() {
+    EXPECT_TRUE(imports.UpdateRecipients());
+    std::vector<std::string> lines;
+    const TDataList &list = session.Campaign.Recipients;
+    for (const TRow row : list.Rows()) {
+      std::string line;
+      for (const char *caption : {"Email", "code", "Envoyé"})
+        line += std::string(row.GetField(list.Fields().FindByCaption(caption))) + "|";
+      lines.push_back(line);
+    }
+    return lines;
+  }
   TSqlChoice Choice(const std::string &request, bool refresh = false) const {
     return {.Connection = server->Settings(), .Table = "people", .Request = request, .Refresh = refresh};
   }
@@ -407,22 +420,11 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
     for (const auto &[former, address] : people) moved.push_back(former + " > " + address);
   });
-  const auto people = [&] {
-    EXPECT_TRUE(imports.UpdateRecipients());
-    std::vector<std::string> lines;
-    for (const TRow row : list.Rows()) {
-      std::string line;
-      for (const char *caption : {"Email", "code", "Envoyé"})
-        line += std::string(row.GetField(list.Fields().FindByCaption(caption))) + "|";
-      lines.push_back(line);
-    }
-    return lines;
-  };
 
   server->Run("UPDATE shop.moving SET email = CONCAT('new.', email) WHERE kunden_id <> 3");
   for (int time = 0; time < 2; ++time)
-    EXPECT_THAT(people(), ElementsAre("new.ann@x.example|for Ann|1|", "new.bob@x.example|for Bob||",
-                                      "cleo@x.example|for Cleo|1|", "new.eve@x.example|for Eve||"))
+    EXPECT_THAT(RenewedPeople(), ElementsAre("new.ann@x.example|for Ann|1|", "new.bob@x.example|for Bob||",
+                                             "cleo@x.example|for Cleo|1|", "new.eve@x.example|for Eve||"))
         << "Dan was deleted here, and Eve's message came back";
   EXPECT_THAT(moved, ElementsAre("ann@x.example > new.ann@x.example", "bob@x.example > new.bob@x.example",
                                  "eve@x.example > new.eve@x.example"));
@@ -442,7 +444,7 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
       "WHEN 3 THEN 'new.bob@x.example' ELSE email END, town = 'Metz'");
   server->Run("INSERT INTO shop.moving VALUES (6,'new.ann@x.example','Fay','Metz')");
   for (int time = 0; time < 2; ++time)
-    EXPECT_THAT(people(),
+    EXPECT_THAT(RenewedPeople(),
                 ElementsAre("ann@home.example|for Ann|1|", "cleo@x.example|for Bob|1|", "new.bob@x.example|for Cleo|1|",
                             "new.eve@x.example|for Eve||", "new.ann@x.example|||"));
   EXPECT_EQ(moved.size(), 3u);
@@ -451,14 +453,14 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   server->Run("DELETE FROM shop.moving WHERE kunden_id = 3");
   remove(0);
   for (int time = 0; time < 2; ++time)
-    EXPECT_THAT(people(),
+    EXPECT_THAT(RenewedPeople(),
                 ElementsAre("cleo@x.example|for Bob|1|", "new.eve@x.example|for Eve||", "new.ann@x.example|||"));
 
   // A table that is made anew each night numbers others by the same numbers.
   server->Run("UPDATE shop.moving SET kunden_id = 9 - kunden_id");
   server->Run("INSERT INTO shop.moving VALUES (2,'gil@x.example','Gil','Nice')");
-  EXPECT_THAT(people(), ElementsAre("cleo@x.example|for Bob|1|", "new.eve@x.example|for Eve||", "new.ann@x.example|||",
-                                    "gil@x.example|||"));
+  EXPECT_THAT(RenewedPeople(), ElementsAre("cleo@x.example|for Bob|1|", "new.eve@x.example|for Eve||",
+                                           "new.ann@x.example|||", "gil@x.example|||"));
 }
 
 /// Whatever the table calls his number, on how many rows it stands, and when there is none.
@@ -522,6 +524,60 @@ TEST_F(SqlImport, EachTableKnowsItsPeopleInItsOwnWay) {
   }
 }
 
+/// A shop gives numbers again, and most of its customers live in two towns.
+TEST_F(SqlImport, WhoGetsTheNumberOfSomebodyElseIsHimself) {
+  server->Run("CREATE TABLE shop.customers_of (id INT, email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
+  for (int i = 1; i <= 8; ++i)
+    server->Run("INSERT INTO shop.customers_of VALUES (" + std::to_string(i) + ",'c" + std::to_string(i) +
+                "@x.example','Name " + static_cast<char>('A' + i) + "','" + (i % 2 ? "York" : "Leeds") + "')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM customers_of", true))), 8);
+  TDataList &list = session.Campaign.Recipients;
+  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows()) {
+    row.SetField(code, "K");
+    session.Campaign.Reached.SetState(row, SentState::Sent);
+  }
+  list.Get(3).SetFlag(RowFlag::ToDelete, true);
+  list.Rows().PackToDelete();
+  server->Run("UPDATE shop.customers_of SET email = 'hugo@x.example', name = 'Hugo' WHERE id = 3");
+  server->Run("UPDATE shop.customers_of SET email = 'ida@x.example', name = 'Ida' WHERE id = 4");
+  server->Run("UPDATE shop.customers_of SET email = 'moved@x.example', town = 'Metz' WHERE id = 5");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(RenewedPeople(),
+                ElementsAre("c1@x.example|K|1|", "c2@x.example|K|1|", "hugo@x.example|||", "ida@x.example|||",
+                            "moved@x.example|K|1|", "c6@x.example|K|1|", "c7@x.example|K|1|", "c8@x.example|K|1|"));
+}
+
+TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
+  server->Run("CREATE TABLE shop.namesakes (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
+  server->Run("INSERT INTO shop.namesakes VALUES ('n1@x.example','Niamh','Leeds'),('n2@x.example','Niamh','Leeds'),"
+              "('f1@x.example','Fiona','York'),('f2@x.example','Fiona','York'),('dan@x.example','Dan','York')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM namesakes", true))), 5);
+  TDataList &list = session.Campaign.Recipients;
+  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows()) {
+    row.SetField(code, "for " + std::string(row.GetField(list.GetFieldByContent(ContentKind::Email))));
+    session.Campaign.Reached.SetState(row, SentState::Sent);
+  }
+  list.Get(3).SetFlag(RowFlag::ToDelete, true);
+  list.Rows().PackToDelete();
+  server->Run("UPDATE shop.namesakes SET email = CONCAT('new.', email) WHERE email IN ('n2@x.example','f2@x.example')");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(RenewedPeople(), ElementsAre("n1@x.example|for n1@x.example|1|", "new.n2@x.example|for n2@x.example|1|",
+                                             "f1@x.example|for f1@x.example|1|", "dan@x.example|for dan@x.example|1|"));
+  // Nobody can tell them apart when both have gone.
+  server->Run("UPDATE shop.namesakes SET email = CONCAT('home.', email) WHERE name = 'Niamh'");
+  EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"home.n1@x.example|||", "home.new.n2@x.example|||"}));
+}
+
 TEST_F(SqlImport, WhoComesBackIsKnown) {
   server->Run("CREATE TABLE shop.guests_of (id INT, email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
   const std::string everybody =
@@ -542,28 +598,17 @@ TEST_F(SqlImport, WhoComesBackIsKnown) {
   session.Campaign.Reached.SetState(list.Get(6), SentState::Bounced);
   list.Get(3).SetFlag(RowFlag::ToDelete, true);
   list.Rows().PackToDelete();
-  const auto people = [&] {
-    EXPECT_TRUE(imports.UpdateRecipients());
-    std::vector<std::string> lines;
-    for (const TRow row : list.Rows()) {
-      std::string line;
-      for (const char *caption : {"Email", "code", "Envoyé"})
-        line += std::string(row.GetField(list.Fields().FindByCaption(caption))) + "|";
-      lines.push_back(line);
-    }
-    return lines;
-  };
 
   // They are away for some time, and others have their numbers then.
   server->Run("DELETE FROM shop.guests_of WHERE id <> 2");
-  for (int time = 0; time < 2; ++time) EXPECT_THAT(people(), ElementsAre("bob@x.example|for Bob||"));
+  for (int time = 0; time < 2; ++time) EXPECT_THAT(RenewedPeople(), ElementsAre("bob@x.example|for Bob||"));
   server->Run("INSERT INTO shop.guests_of VALUES (3,'other@x.example','Hugo','Nice')");
-  EXPECT_THAT(people(), ElementsAre("bob@x.example|for Bob||", "other@x.example|||"));
+  EXPECT_THAT(RenewedPeople(), ElementsAre("bob@x.example|for Bob||", "other@x.example|||"));
   server->Run("DELETE FROM shop.guests_of");
   server->Run(everybody);
   server->Run("UPDATE shop.guests_of SET email = CONCAT('new.', email) WHERE id IN (1,4,7)");
   for (int time = 0; time < 2; ++time)
-    EXPECT_THAT(people(),
+    EXPECT_THAT(RenewedPeople(),
                 ElementsAre("new.ann@x.example|for Ann|1|", "bob@x.example|for Bob||", "cleo@x.example|for Cleo||",
                             "pair@x.example|for Eve||", "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"))
         << "Dan was deleted here, and Gil's message came back";
@@ -578,9 +623,9 @@ TEST_F(SqlImport, WhoComesBackIsKnown) {
   ASSERT_EQ(list.GetCount(), 1);
   server->Run("UPDATE shop.guests_of SET email = CONCAT('home.', email) WHERE id IN (2,3)");
   for (int time = 0; time < 2; ++time)
-    EXPECT_THAT(people(), ElementsAre("new.ann@x.example|for Ann|1|", "home.bob@x.example|for Bob||",
-                                      "home.cleo@x.example|for Cleo||", "pair@x.example|for Eve||",
-                                      "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"));
+    EXPECT_THAT(RenewedPeople(), ElementsAre("new.ann@x.example|for Ann|1|", "home.bob@x.example|for Bob||",
+                                             "home.cleo@x.example|for Cleo||", "pair@x.example|for Eve||",
+                                             "pair@x.example|for Finn||", "new.gil@x.example|for Gil||"));
 }
 
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {

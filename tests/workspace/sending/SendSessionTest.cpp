@@ -314,13 +314,15 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
 // "Unsubscribed" beside an address holds also when a shop's orders bring the plain one.
 TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   workspace->Recipients.ImportText("Email\tName\r\ndave@x.example - unsubscribed 3/4/2025\tDave\r\na@x.example\tAnn\r\n"
-                                   "leo@x.example, leo.roy@x.example\tLeo\r\n");
-  workspace->Recipients.Complete(RecipientsTextImport(
-      "Email\tName\r\nDave@x.example\tDave Lee\r\nleo@x.example\tLeo\r\nb@x.example\tBob\r\n", "orders"));
-  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 3) << "who deletes the note deletes the other row with it";
+                                   "leo@x.example, leo.roy@x.example\tLeo\r\nBAJA rosa@x.example\tRosa\r\n");
+  workspace->Recipients.Complete(
+      RecipientsTextImport("Email\tName\r\nDave@x.example\tDave Lee\r\nleo@x.example\tLeo\r\n"
+                           "b@x.example\tBob\r\nrosa@x.example\tRosa\r\n",
+                           "orders"));
+  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 5) << "who deletes the note deletes the other row with it";
   for (const auto act : {Modal::Yes, Modal::Yes}) ask.Answer(act);
   workspace->Recipients.OfferToClean();
-  EXPECT_EQ(list().GetCount(), 5) << "the note stays";
+  EXPECT_EQ(list().GetCount(), 7) << "the notes stay";
   EXPECT_EQ(workspace->Sending.CalcDest().Send, 3);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example", "leo@x.example"));

@@ -1,0 +1,74 @@
+#include "recipients/FilledColumns.h"
+#include "shared/Ciphers.h"
+#include <algorithm>
+
+TFilledColumns::TFilledColumns(const TAutoUpdateListInfos &infos, const TDataList &list)
+    : email_(list.GetFieldByContent(ContentKind::Email)), sources_(static_cast<size_t>(list.GetfieldCount()), None) {
+  for (size_t column = 0; column < infos.Mapping.size(); ++column)
+    for (const std::string &target : infos.Mapping[column].Targets)
+      if (const int field = list.Fields().FindByCaption(target); field >= 0 && !list.Fields()[field].IsOwn())
+        sources_[static_cast<size_t>(field)] = static_cast<int>(column);
+}
+
+int TFilledColumns::FieldOf(int column) const {
+  const auto field = std::ranges::find(sources_, column);
+  return field == sources_.end() ? None : static_cast<int>(field - sources_.begin());
+}
+
+int TFilledColumns::CountEqual(const TRow &row, const TRow &answer) const {
+  int count = 0;
+  for (int field = 0; field < Count(); ++field)
+    count += IsValue(field) && row.GetField(field) == answer.GetField((*this)[field]);
+  return count;
+}
+
+int TFilledColumns::CountValues() const {
+  int count = 0;
+  for (int field = 0; field < Count(); ++field) count += IsValue(field);
+  return count;
+}
+
+std::vector<std::string_view> TFilledColumns::ValuesOfAnswer(const TRow &answer) const {
+  std::vector<std::string_view> values;
+  for (int field = 0; field < Count(); ++field)
+    if (IsValue(field)) values.push_back(answer.GetField((*this)[field]));
+  return values;
+}
+
+TTraits TFilledColumns::TraitsOf(const TRow &row, bool isAnswer) const {
+  TTraits traits;
+  for (int field = 0; field < Count(); ++field)
+    if (IsValue(field)) traits.Add(row.GetField(isAnswer ? (*this)[field] : field));
+  return traits;
+}
+
+std::string TFilledColumns::KeyOf(const TRow &row, bool isAnswer) const {
+  std::string values;
+  for (int field = 0; field < Count(); ++field)
+    if (IsValue(field)) values.append(row.GetField(isAnswer ? (*this)[field] : field)) += '\t';
+  return "~" + lowercaseStringToMd5(values);
+}
+
+TTypedColumns::TTypedColumns(const TDataList &list, std::span<const TAutoUpdateListInfos> tables) : list_(list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::vector<bool> isFilled(static_cast<size_t>(list.GetfieldCount()));
+  for (const TAutoUpdateListInfos &infos : tables) {
+    const TFilledColumns filling(infos, list);
+    for (size_t field = 0; field < isFilled.size(); ++field)
+      if (filling[static_cast<int>(field)] != TFilledColumns::None) isFilled[field] = true;
+  }
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (field != email && !list.Fields()[field].IsOwn())
+      (isFilled[static_cast<size_t>(field)] ? filled_ : typed_).push_back(field);
+}
+
+std::string TTypedColumns::Of(const TRow &row) const {
+  std::string typed;
+  for (const int field : typed_)
+    if (!row.IsEmptyField(field))
+      typed.append("\t").append(list_.getFieldCaption(field)).append("\t").append(row.GetField(field));
+  if (typed.empty()) return "";
+  TTraits traits;
+  for (const int field : filled_) traits.Add(row.GetField(field));
+  return traits.Text() + typed;
+}

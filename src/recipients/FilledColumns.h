@@ -1,0 +1,51 @@
+// Which columns of a list a database fills when the list is renewed, and which hold only what people have typed.
+#pragma once
+#include "data/AutoUpdateListInfos.h"
+#include "data/DataList.h"
+#include "recipients/RenewedPeople.h"
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// The columns of a list, and for each of them the one of the request that fills it.
+class TFilledColumns {
+public:
+  static constexpr int None = -1;
+  TFilledColumns(const TAutoUpdateListInfos &infos, const TDataList &list);
+  /// The first that this column of the request fills.
+  int FieldOf(int column) const;
+  int operator[](int field) const { return sources_[static_cast<size_t>(field)]; }
+  int Address() const { return email_ < 0 ? None : (*this)[email_]; }
+
+  /// How many columns have the value that the answer has for them; the address isn't compared.
+  int CountEqual(const TRow &row, const TRow &answer) const;
+  int CountValues() const;
+  TTraits TraitsOfRow(const TRow &row) const { return TraitsOf(row, false); }
+  TTraits TraitsOfAnswer(const TRow &answer) const { return TraitsOf(answer, true); }
+  /// But for the address.
+  std::vector<std::string_view> ValuesOfAnswer(const TRow &answer) const;
+  /// Who has no address is known by all that his table says.
+  std::string KeyOfRow(const TRow &row) const { return KeyOf(row, false); }
+  std::string KeyOfAnswer(const TRow &answer) const { return KeyOf(answer, true); }
+
+private:
+  int Count() const { return static_cast<int>(sources_.size()); }
+  bool IsValue(int field) const { return field != email_ && (*this)[field] != None; }
+  TTraits TraitsOf(const TRow &row, bool isAnswer) const;
+  std::string KeyOf(const TRow &row, bool isAnswer) const;
+
+  int email_;
+  std::vector<int> sources_;
+};
+
+/// What people have written of somebody, and no database: TRenewedPeople keeps it for his return.
+class TTypedColumns {
+public:
+  TTypedColumns(const TDataList &list, std::span<const TAutoUpdateListInfos> tables);
+  std::string Of(const TRow &row) const;
+
+private:
+  const TDataList &list_;
+  std::vector<int> typed_, filled_;
+};

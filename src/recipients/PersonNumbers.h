@@ -1,0 +1,35 @@
+// Databases number their people: who has another address there is still known by his number.
+#pragma once
+#include "data/AutoUpdateListInfos.h"
+#include "data/DataList.h"
+#include "recipients/FilledColumns.h"
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+/// Rows of a list or an answer, and by which keys they are known.
+struct TRowsOfTable {
+  std::vector<TRow> Rows = {};
+  std::vector<std::string_view> Keys = {};
+  bool AreAnswer = false;
+};
+
+/// By what the table knows each of them beside his address, for TRenewedPeople: by the column that numbers its people. That has
+/// a name which says so, or it is the first, as the key of a table is. One person may have several rows, and somebody no number.
+/// Who has none is known by all his values, when they are several; a few namesakes have a digit each behind these.
+std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
+                                   const TRowsOfTable &people);
+
+/// Numbers are given to others when their people have gone. So a value that few others have must be the same, too.
+class TTellingValues {
+public:
+  /// To be told of everybody whom the table names, once.
+  void Add(const TFilledColumns &filled, const TRow &answer);
+  /// `traits`: of whoever had his number. Where nothing tells people apart, all has to be the same.
+  bool AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view traits) const;
+
+private:
+  std::unordered_map<std::string, int> counts_; // by trait
+  int people_ = 0;
+};
