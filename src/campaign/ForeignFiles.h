@@ -7,10 +7,11 @@
 // nowhere what the page hides.
 //
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
-// people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its messages
-// were sent from here: the record of what was sent (Record.h) knows them, by a known computer (KnownComputers.h), or they lay here before it began. Folders that people
-// put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign here has sent is
-// never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
+// people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its
+// messages were sent from here: the record of what was sent (Record.h) knows them, by a known computer (KnownComputers.h).
+// The record also tells which campaigns were deleted or lie in the archive: under their ids no other words come in. Folders
+// that people put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign
+// here has sent is never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
 //
 // What it says of messages that were sent elsewhere goes into a file of its own, which leads nowhere here: an agency gives the
 // campaign to its customer and gets it back. There the record knows the message, and the campaign has its results again.

@@ -9,8 +9,8 @@
 
 void KeepMailPasswordPrivate(const std::string &campaignFolder, const TSmtpSetup &smtp);
 
-/// Takes the password out of a campaign's settings; false without one. With a folder of the person's own data it is remembered there: throws
-/// EFileError when it can't be.
+/// Takes the password out of a campaign's settings; false without one. With a folder of the person's own data it is
+/// remembered there: throws EFileError when it can't be.
 bool TakeOutMailPassword(TIni &settings, const std::string &ownData);
 
 /// To a campaign without one. `usual` is what the person's new campaigns begin with. Throws EFileError.

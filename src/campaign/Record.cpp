@@ -153,10 +153,15 @@ std::set<std::string> ComputersOf(const std::string &folder) {
 
 std::vector<std::string> NotedLetters(const TRecordPlaces &places) {
   std::map<std::string, std::string> letters; // by the id of the file, which begins with the time
+  std::map<std::string, bool> known;          // computers
   for (const std::string &folder : {places.Shared, places.Own})
-    for (const std::string &path : FilesOf(folder))
-      if (const std::vector<std::string> head = HeadOf(path); !head.empty() && IsKnownComputer(places, head[1]))
-        letters[head[0]] = head[3];
+    for (const std::string &path : FilesOf(folder)) {
+      const std::vector<std::string> head = HeadOf(path);
+      if (head.empty()) continue;
+      const auto [computer, isNew] = known.emplace(head[1], false);
+      if (isNew) computer->second = IsKnownComputer(places, head[1]);
+      if (computer->second) letters[head[0]] = head[3];
+    }
   std::vector<std::string> inOrder;
   for (const auto &[id, letter] : letters) inOrder.push_back(letter);
   return inOrder;

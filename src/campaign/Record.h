@@ -11,7 +11,8 @@
 //
 //   sent 1 <id of the file> <computer> <its present start> <letter> <message>
 //                        the letter's id at the online service, or "-"; a digest of what people read, which only sends name.
-//                        The id of the file begins with the time, in hexadecimal
+//                        The id of the file begins with the time, in hexadecimal. In the place of a letter may stand a note
+//                        of workspace/SentFromHere.cpp, such as "gone:..."
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   ? KEY KEY...         a message is about to reach them
 //   t <minutes>          the next message leaves only then, by the platform: minutes since 1970

@@ -148,9 +148,12 @@ void TRecordFile::GoOn() {
     throw EFileError(path_, errno);
 }
 
-void NoteLetter(const TRecordPlaces &places, const std::string &letter, bool again) {
-  if (letter.empty() || (!again && HasSent(places, letter))) return;
-  TRecordFile file(places, letter);
+void NoteLetter(const TRecordPlaces &places, const std::string &letter) {
+  if (!letter.empty() && !HasSent(places, letter)) AddNote(places, letter);
+}
+
+void AddNote(const TRecordPlaces &places, const std::string &note) {
+  TRecordFile file(places, note);
   file.Write("e " + file.Id() + "\n", true);
 }
 

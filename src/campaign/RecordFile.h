@@ -48,8 +48,10 @@ private:
   int64_t size_ = 0, reserved_ = 0;
 };
 
-/// The online service knows a message of the campaign by this id. Throws EFileError.
-void NoteLetter(const TRecordPlaces &places, const std::string &letter, bool again = false);
+/// The online service knows a message of the campaign by this id: noted once. Throws EFileError.
+void NoteLetter(const TRecordPlaces &places, const std::string &letter);
+/// Something else in the place of a letter. Throws EFileError.
+void AddNote(const TRecordPlaces &places, const std::string &note);
 /// What known computers (KnownComputers.h) have in the first lines of their files, the earliest first.
 std::vector<std::string> NotedLetters(const TRecordPlaces &places);
 

@@ -119,7 +119,8 @@ public:
   /// and uses the lists of them all.
   void ShareWithColleagues();
   /// Asks about people whose mail server may have clicked the unsubscribe link, of whom somebody else has written that they
-  /// want no more, and who were blocked at another address: after results came, and at the latest before the next send. False when the person doesn't say.
+  /// want no more, and who were blocked at another address: after results came, and at the latest before the next send.
+  /// False when the person doesn't say.
   bool SettleDoubts();
   /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he
   /// may; he is asked at once.

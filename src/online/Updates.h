@@ -5,7 +5,8 @@
 //   url=http://news.example.com/qv/updates/tovarelle_3.1.0_amd64.deb
 //   sha256=<digest of that file in hexadecimal digits>
 //
-// With a version alone people learn of it, and that there is no file yet. A file with another digest is deleted. Installing is the matter of the system's packages.
+// With a version alone people learn of it, and that there is no file yet. A file with another digest is deleted.
+// Installing is the matter of the system's packages.
 #pragma once
 #include "online/TrackingActions.h"
 #include "shared/Version.h"

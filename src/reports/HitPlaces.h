@@ -7,6 +7,6 @@ class TSettings;
 
 /// Only French and Spanish people are told places: the program must have been installed in one of both languages, too.
 bool ArePlacesShown(const TSettings &settings);
-/// `place` is that of a THit. "Lyon (Auvergne-Rhône-Alpes)" in France and Spain, elsewhere the name of the country; empty for an unknown
-/// one.
+/// `place` is that of a THit. "Lyon (Auvergne-Rhône-Alpes)" in France and Spain, elsewhere the name of the country;
+/// empty for an unknown one.
 std::string PlaceText(std::string_view place);

@@ -32,8 +32,8 @@ enum class HitColumns : uint8_t { Counts, FirstDates, LastDates };
 /// The caption of the column in which the recipient list holds this of the link.
 std::string ColumnOf(int32_t link, HitColumns choice);
 
-/// The links that count in their order (CountedLinks); the opening only when openings are followed. `unsubscribing` is the kind of page by
-/// which people unsubscribe, when the service shows it.
+/// The links that count in their order (CountedLinks); the opening only when openings are followed. `unsubscribing` is
+/// the kind of page by which people unsubscribe, when the service shows it.
 std::vector<TLinkResult> UpdateLinksResults(const TTrackedLinks &links, bool openTracking,
                                             const std::string &unsubscribing = "");
 /// Those of the open campaign. When its links aren't followed any more, those that people have hit.

@@ -13,15 +13,6 @@
 
 namespace {
 
-bool MayRepeat(TAsk &ask, const std::string &text, const char *leave) {
-  const TActQuestion question{.text = text,
-                              .caption = Loc("qsDialogCaptionAttention"),
-                              .acts = {"qsKeepReachedNo"},
-                              .leave = leave,
-                              .destroys = true}; // somebody may get it twice
-  return AskAct(ask, question).has_value();
-}
-
 /// Until the computer that was sending has told whom it reached, they count as reached.
 void AskAboutAnnounced(TAsk &ask, TCampaignDocument &campaign) {
   const std::vector<std::string> keys = campaign.Record->Doubtful(TRecord::Doubt::Elsewhere),
@@ -58,9 +49,17 @@ std::string NamesOf(std::span<const std::string> people) {
   return people.size() > shown ? names + "|\t..." : names;
 }
 
+bool MayRepeat(TAsk &ask, const std::string &text, const char *leave) {
+  const TActQuestion question{.text = text,
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsKeepReachedNo"},
+                              .leave = leave,
+                              .destroys = true}; // somebody may get it twice
+  return AskAct(ask, question).has_value();
+}
+
 bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const std::string> people) {
-  return MayRepeat(ask, LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), campaign, NamesOf(people)),
-                   "qsKeepReachedYes");
+  return MayRepeat(ask, LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), campaign, NamesOf(people)));
 }
 
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {

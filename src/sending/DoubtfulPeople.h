@@ -14,6 +14,9 @@ class TRecipients;
 /// For a question, a line each; the first ten.
 std::string NamesOf(std::span<const std::string> people);
 
+/// Whether to write to somebody again. `leave`: what a "no" is called.
+bool MayRepeat(TAsk &ask, const std::string &text, const char *leave = "qsKeepReachedYes");
+
 /// True when they shall get the message with the next send, perhaps for the second time.
 bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const std::string> people);
 

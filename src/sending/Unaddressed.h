@@ -1,5 +1,6 @@
-// People whose address is missing or mistyped, or has a note beside it in some row. They stay in the list without getting the message, and are named wherever a
-// send tells about itself, so that somebody corrects them; the next send then goes to them alone.
+// People whose address is missing or mistyped, or has a note beside it in some row. They stay in the list without
+// getting the message, and are named wherever a send tells about itself, so that somebody corrects them; the next send
+// then goes to them alone.
 #pragma once
 #include "data/DataList.h"
 #include <string>

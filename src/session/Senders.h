@@ -78,8 +78,8 @@ private:
 };
 
 /// The open campaign has another sender than `former`. What wasn't chosen since it was opened or saved follows him; a server, a
-/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them. Blacklists only come: nobody knows whom
-/// else the people in them have said no to, so the checklist asks about those of another company.
+/// signature and a web copy stay with one whom nobody knows yet, and the checklist names them. Blacklists only come:
+/// nobody knows whom else the people in them have said no to, so the checklist asks about those of another company.
 void FollowSender(TSession &session, const std::string &former);
 
 // What a person means who left a field empty. It is never stored: the next campaign may be another company's.

@@ -18,7 +18,6 @@
 #include "recipients/RecipientColumns.h"
 #include "reports/LinkCounters.h"
 #include "reports/SentMessages.h"
-#include "sending/DoubtfulPeople.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
@@ -245,7 +244,7 @@ static std::string RulesOfKeptTexts(const std::string &folder) {
 
 void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
   RefuseWhileUsed(what.Folder);
-  if (!IsFromElsewhere(what.Folder, places.ApplicationData) && !IsCopy(what.Folder)) RememberGone(what.Folder, places);
+  if (IsOriginal(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
   // Whoever sent a list here only to get it back would learn who of it has to do with this company.
   const bool isOfOthers =
       FileExists(what.Folder + CampaignFile::SentElsewhere) &&
@@ -435,6 +434,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         }
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
+      AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
         KeepReached(other, campaign.Folder(), isFromHere); // it was renamed since, and may have been sent
@@ -442,7 +442,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       }
       if (PrepareCampaignFolder(target)) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
-        if (!IsFromElsewhere(target, places.ApplicationData) && !IsCopy(target)) RememberGone(target, places);
+        if (IsOriginal(target, places.ApplicationData)) RememberGone(target, places);
         KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder());
       }

@@ -33,7 +33,8 @@ public:
   /// Asks, packs and shows the report; when the open campaign was among them, another is open afterwards. False when the
   /// person thought better of it before anything happened.
   bool ArchiveInLot(const std::vector<std::string> &names);
-  /// For TCampaigns::LoadCampaign, which sees to the open campaign before. Asks where to. The folder of the campaign, which isn't open yet; empty when it didn't come back.
+  /// For TCampaigns::LoadCampaign, which sees to the open campaign before. Asks where to. The folder of the campaign,
+  /// which isn't open yet; empty when it didn't come back.
   std::string Restore(const std::string &archive);
   /// Asks first.
   void Destroy(const std::string &archive) const;

@@ -40,8 +40,8 @@ public:
     Asked,    // the person has decided something: another version, or another campaign, may be open now
     Undecided // the person hasn't, or the files can't be read: nothing may be written there, nor sent
   };
-  /// Also asks again about what the person has put off, and says when the disk or share is missing. Who is about to write needs the pen, whether anything was changed
-  /// or not.
+  /// Also asks again about what the person has put off, and says when the disk or share is missing. Who is about to
+  /// write needs the pen, whether anything was changed or not.
   enum class Purpose { Read, Write };
   Found Look(Purpose purpose = Purpose::Read);
   /// Undecided since the files couldn't be read, not by the person's choice.

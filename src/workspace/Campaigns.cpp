@@ -62,11 +62,10 @@ bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> list
 }
 
 /// People may keep their campaigns anywhere. Those that were sent before there were records are known by this, too.
-bool WasOpenedHere(const TCampaignDocument &campaign, const TCampaignIds &ids) {
-  const std::string &id = campaign.Preferences.CampaignId;
+bool WasOpenedHere(const std::string &id, const std::string &folder, const TCampaignIds &ids) {
   if (id.empty() || id == TCampaignPreferences::SampleId) return false; // everybody has the example
   const std::string name = ids.GetCampaignNameFromCampaignID(id);
-  return name != id && name == LastFolder(campaign.Folder);
+  return name != id && name == LastFolder(folder);
 }
 
 /// Nothing here has to do with it yet, and it says whom it has reached.
@@ -76,11 +75,8 @@ bool IsGiven(const std::string &folder, const TWorkspace &workspace) {
                                                      CampaignFile::Renewed, BlockedElsewhereFile};
   if (std::ranges::none_of(files, [&](std::string_view file) { return FileExists(folder + std::string(file)); }))
     return false;
-  TCampaignDocument campaign;
-  campaign.Folder = folder;
-  campaign.Preferences.CampaignId =
-      TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Others", "CampaignID");
-  return !WasOpenedHere(campaign, workspace.CampaignIds) &&
+  const std::string id = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Others", "CampaignID");
+  return !WasOpenedHere(id, folder, workspace.CampaignIds) &&
          SizeOfRecord(RecordPlacesOf(folder, RecordIdOf(folder), workspace.Folders.ApplicationData())) == 0;
 }
 
@@ -241,8 +237,9 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 /// stranger's. A failure leaves them for the next time: the campaign opens all the same.
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder) ||
-      !(w_.Folders.IsInCampaignFolder(document.Folder) || WasOpenedHere(document, w_.CampaignIds)) ||
-      IsFromElsewhere(document.Folder, w_.Folders.ApplicationData()) || IsCopy(document.Folder))
+      !(w_.Folders.IsInCampaignFolder(document.Folder) ||
+        WasOpenedHere(document.Preferences.CampaignId, document.Folder, w_.CampaignIds)) ||
+      !IsOriginal(document.Folder, w_.Folders.ApplicationData()))
     return false;
   try {
     MergeNewResults(document.Folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()}, progress);
@@ -314,7 +311,10 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
     const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
-    if (RecordIdOf(folder) != document.Id) return Open(folder);
+    if (RecordIdOf(folder) != document.Id) {
+      NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData()); });
+      return Open(folder);
+    }
     if (!*isOurs) {
       preferences.ForgetTracking();
       preferences.Tracking.FormerIds.clear();

@@ -51,10 +51,10 @@ struct TGone {
   std::set<std::string> Words, Letters;
   int Notes = 0;
 };
-TGone GoneOf(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+TGone GoneIn(const std::vector<std::string> &notes) {
   TGone gone;
   int ended = 0;
-  for (const std::string &note : NotedLetters(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData))) {
+  for (const std::string &note : notes) {
     const std::vector<std::string> parts = ParseTokens(note, ":");
     if (parts.size() < 2) continue;
     if (note.starts_with(backMark)) ended = std::max(ended, std::atoi(parts[1].c_str()));
@@ -64,6 +64,15 @@ TGone GoneOf(const std::string &campaignFolder, const std::string &place, const 
     gone.Letters.insert(parts.begin() + 2, parts.end());
   }
   return gone.Notes > ended ? gone : TGone();
+}
+
+std::vector<std::string> NotesOf(const std::string &campaignFolder, const std::string &place,
+                                 const std::string &ownData) {
+  return NotedLetters(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData));
+}
+
+TGone GoneOf(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  return GoneIn(NotesOf(campaignFolder, place, ownData));
 }
 
 } // namespace
@@ -85,15 +94,15 @@ void NoteGone(const std::string &campaignFolder, const std::string &ownData) {
   constexpr size_t longest = 500; // as much as the line of a record may have
   for (const std::string &letter : LettersOf(campaignFolder)) {
     if (ofOthers.contains(letter)) continue;
-    if (note.size() > longest) NoteLetter(places, std::exchange(note, start), true);
+    if (note.size() > longest) AddNote(places, std::exchange(note, start));
     note += ":" + letter;
   }
-  NoteLetter(places, note, true);
+  AddNote(places, note);
 }
 
 void ForgetGone(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
   if (const int notes = GoneOf(campaignFolder, place, ownData).Notes)
-    NoteLetter(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData), backMark + std::to_string(notes), true);
+    AddNote(RecordPlacesOf(place, RecordIdOf(campaignFolder), ownData), backMark + std::to_string(notes));
 }
 
 std::optional<bool> IsGoneOne(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
@@ -137,13 +146,13 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) 
 
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {
   if (WasHereBefore(campaignFolder, FolderAbove(campaignFolder))) return false;
-  if (!FormerMessagesNotSentFromHere(campaignFolder, campaignFolder, ownData).empty() ||
-      HasLetterOfGone(campaignFolder, ownData))
-    return true;
-  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  if (settings.ReadString("Tracking", "IDCMP").empty())
-    return settings.ReadString("Tracking", "FormerIDs").empty() && IsMergeDue(campaignFolder);
-  return !WasSentFromHere(campaignFolder, campaignFolder, ownData);
+  const std::vector<std::string> letters = LettersOf(campaignFolder);
+  if (letters.empty()) return IsMergeDue(campaignFolder);
+  const std::vector<std::string> notes = NotesOf(campaignFolder, campaignFolder, ownData);
+  const TGone gone = GoneIn(notes);
+  return std::ranges::any_of(letters, [&](const std::string &letter) {
+    return std::ranges::find(notes, letter) == notes.end() || gone.Letters.contains(letter);
+  });
 }
 
 bool SharesLetter(const std::string &campaignFolder, const std::string &other) {
@@ -153,6 +162,10 @@ bool SharesLetter(const std::string &campaignFolder, const std::string &other) {
 
 bool IsCopy(const std::string &campaignFolder) {
   return HasOneOf(campaignFolder, MessagesOfOthers(FolderAbove(campaignFolder), campaignFolder));
+}
+
+bool IsOriginal(const std::string &campaignFolder, const std::string &ownData) {
+  return !IsFromElsewhere(campaignFolder, ownData) && !IsCopy(campaignFolder);
 }
 
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
@@ -198,6 +211,24 @@ std::vector<std::string> KeepReachedOfItsList(const std::string &folder) {
     if (FileExists(folder + file)) DeleteFile(folder + file);
   if (!reached.empty()) WriteFile(folder + CampaignFile::Reached, reached);
   return addresses;
+}
+
+void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::string &former,
+                           const std::string &ownData) {
+  if (RecordIdOf(folder) == former) return;
+  TCampaignDocument document;
+  document.Load(folder);
+  PrepareRecipients(document);
+  TRecord record(RecordPlacesOf(folder, former, ownData));
+  record.Read();
+  std::vector<std::string> keys;
+  record.Each([&](std::string_view key) { keys.emplace_back(key); }, [](std::string_view) {});
+  const std::vector<std::string> people = AddressesOf(document.Recipients, keys);
+  if (people.empty() ||
+      MayRepeat(ask, LocFormat("qsOtherVersionReached", static_cast<int>(people.size()), NamesOf(people))))
+    return;
+  document.Reached.Reach(document.Recipients, people);
+  WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
 }
 
 void TellLeftOutByArchive(TAsk &ask, const std::vector<std::string> &people) {

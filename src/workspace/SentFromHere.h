@@ -33,6 +33,8 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
 bool SharesLetter(const std::string &campaignFolder, const std::string &other);
 /// Another campaign here had one of its messages before: what waits in this folder may come from somebody else.
 bool IsCopy(const std::string &campaignFolder);
+/// Neither is it: what waits there are its own results.
+bool IsOriginal(const std::string &campaignFolder, const std::string &ownData);
 /// True: by this person or a colleague. None when he doesn't say.
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign);
 /// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
@@ -42,4 +44,7 @@ void ForgetCampaignId(const std::string &campaignFolder);
 /// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
 /// counts as reached. Returns their addresses.
 std::vector<std::string> KeepReachedOfItsList(const std::string &folder);
+/// The campaign was given another record than it had, `former`: it may be a corrected version of what people here have got.
+/// A person decides whether these get it, too. Throws ETovarelle.
+void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::string &former, const std::string &ownData);
 void TellLeftOutByArchive(TAsk &ask, const std::vector<std::string> &people);

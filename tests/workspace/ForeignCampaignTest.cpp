@@ -336,6 +336,38 @@ TEST_F(AForeignCampaignSays, ThatItIsALetterFromHereOnlyWithItsMessage) {
   EXPECT_THAT(ask.Asked[1], testing::HasSubstr("anna@customer.example"));
 }
 
+/// An agency corrects a letter, which is sent meanwhile.
+TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessAPersonSaysSo) {
+  MakeCampaign();
+  const std::string gift = Folder("Gift"), archive = disk / "Downloads/Corrected.tvz", anna = "anna@customer.example";
+  ForcePath(FolderOf(archive));
+  WriteFile(gift + CampaignFile::Html, "<p>Hello!</p>");
+  CompressStreams(archive, ArchiveEntriesOf(gift));
+  WriteFile(gift + CampaignFile::Html, "<p>Hello</p>");
+  Campaign().Record->Add(std::vector{KeyOfAddress(anna, Campaign().Recipients),
+                                     KeyOfAddress("bert@customer.example", Campaign().Recipients)});
+  for (const bool isGone : {false, true}) { // the letter lies in the archive by now
+    for (const bool again : {false, true}) {
+      ask.Asked.clear();
+      ask.Answer(Modal::Yes);
+      ask.Answer(again ? Modal::Yes : Modal::No);
+      const std::string folder = TCampaignArchives(*workspace).Restore(archive);
+      ASSERT_NE(folder, "");
+      EXPECT_THAT(ask.Asked, testing::Contains(
+                                 testing::AllOf(testing::HasSubstr(anna), testing::Not(testing::HasSubstr("bert")))));
+      TCampaignDocument document;
+      document.Load(folder);
+      EXPECT_EQ(document.Reached.Has(KeyOfAddress(anna, document.Recipients)), !again);
+      EXPECT_EQ(document.Reached.Count(), !again);
+      DelTree(folder);
+    }
+    if (isGone) break;
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  }
+}
+
 /// The ids of a newsletter stand in its archive, and go with it to whoever gets that.
 TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   MakeCampaign();

@@ -31,7 +31,8 @@ public:
 
 signals:
   void StatusChanged(const QString &status);
-  /// Bounces or complaints are to be collected: "aBouncesPOP", "aBouncesEML", "aBouncesMailers", "aBouncesRouting" or "aAbusesRouting".
+  /// Bounces or complaints are to be collected: "aBouncesPOP", "aBouncesEML", "aBouncesMailers", "aBouncesRouting" or
+  /// "aAbusesRouting".
   void CollectionWanted(const QString &source);
   /// The entries are to go into a database: those that are shown, or of them the marked ones.
   void SqlExportWanted(bool markedOnly);

@@ -6,8 +6,8 @@
 // Clicks choose a cell; with Shift all rows up to there, with Ctrl one more row, or one less, in tables of people.
 //
 // Keys: arrows move, with Shift they choose rows; Shift+Space chooses the row, Ctrl+Space the column, Ctrl+A all rows;
-// F2 or typing edits, Return then goes to the next row; Space ticks a check cell, or the marks of the chosen rows; Return sorts by the chosen column,
-// with Shift after those that the rows are sorted by already.
+// F2 or typing edits, Return then goes to the next row; Space ticks a check cell, or the marks of the chosen rows;
+// Return sorts by the chosen column, with Shift after those that the rows are sorted by already.
 #pragma once
 #include "ui/grids/Col.h"
 #include <QTableView>
