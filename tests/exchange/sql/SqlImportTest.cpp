@@ -552,6 +552,30 @@ TEST_F(SqlImport, WhoGetsTheNumberOfSomebodyElseIsHimself) {
                             "moved@x.example|K|1|", "c6@x.example|K|1|", "c7@x.example|K|1|", "c8@x.example|K|1|"));
 }
 
+/// However many have their first name, and however few live in their town.
+TEST_F(SqlImport, WhoMarriesStaysHerself) {
+  server->Run("CREATE TABLE shop.club (id INT, email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40), "
+              "town VARCHAR(40))");
+  for (int i = 1; i <= 6; ++i)
+    server->Run("INSERT INTO shop.club VALUES (" + std::to_string(i) + ",'c" + std::to_string(i) + "@x.example','" +
+                (i < 5 ? "Marie" : "Paul") + "','Name" + std::to_string(i) + "','" + (i == 5 ? "Kall" : "York") + "')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM club", true))), 6);
+  TDataList &list = session.Campaign.Recipients;
+  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows()) {
+    row.SetField(code, "K");
+    session.Campaign.Reached.SetState(row, SentState::Sent);
+  }
+  server->Run("UPDATE shop.club SET email = 'married@x.example', last_name = 'Stein', town = 'Metz' WHERE id = 2");
+  server->Run("UPDATE shop.club SET email = 'other@x.example', first_name = 'Fritz', last_name = 'Berg' WHERE id = 5");
+  EXPECT_THAT(RenewedPeople(), ElementsAre("c1@x.example|K|1|", "married@x.example|K|1|", "c3@x.example|K|1|",
+                                           "c4@x.example|K|1|", "other@x.example|||", "c6@x.example|K|1|"));
+}
+
 TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   server->Run("CREATE TABLE shop.namesakes (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
   server->Run("INSERT INTO shop.namesakes VALUES ('n1@x.example','Niamh','Leeds'),('n2@x.example','Niamh','Leeds'),"
