@@ -181,6 +181,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     if (!liesHere) {
       KeepOwnLinks(folder, message, folders.Blacklists);
       ForgetPendingResults(folder);
+      DelTree(folder + ResultsFile::Archive); // whoever had it may have written into it who said no
       const auto renewed = ReadFileIfExists(folder + CampaignFile::Renewed); // who was deleted from it stays away
       KeepReachedOfItsList(folder);
       if (renewed) WriteFile(folder + CampaignFile::Renewed, *renewed);

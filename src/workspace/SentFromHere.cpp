@@ -147,7 +147,7 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder) 
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData) {
   if (WasHereBefore(campaignFolder, FolderAbove(campaignFolder))) return false;
   const std::vector<std::string> letters = LettersOf(campaignFolder);
-  if (letters.empty()) return IsMergeDue(campaignFolder);
+  if (letters.empty()) return IsMergeDue(campaignFolder) || DirectoryExists(campaignFolder + ResultsFile::Archive);
   const std::vector<std::string> notes = NotesOf(campaignFolder, campaignFolder, ownData);
   const TGone gone = GoneIn(notes);
   return std::ranges::any_of(letters, [&](const std::string &letter) {

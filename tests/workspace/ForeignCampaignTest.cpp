@@ -563,7 +563,10 @@ TEST_F(AForeignCampaignSays, NothingOfOthersWhenItsFolderComesAmongTheCampaigns)
   ask.Answer(Modal::No); // somebody else's
   open();
   EXPECT_EQ(TIni::FromFile(gift + CampaignFile::Preferences).ReadString("Tracking", "FormerIDs"), "");
+  ForcePath(gift + ResultsFile::Archive);
+  EXPECT_TRUE(IsFromElsewhere(gift, data)) << "its hits could be counted anew";
   open(); // without any message
+  EXPECT_FALSE(DirectoryExists(gift + ResultsFile::Archive));
   Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "now"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   NoteLetter(Campaign().RecordPlaces(), "now");
