@@ -225,6 +225,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
+  emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
   campaign_.Reached.Remember(old);

@@ -49,6 +49,8 @@ public:
   int ImportText(const std::string &text);
 
 signals:
+  /// The rows are to say what has become of the messages: whoever has another address now may have it for that.
+  void BeforeRefresh();
   /// The database gives them other addresses than before.
   void PeopleMoved(const std::vector<TMovedPerson> &people);
   /// The list is another one now, or its columns have other names.

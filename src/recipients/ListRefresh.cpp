@@ -261,15 +261,9 @@ private:
     return twin != twins_.end() && twin->second <= before_.RowsOf(person.Before);
   }
 
-  /// At his former address. What has come back from there he didn't get.
-  bool HasIt(const TNamed &person, const TReachedPeople &reached) const {
-    if (person.Before == person.Key || !reached.Has(person.Before)) return false;
-    const auto first = rows_.find(person.Before);
-    const int row = person.Old != None || first == rows_.end() ? person.Old : first->second;
-    return row == None || !HasBounced(old_.Get(row));
-  }
-  static bool HasBounced(const TRow &row) {
-    return ReadSentState(row.GetField(row.Table().GetFieldByContent(ContentKind::Sent))) == SentState::Bounced;
+  /// At his former address.
+  static bool HasIt(const TNamed &person, const TReachedPeople &reached) {
+    return person.Before != person.Key && reached.HasReceived(person.Before);
   }
 
   /// Who has the campaign from his former address keeps its key, and so what is known of him.
@@ -279,7 +273,6 @@ private:
     if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
-      if (person.Old == None && HasBounced(row)) row.SetLine(LineOf(person, person.Key)); // no row could tell
     }
     SetAddress(reached, list, row, person.Address, PersonOfRow::Same);
     return row;
