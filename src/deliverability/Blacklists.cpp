@@ -396,7 +396,12 @@ void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
 
 void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
   KeepMoved(people);
-  if (!people.empty() && !DoubtfulPeople(Pool.Folder(), TClaim::Moved).empty()) SettleDoubts();
+  std::set<std::string_view> addresses;
+  for (const TRecipients::TMoved &person : people) addresses.insert(person.Address);
+  const auto isAsked = [&](const TUnsettledPerson &person) {
+    return person.Claim == TClaim::Moved && addresses.contains(person.Who);
+  };
+  if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts();
 }
 
 bool TBlacklists::SettleDoubts() {
