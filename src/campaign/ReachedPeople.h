@@ -46,6 +46,8 @@ public:
   /// People who were sent the message, whether they still stand in the list or not.
   int Count() const;
   bool Has(std::string_view key) const { return IndexOf(key) >= 0 && !(barred_ && barred_->contains(key)); }
+  /// And it hasn't come back from there.
+  bool HasReceived(std::string_view key) const { return Has(key) && StateOf(key) != SentState::Bounced; }
   /// Everybody in the list counts as reached, or nobody at all but these: keys.
   void RazSent(TDataList &list, bool set, std::span<const std::string> except = {});
   /// These didn't get the message after all. Who has bounced or complained stays.

@@ -19,6 +19,9 @@ const std::array<std::string, 256> &Utf8OfByte() {
   return made;
 }
 
+/// Keyboards give another one than word processors: "O'Neil", "O’Neil".
+bool IsApostrophe(char32_t c) { return c == U'’' || c == U'‘' || c == U'ʼ' || c == U'´' || c == U'`'; }
+
 /// In lower case.
 void ToCharacters(std::string_view bytes, std::u32string &characters) {
   characters.clear();
@@ -29,7 +32,7 @@ void ToCharacters(std::string_view bytes, std::u32string &characters) {
   }
   for (const char *at = bytes.data(), *end = at + bytes.size(); at < end;) {
     const char32_t c = NextCharacter(at, end);
-    characters += c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c;
+    characters += c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : IsApostrophe(c) ? U'\'' : c;
   }
 }
 

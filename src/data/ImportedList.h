@@ -4,6 +4,13 @@
 #include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
 #include <string>
+#include <vector>
+
+/// Who has another address now.
+struct TMovedPerson {
+  std::string Former; // the key alone when nobody knows more
+  std::string Address;
+};
 
 struct TImportedList {
   TDataList List;
@@ -11,9 +18,10 @@ struct TImportedList {
   std::string Source;
   /// How it can be fetched again; who takes the list names its file and completes the mapping.
   TAutoUpdateListInfos Refresh;
-  int UnevenRows = 0;        // with more fields than the first line
-  int FirstUneven = 0;       // its number, from 1
-  int LineBreaks = 0;        // within cells, which are blanks now
-  int HiddenRows = 0;        // that a spreadsheet doesn't show, and that were left out
-  bool NeedsAddress = false; // nobody comes in without one
+  std::vector<TMovedPerson> Moved; // by the keys of their former addresses
+  int UnevenRows = 0;              // with more fields than the first line
+  int FirstUneven = 0;             // its number, from 1
+  int LineBreaks = 0;              // within cells, which are blanks now
+  int HiddenRows = 0;              // that a spreadsheet doesn't show, and that were left out
+  bool NeedsAddress = false;       // nobody comes in without one
 };

@@ -10,6 +10,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListsElsewhere.h"
 #include "deliverability/lists/LostEntries.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Acts.h"
@@ -75,10 +76,10 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
         this, [this] { ShareWithColleagues(); }, Qt::QueuedConnection);
   });
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
-    if (!isDirty) NoteMoved(recipients_.TakeMoved()); // the program may have ended before the next send
+    if (!isDirty) KeepMoved(recipients_.TakeMoved()); // the program may have ended before the next send
   });
-  connect(&recipients, &TRecipients::PeopleMoved, this,
-          [this](const std::vector<TRecipients::TMoved> &people) { NoteMoved(BlockedBefore(people)); });
+  connect(&recipients, &TRecipients::PeopleMoved, this, &TBlacklists::KeepMoved);
+  connect(&recipients, &TRecipients::BeforeRefresh, this, &TBlacklists::ShowFates);
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
   watch_.start(WatchInterval);
@@ -330,6 +331,7 @@ std::vector<std::string> TBlacklists::RenewedInUse() const {
 
 /// What the person is told when one couldn't be renewed.
 std::string TBlacklists::UpdateSQLBlacklists() {
+  Load();
   std::string failed;
   for (const std::string &path : RenewedInUse())
     if (SqlLists->SqlImportUpdate(path, session_.Ask) < 0) failed += "\r\n" + NameOfList(path);
@@ -377,64 +379,29 @@ void TBlacklists::ShareWithColleagues() {
   Load();
 }
 
-/// He has said no, and didn't say it of one mailbox. But the row may be another person's now, or he wants the messages there.
-void TBlacklists::NoteMoved(const std::vector<TRecipients::TMoved> &moved) {
-  if (moved.empty()) return;
-  const std::vector<std::string> selection = Pool.Selection();
-  const auto lists = ReadRowlists(Pool.Folder(), selection).Lists;
-  const auto isBlocked = [&](const std::string &address) {
-    return lists->IsInBlackList(address) || lists->IsInAbusesList(address);
-  };
-  TUnsettledPeople people;
-  for (const auto &[former, address] : moved)
-    for (const std::string &path : selection)
-      if (KindOfList(path) == ListKind::Emails && isBlocked(former) && !isBlocked(address))
-        people.push_back({address, FileNameOf(path), TClaim::Moved, former});
+/// Whoever of them has said no didn't say it of one mailbox. But the row may be another person's now, or he wants the messages
+/// there.
+void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   if (people.empty()) return;
-  try {
-    ChangeUnsettled(Pool.Folder(), [&](TUnsettledPeople &unsettled) {
-      for (TUnsettledPerson &person : people)
-        if (std::ranges::none_of(unsettled, [&](TUnsettledPerson known) { // the person may have answered already
-              if (known.Claim == TClaim::Dismissed) known.Claim = person.Claim;
-              return known == person;
-            }))
-          unsettled.push_back(std::move(person));
-    });
-  } catch (const ETovarelle &error) {
-    Tell(error.what(), Picture::Error);
-  }
-}
-
-std::vector<TRecipients::TMoved> TBlacklists::BlockedBefore(const std::vector<TRecipients::TMoved> &people) {
-  std::multimap<std::string, std::string> present;
+  TMovedPeople moved;
   for (const auto &[former, address] : people)
-    present.emplace(IsKeyOfPerson(former) ? former : lowercaseStringToMd5(former), address);
-  std::vector<TRecipients::TMoved> blocked;
-  std::vector<std::string> paths = Pool.Selection();
-  paths.push_back(Pool.Folder() + ListName::Abuses);
+    moved.emplace(IsKeyOfPerson(former) ? former : lowercaseStringToMd5(former), address);
   try {
-    for (const std::string &path : paths) {
-      if (KindOfList(path) == ListKind::Domains) continue;
-      TDataList list;
-      LoadList(list, path);
-      const int column = LookUpColumn(list, KindOfList(path));
-      for (const TRow row : list.Rows())
-        for (const std::string &former : ReadEntries(row.GetField(column), ListKind::Emails)) {
-          const auto [first, end] = present.equal_range(lowercaseStringToMd5(former));
-          for (auto at = first; at != end; ++at) blocked.push_back({.Former = former, .Address = at->second});
-        }
-    }
+    ::KeepMoved(Pool.Folder(), moved);
+    FindBlockedBefore(Pool.Folder(), Pool.Selection());
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);
   }
-  return blocked;
 }
 
 void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
-  if (people.empty()) return;
-  const std::vector<TRecipients::TMoved> blocked = BlockedBefore(people);
-  NoteMoved(blocked);
-  if (!blocked.empty()) SettleDoubts();
+  KeepMoved(people);
+  std::set<std::string_view> addresses;
+  for (const TRecipients::TMoved &person : people) addresses.insert(person.Address);
+  const auto isAsked = [&](const TUnsettledPerson &person) {
+    return person.Claim == TClaim::Moved && addresses.contains(person.Who);
+  };
+  if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts();
 }
 
 bool TBlacklists::SettleDoubts() {
@@ -503,19 +470,23 @@ bool TBlacklists::SettleLosses() {
   return true;
 }
 
-/// What has to be clear before anybody is written to; else why the send can't begin.
+/// What has to be clear before anybody is written to; else why the send can't begin. Throws EAbort when the person leaves a
+/// question open.
 std::string TBlacklists::SettleBeforeSend() {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
   ShareWithColleagues();
-  NoteMoved(recipients_.TakeMoved());
+  if (const std::string notRenewed = UpdateSQLBlacklists(); !notRenewed.empty()) return notRenewed;
+  KeepMoved(recipients_.TakeMoved());
   try {
-    if (!SettleLosses()) return LocFormat("qsListsUndecided", Pool.Folder());
-    if (!SettleDoubts()) return Loc("qsUnsubscribeDoubtsOpen");
+    FindBlockedBefore(Pool.Folder(), Pool.Selection());
+    if (!SettleLosses() || !SettleDoubts()) throw EAbort();
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
       const TDataList &list = session_.Campaign.Recipients;
       const int email = list.GetFieldByContent(ContentKind::Email);
       for (const TRow row : list.Rows()) take(row.GetField(email));
     });
+  } catch (const EAbort &) {
+    throw;
   } catch (const ETovarelle &error) {
     return error.what();
   }
@@ -550,14 +521,13 @@ TRowlistsAnswer TBlacklists::ReadAllRowlists() {
 TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
   if (lists && !forSend) return {lists, rowlists_.Error, rowlists_.Missing};
-  const std::string unsettled = forSend ? SettleBeforeSend() : "";
+  const std::string failure = forSend ? SettleBeforeSend() : UpdateSQLBlacklists();
   Load();
-  const std::string notRenewed = unsettled.empty() ? UpdateSQLBlacklists() : unsettled;
   if (HasCopies(Pool.Folder())) Pool.InitPool(); // takes them, and tells
   ReadChangedFiles();
   RemoveExpired();
   TRowlistsAnswer answer = ReadAllRowlists();
-  if (!notRenewed.empty()) answer.Error = answer.Error.empty() ? notRenewed : notRenewed + "\r\n\r\n" + answer.Error;
+  if (!failure.empty()) answer.Error = answer.Error.empty() ? failure : failure + "\r\n\r\n" + answer.Error;
   rowlists_ = {answer.Lists, answer.Error, answer.Missing};
   return answer;
 }
@@ -573,8 +543,9 @@ bool TBlacklists::HearsOfComplaints() const {
 
 void TBlacklists::ShowFates() {
   const TCampaign &campaign = session_.Campaign;
-  if (!campaign.SentCount() || session_.Flags.GetAppFlag(AppFlag::Sending)) return;
+  if (!campaign.SentCount()) return;
   Load();
+  ReadChangedFiles();
   const TFound returned = FindOfCampaign(Bounces, true), complained = FindOfCampaign(Abuses, false);
   recipients_.ShowFates([&](std::string_view key, SentState known) {
     if (complained.All.contains(key)) return SentState::Abuse;

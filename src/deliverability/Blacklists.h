@@ -157,9 +157,7 @@ private:
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   bool SettleLosses();
-  /// Those of them whose former address stands in a list, which says how it was written.
-  std::vector<TRecipients::TMoved> BlockedBefore(const std::vector<TRecipients::TMoved> &people);
-  void NoteMoved(const std::vector<TRecipients::TMoved> &moved);
+  void KeepMoved(const std::vector<TRecipients::TMoved> &people);
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
     std::set<std::string, std::less<>> All, ByPlatform;

@@ -18,6 +18,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_map>
 
 namespace {
 
@@ -128,7 +129,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   try {
     if (!imported.List.GetCount()) throw ETovarelle(Loc("qsNulResultImport"));
     ReleaseForeignCaptions(imported.List, campaign_.Content.Links);
-    if (!Replace(imported.List, corrected, names)) return -1;
+    if (!Replace(imported, corrected, names)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -176,7 +177,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   const int before = List().GetCount();
   try {
-    Append(source, pairs);
+    Append(imported, pairs);
   } catch (const EAbort &) {
     return -1;
   }
@@ -225,6 +226,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
 }
 
 void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
+  emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
   campaign_.Reached.Remember(old);
@@ -247,12 +249,28 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
   emit DestFileChanged();
 }
 
+/// Who has the campaign from a former address keeps its key, and so what is known of him: rows from `first` on.
+static void KnowMoved(const TDataList &list, int first, const TReachedPeople &reached,
+                      const std::vector<TMovedPerson> &moved) {
+  std::unordered_map<std::string, std::string_view> formerKeys; // by the present ones
+  for (const auto &[former, address] : moved)
+    if (const std::string key = KeyOfAddress(address, list); reached.HasReceived(former) && !reached.Has(key))
+      formerKeys.emplace(key, former);
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  for (int row = first; !formerKeys.empty() && row < list.GetCount(); ++row)
+    if (const auto known = formerKeys.find(std::string(list.Get(row).GetField(md5))); known != formerKeys.end())
+      list.Get(row).SetField(md5, known->second);
+}
+
 /// Who has received the campaign, in whatever list, has done so here too.
-void TIncomingLists::Append(const TDataList &source, TColumnPairs &pairs) {
+void TIncomingLists::Append(const TImportedList &imported, TColumnPairs &pairs) {
   TDataList list = List(); // windows go on showing the other one
   TReachedPeople reached = campaign_.Reached;
-  RunLong("qsCorrectingAddresses", source.GetCount(),
-          [&](TProgress *progress) { AppendTo(list, reached, source, pairs, progress); });
+  RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&](TProgress *progress) {
+    AppendTo(list, reached, imported.List, pairs, progress);
+    KnowMoved(list, List().GetCount(), reached, imported.Moved);
+    reached.Restore(list);
+  });
   const TListHistory::TStep step(History, Source());
   static_cast<TCustomDataList &>(List()) = std::move(list); // its file stays the campaign's
   campaign_.Reached = std::move(reached);
@@ -282,7 +300,8 @@ void TIncomingLists::AppendTo(TDataList &list, TReachedPeople &reached, const TD
   list.EndUpdate();
 }
 
-bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names) {
+bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names) {
+  TDataList &list = imported.List;
   list.SetCodePage(List().GetCodePage());
   names =
       NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
@@ -292,7 +311,7 @@ bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed,
     MarkUnusableAddresses(list);
   });
   const bool startsAnew = results_ == OldResults::Delete;
-  if (!KeepReached(list)) return false;
+  if (!KeepReached(list, imported.Moved)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   {
@@ -306,14 +325,15 @@ bool TIncomingLists::Replace(TDataList &list, std::vector<std::string> &changed,
 }
 
 /// Who has received the campaign may be in the new list without its saying so.
-bool TIncomingLists::KeepReached(TDataList &list) {
+bool TIncomingLists::KeepReached(TDataList &list, const std::vector<TMovedPerson> &moved) {
   TReachedPeople reached = campaign_.Reached;
   TDataList restored; // the list in which they have their flags
   int forgotten = 0;
   RunLong("qsCorrectingAddresses", list.GetCount(), [&, before = List()](TProgress *) {
     reached.Remember(before);
-    forgotten = reached.CountForgotten(list);
     restored = list;
+    KnowMoved(restored, 0, reached, moved);
+    forgotten = reached.CountForgotten(restored);
     reached.Restore(restored);
   });
   TAct act = "qsKeepReachedYes";

@@ -49,6 +49,8 @@ public:
   int ImportText(const std::string &text);
 
 signals:
+  /// The rows are to say what has become of the messages: whoever has another address now may have it for that.
+  void BeforeRefresh();
   /// The database gives them other addresses than before.
   void PeopleMoved(const std::vector<TMovedPerson> &people);
   /// The list is another one now, or its columns have other names.
@@ -64,15 +66,15 @@ protected:
 private:
   std::optional<int> AskEmailColumn(const TDataList &list) const;
   /// False when the person gave up, and then this list stays.
-  bool Replace(TDataList &list, std::vector<std::string> &changed, TEquivNames &names);
+  bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
-  void Append(const TDataList &source, TColumnPairs &pairs);
+  void Append(const TImportedList &imported, TColumnPairs &pairs);
   static void AppendTo(TDataList &list, TReachedPeople &reached, const TDataList &source, TColumnPairs &pairs,
                        TProgress *progress);
   void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                       std::optional<int> before = {});
-  bool KeepReached(TDataList &list);
+  bool KeepReached(TDataList &list, const std::vector<TMovedPerson> &moved);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

@@ -87,6 +87,8 @@ private:
     std::string Address = {}, Key = {};
     std::string Before = {}; // the key by which he was known: another one when he has moved
     std::string Number = {}; // of NumbersOf
+    std::vector<const TRenewedPeople::TKnown *> Perhaps = {}; // he is one of these, and nobody can tell which
+    bool IsNew = true;                                        // or none of them
   };
 
   /// Older programs knew none: those in the list say whom the tables have named.
@@ -174,7 +176,7 @@ private:
 
   using TKeys = std::unordered_set<std::string_view>;
   /// By his number, when he had another address before.
-  const TRenewedPeople::TKnown *KnownAs(const TNamed &person, const TKeys &named) {
+  const TRenewedPeople::TKnown *KnownAs(TNamed &person, const TKeys &named) {
     if (TRenewedPeople::IsOfValues(person.Number)) return OnlyNamesake(person, named);
     const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
     if (!known || known->Key == person.Key) return nullptr;
@@ -187,17 +189,15 @@ private:
     return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits) ? known : nullptr;
   }
   /// Of those who had all his values the one who isn't named any more, when nobody else has come who has them.
-  const TRenewedPeople::TKnown *OnlyNamesake(const TNamed &person, const TKeys &named) {
+  const TRenewedPeople::TKnown *OnlyNamesake(TNamed &person, const TKeys &named) {
     const std::string values = TRenewedPeople::OfNamesakes(person.Number);
-    const TRenewedPeople::TKnown *found = nullptr;
-    if (const auto alike = newcomers_.find(values); alike == newcomers_.end() || alike->second.size() > 1)
-      return nullptr;
+    const auto alike = newcomers_.find(values);
+    if (alike == newcomers_.end()) return nullptr;
     for (char digit = '0'; digit <= '9'; ++digit)
-      if (const auto *known = before_.Find(values + digit); known && !named.contains(known->Key)) {
-        if (found) return nullptr;
-        found = known;
-      }
-    return found;
+      if (const auto *known = before_.Find(values + digit); known && !named.contains(known->Key))
+        person.Perhaps.push_back(known);
+    person.IsNew = alike->second.size() > person.Perhaps.size();
+    return person.Perhaps.size() == 1 && !person.IsNew ? person.Perhaps[0] : nullptr;
   }
 
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
@@ -261,15 +261,9 @@ private:
     return twin != twins_.end() && twin->second <= before_.RowsOf(person.Before);
   }
 
-  /// At his former address. What has come back from there he didn't get.
-  bool HasIt(const TNamed &person, const TReachedPeople &reached) const {
-    if (person.Before == person.Key || !reached.Has(person.Before)) return false;
-    const auto first = rows_.find(person.Before);
-    const int row = person.Old != None || first == rows_.end() ? person.Old : first->second;
-    return row == None || !HasBounced(old_.Get(row));
-  }
-  static bool HasBounced(const TRow &row) {
-    return ReadSentState(row.GetField(row.Table().GetFieldByContent(ContentKind::Sent))) == SentState::Bounced;
+  /// At his former address.
+  static bool HasIt(const TNamed &person, const TReachedPeople &reached) {
+    return person.Before != person.Key && reached.HasReceived(person.Before);
   }
 
   /// Who has the campaign from his former address keeps its key, and so what is known of him.
@@ -279,14 +273,21 @@ private:
     if (hasIt) {
       row.SetField(md5_, person.Before);
       reached.Restore(row);
-      if (person.Old == None && HasBounced(row)) row.SetLine(LineOf(person, person.Key)); // no row could tell
+    } else if (!person.IsNew && std::ranges::all_of(person.Perhaps, [&](const auto *known) {
+                 return reached.HasReceived(known->Key);
+               })) {
+      row.SetField(old_.GetFieldByContent(ContentKind::Sent), SentStateText(SentState::Sent));
     }
     SetAddress(reached, list, row, person.Address, PersonOfRow::Same);
     return row;
   }
 
   void NoteMoved(const TNamed &person, std::vector<TMovedPerson> &moved) const {
-    if (person.Before == person.Key || !IsEmail(person.Address)) return;
+    if (!IsEmail(person.Address)) return;
+    if (person.Before == person.Key) {
+      for (const auto *known : person.Perhaps) moved.push_back({known->Key, person.Address});
+      return;
+    }
     const std::string former(person.Old == None ? person.Before : old_.Get(person.Old).GetField(email_));
     if ((IsEmail(former) || IsKeyOfAddress(former)) && !EqualNoCase(former, person.Address))
       moved.push_back({former, person.Address});

@@ -4,6 +4,7 @@
 #include "campaign/ReachedPeople.h"
 #include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
+#include "data/ImportedList.h"
 #include <span>
 #include <string>
 #include <vector>
@@ -11,12 +12,6 @@
 struct TFetchedTable {
   TAutoUpdateListInfos Infos;
   TDataList People; // with all columns of the request
-};
-
-/// Whoever was blocked at the former address wants nothing at the new one.
-struct TMovedPerson {
-  std::string Former; // the key alone when nobody knows more
-  std::string Address;
 };
 
 /// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now.

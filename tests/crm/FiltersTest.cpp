@@ -169,6 +169,11 @@ TEST_F(FiltersTest, Texts) {
         [](const TPerson &person) { return person.Texts.at("Email").starts_with("¤@"); });
 }
 
+TEST_F(FiltersTest, AnApostropheIsFoundHoweverItIsWritten) {
+  for (const char *name : {"O'Neil", "O’Neil", "O‘Neil", "O´Neil"})
+    for (const char *typed : {"%o'neil%", "%o’neil%"}) EXPECT_TRUE(TCrmLike()(ToCrm(typed), ToCrm(name))) << name;
+}
+
 TEST_F(FiltersTest, ValuesOfAContact) {
   for (const char *code : {"Mme", ""})
     Check({.Kind = FilterKind::Greeting, .Values = {code}},

@@ -1,8 +1,10 @@
 #include "deliverability/Blacklists.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "recipients/ListRefresh.h"
 #include "shared/Ciphers.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -258,7 +260,7 @@ TEST_F(Blacklists, AnOlderFileThatComesBackFreesNobodyUnasked) {
     QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
   WriteFile(path, older);
   ask.Answer(TAnswer{.closed = true});
-  EXPECT_NE(lists.CreateRowlists(true).Error, "") << "first it must be clear who is blocked";
+  EXPECT_THROW(lists.CreateRowlists(true), EAbort) << "first it must be clear who is blocked";
   EXPECT_THAT(ask.Asked.back(), HasSubstr(": 2\r\nbob@x.example\r\ncarl@x.example"));
   ask.Answer(Modal::Yes);
   EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("carl@x.example"));
@@ -281,7 +283,7 @@ TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
               {lowercaseStringToMd5("bob@x.example"), ListName::DefaultEmails}};
   });
   ask.Answer(TAnswer{.closed = true});
-  EXPECT_NE(lists.CreateRowlists(true).Error, "");
+  EXPECT_THROW(lists.CreateRowlists(true), EAbort) << "the send ends, and nobody is told of a failure";
   EXPECT_THAT(ask.Asked.back(), HasSubstr("ann@x.example"));
   ask.Answer(Modal::No);
   const auto answer = lists.CreateRowlists(true);
@@ -326,6 +328,55 @@ TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   EXPECT_THAT(
       DoubtfulPeople(folder, TClaim::Moved),
       testing::UnorderedElementsAre("zoe@home.example (zoe@old.example)", "emile@home.example (emile@old.example)"));
+}
+
+/// From an older message, say, or from the former mailbox.
+TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
+  Open();
+  const std::string key = lowercaseStringToMd5("zoe@old.example"), path = folder + ListName::DefaultEmails;
+  emit recipients.PeopleMoved({{"emile@old.example", "emile@new.example"}, {key, "zoe@new.example"}});
+  emit recipients.PeopleMoved({{"emile@new.example", "emile@home.example"}, {"anna@old.example", "anna@new.example"}});
+  ask.Asked.clear();
+  EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("emile@home.example"));
+  EXPECT_THAT(ask.Asked, testing::IsEmpty());
+
+  AddToBlacklist(path, {"Emile@old.example"});
+  ChangeUnsettled(folder, [&](TUnsettledPeople &people) { people = {{key, ListName::DefaultEmails}}; });
+  const auto mayGetIt = [&](const char *address) {
+    return !ReadRowlists(folder, {path}, {}, Doubtful::Wait).Lists->IsInBlackList(address);
+  };
+  for (const char *address : {"emile@home.example", "zoe@new.example"})
+    EXPECT_FALSE(mayGetIt(address)) << "while a send runs nobody can be asked";
+  EXPECT_TRUE(mayGetIt("anna@new.example"));
+  ask.Answer(Modal::No);
+  lists.CreateRowlists(true);
+  ASSERT_THAT(ask.Asked, testing::SizeIs(1));
+  EXPECT_THAT(ask.Asked[0], AllOf(HasSubstr("emile@home.example (Emile@old.example)"), HasSubstr("zoe@new.example"),
+                                  Not(HasSubstr(key)), Not(HasSubstr("anna"))));
+  lists.CreateRowlists(true);
+  EXPECT_THAT(ask.Asked, testing::SizeIs(1)) << "once";
+  EXPECT_TRUE(mayGetIt("zoe@new.example"));
+}
+
+TEST_F(Blacklists, WhoseMessageCameBackGetsItAtTheCorrectedAddress) {
+  Open("[Others]\r\nStartSendCmp=202608031000\r\n[Tracking]\r\nIDCMP=K7\r\n");
+  const auto refresh = [&](const char *people) {
+    TFetchedTable table{.Infos = {.List = "Recipients.txt", .Mapping = {{"id", {"id"}}, {"Email", {"Email"}}}}};
+    table.People.LoadFromText(std::string("id\tEmail\r\n") + people);
+    recipients.Refresh({table});
+  };
+  recipients.ImportText("id\tEmail\n1\tann@x.example\n2\tbob@x.example\n");
+  refresh("1\tann@x.example\r\n2\tbob@x.example\r\n");
+  session.Campaign.Reached.RazSent(recipients.List(), true);
+  lists.Load();
+  Bounce("ann@x.example\t¤POP¤K7\t\t20260803");
+  session.Flags.SetAppFlag(AppFlag::Sending, true); // the list is refreshed when a send begins
+  refresh("1\tanna@x.example\r\n2\tbobby@x.example\r\n");
+  const int email = recipients.List().GetFieldByContent(ContentKind::Email);
+  std::vector<std::string> toBeSent;
+  for (const TRow row : recipients.List().Rows())
+    if (!IsSent(row)) toBeSent.emplace_back(row.GetField(email));
+  EXPECT_THAT(toBeSent, ElementsAre("anna@x.example"));
 }
 
 TEST_F(Blacklists, OneListOfEachKindStaysTicked) {

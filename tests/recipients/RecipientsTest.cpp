@@ -563,6 +563,16 @@ TEST_F(Recipients, APersonWhoWasReachedIsAddedAsReached) {
   EXPECT_EQ(campaign.Preferences.LastImportFile, "list.csv");
 }
 
+TEST_F(Recipients, WhoHasItFromAFormerAddressIsAddedAsReached) {
+  Open("Email\tEnvoyé\r\nann@x.example\t1\r\nbob@x.example\t2\r\n");
+  TImportedList imported = Imported("Email\nann@new.example\nbob@new.example\n");
+  for (const char *name : {"ann", "bob"})
+    imported.Moved.push_back(
+        {KeyOfAddress(std::string(name) + "@x.example", List()), std::string(name) + "@new.example"});
+  EXPECT_EQ(recipients.Complete(imported), 2);
+  EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1", "")) << "Bob's came back";
+}
+
 TEST_F(Recipients, ColumnsArePairedByPlace) {
   Open("Email\tNom\r\na@x.example\tAnn\r\n");
   dialogs.pair = [](TColumnPairs &pairs) {

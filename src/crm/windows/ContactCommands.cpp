@@ -288,23 +288,19 @@ std::vector<TRow> TContactCommands::Chosen(ContactChoice choice) const {
   return rows;
 }
 
-/// The message has gone to a former address of some: they get it again only when the person says so. False when nobody is left.
-static bool LeaveOutReached(TWorkspace &workspace, TDataList &list, const std::vector<TRecipients::TMoved> &moved) {
+/// The message has gone to a former address of some, and they are added to its list.
+static bool MayGetItAgain(TWorkspace &workspace, const std::vector<TMovedPerson> &moved) {
   std::set<std::string, std::less<>> reached;
   for (const auto &[former, address] : moved)
-    if (workspace.Campaign.Reached.Has(former)) reached.insert(address);
-  if (reached.empty()) return true;
+    if (workspace.Campaign.Reached.HasReceived(former)) reached.insert(address);
+  if (reached.empty()) return false;
   const std::vector<std::string> names(reached.begin(), reached.end());
-  if (AskAct(workspace.Ask, {.text = LocFormat("qsCRMReachedBefore", static_cast<int>(names.size()), NamesOf(names)),
-                             .caption = Loc("qsDialogCaptionAttention"),
-                             .acts = {"qsCRMReachedWrite"},
-                             .leave = "qsCRMReachedLeave",
-                             .enterLeaves = true}))
-    return true;
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  for (const TRow row : list.Rows()) row.SetFlag(RowFlag::ToDelete, reached.contains(row.GetField(email)));
-  list.Rows().PackToDelete();
-  return list.GetCount() > 0;
+  return AskAct(workspace.Ask, {.text = LocFormat("qsCRMReachedBefore", static_cast<int>(names.size()), NamesOf(names)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsCRMReachedWrite"},
+                                .leave = "qsCRMReachedLeave",
+                                .enterLeaves = true})
+      .has_value();
 }
 
 /// Of a "no" that was said at the former address.
@@ -352,8 +348,10 @@ void TContactCommands::Export() {
     added = recipients.ReplaceWith(std::move(people));
   } else if (workspace_.Campaigns.DirtyWork()) {
     const TRecipients::ImportMode mode = recipients.AddorReplaceDests();
-    if (mode != TRecipients::ImportMode::Cancel && !LeaveOutReached(workspace_, people.List, moved)) return;
+    workspace_.Blacklists.ShowFates(); // what has come back from a former address goes to the new one
+    people.Moved = moved;
     if (mode == TRecipients::ImportMode::Complete) {
+      if (MayGetItAgain(workspace_, moved)) people.Moved.clear();
       WriteAs(recipients.List(), people.List);
       added = recipients.Complete(std::move(people));
       if (added > 0)

@@ -22,12 +22,12 @@ struct ListName {
                               *Bounces = "BlacklistBounces.dbb", *Abuses = "BlacklistAbuses.dba";
 };
 
-/// What else stands in the folder: see CompanyKey.h, UnsettledPeople.h, RenewedEntries.h, EarlierRows.h, LostEntries.h and
-/// reports/SentMessages.h.
+/// What else stands in the folder: see CompanyKey.h, UnsettledPeople.h, MovedPeople.h, RenewedEntries.h, EarlierRows.h,
+/// LostEntries.h and reports/SentMessages.h.
 struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt",
-                              *CompanyKey = "CompanyKey.txt";
+                              *CompanyKey = "CompanyKey.txt", *Moved = "Moved.txt";
 };
 
 /// The folder of the blacklists in a campaigns folder that several people use: whoever says no to one of them gets nothing from

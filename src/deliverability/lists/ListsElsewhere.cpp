@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/FileTrees.h"
@@ -122,4 +123,5 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
     for (const TUnsettledPerson &person : before)
       if (std::ranges::find(people, person) == people.end()) people.push_back(person);
   });
+  KeepMoved(to, MovedPeople(from));
 }

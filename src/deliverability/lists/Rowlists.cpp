@@ -8,6 +8,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/ListsElsewhere.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
@@ -95,6 +96,7 @@ TRowlistsAnswer ReadRowlists(const std::string &blacklistsFolder, const std::vec
     add(original.empty() ? path : original);
   }
   try {
+    if (doubtful == Doubtful::Wait) FindBlockedBefore(blacklistsFolder, blacklists);
     AddUnsettled(*lists, blacklistsFolder, blacklists, doubtful);
   } catch (const ETovarelle &error) {
     AddName(unreadable, "Unsubscribed", error.what());

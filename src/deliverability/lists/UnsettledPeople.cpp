@@ -98,7 +98,7 @@ std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TCl
   std::set<std::string> people;
   for (const auto &[who, list, itsClaim, message] : LoadUnsettled(blacklistsFolder))
     if (itsClaim == claim)
-      people.insert(claim == TClaim::ByOthers || claim == TClaim::Moved
+      people.insert((claim == TClaim::ByOthers || claim == TClaim::Moved) && !IsKeyOfPerson(message)
                         ? who + " (" + message.substr(0, message.find(' ')) + ")"
                         : who);
   return {people.begin(), people.end()};

@@ -330,7 +330,7 @@ void TResultsPage::Entered() {
   if (ActiveTab() == "tsStatistiques") return statistics_->Entered();
   if (ActiveTab() == "tsFranceRes") return map_->Entered();
   if (isOutdated_) ReadResults();
-  Workspace().Blacklists.ShowFates();
+  if (!Workspace().Flags.GetAppFlag(AppFlag::Sending)) Workspace().Blacklists.ShowFates();
   LanguageChanged();
   PostOnce(this, "offer", [this] { OfferDownload(); });
 }

@@ -641,21 +641,41 @@ TEST_F(MainCRMTest, ANoAndAMessageBelongToThePersonAlsoAtAnotherAddress) {
   EXPECT_EQ(ask.Asked.size(), 1U) << "he has never said no";
 
   TPerson person;
-  person.Then([](QWidget &dialog) {
-    dialog.findChild<QListWidget *>("ListType")->setCurrentRow(static_cast<int>(ContactChoice::All));
-    for (int page = 0; page < 3; ++page) Click(dialog, "BNext");
-  });
-  ask.Asked.clear();
-  ask.Answer({.closed = true}); // bob
-  ask.Answer(Modal::Ok);        // what came in
-  ask.Answer(Modal::Yes);       // anna
-  ask.Answer(Modal::No);        // no cleaning
-  Trigger(*window, "AcExportMenu");
+  const auto exportAll = [&] {
+    person.Then([](QWidget &dialog) {
+      dialog.findChild<QListWidget *>("ListType")->setCurrentRow(static_cast<int>(ContactChoice::All));
+      dialog.findChild<QListWidget *>("ListTarget")->setCurrentRow(static_cast<int>(ExportTarget::OpenCampaign));
+      for (int page = 0; page < 3; ++page) Click(dialog, "BNext");
+    });
+    ask.Asked.clear();
+    Trigger(*window, "AcExportMenu");
+  };
+  ask.Answer(Modal::Yes); // bob has the message
+  ask.Answer(Modal::Ok);  // what came in
+  ask.Answer(Modal::Yes); // anna
+  ask.Answer(Modal::No);  // no cleaning
+  exportAll();
   ASSERT_TRUE(WaitUntil([&] { return ask.Asked.size() >= 4; }));
-  EXPECT_THAT(ask.Asked[0], HasSubstr("bob@new.example"));
+  EXPECT_EQ(ask.Asked[0], LocFormat("qsKeepReached", 1));
   EXPECT_THAT(ask.Asked[2], HasSubstr("anna@new.example (anna@x.example)"));
   const TDataList &list = workspace.Recipients.List();
-  EXPECT_EQ(list.GetCount(), 2) << "without bob";
+  const auto toBeSent = [&] {
+    std::vector<std::string> people;
+    for (const TRow row : list.Rows())
+      if (!IsSent(row)) people.emplace_back(row.GetField(list.GetFieldByContent(ContentKind::Email)));
+    return people;
+  };
+  EXPECT_EQ(list.GetCount(), 3);
+  EXPECT_THAT(toBeSent(), ElementsAre("anna@new.example", "zoe@x.example"));
+
+  ask.Answer(Modal::No); // replace
+  ask.Answer(Modal::No); // the results stay
+  ask.Answer(Modal::No); // write again
+  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::No);
+  exportAll();
+  ASSERT_TRUE(WaitUntil([&] { return ask.Asked.size() >= 5; }));
+  EXPECT_THAT(toBeSent(), ElementsAre("anna@new.example", "bob@new.example", "zoe@x.example")) << "the next letter";
   const auto lists = workspace.Blacklists.CreateRowlists(false).Lists;
   EXPECT_TRUE(lists->IsInBlackList("anna@new.example"));
   EXPECT_FALSE(lists->IsInBlackList("zoe@x.example"));

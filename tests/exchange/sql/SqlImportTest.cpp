@@ -633,9 +633,9 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   for (int time = 0; time < 2; ++time)
     EXPECT_THAT(RenewedPeople(), ElementsAre("n1@x.example|for n1@x.example|1|", "new.n2@x.example|for n2@x.example|1|",
                                              "f1@x.example|for f1@x.example|1|", "dan@x.example|for dan@x.example|1|"));
-  // Nobody can tell them apart when both have gone.
+  // Nobody can tell them apart when both have gone, but both had it.
   server->Run("UPDATE shop.namesakes SET email = CONCAT('home.', email) WHERE name = 'Niamh'");
-  EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"home.n1@x.example|||", "home.new.n2@x.example|||"}));
+  EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"home.n1@x.example||1|", "home.new.n2@x.example||1|"}));
 }
 
 TEST_F(SqlImport, WhoComesBackIsKnown) {

@@ -1,0 +1,95 @@
+#include "deliverability/lists/MovedPeople.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/UnsettledPeople.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
+#include <tuple>
+#include <unordered_map>
+
+namespace {
+
+std::string KeyOf(const std::string &who) { return IsKeyOfPerson(who) ? who : lowercaseStringToMd5(TrimView(who)); }
+
+/// What the lists say of these keys: the address as it is written there.
+class TBlockedKeys {
+public:
+  explicit TBlockedKeys(const TMovedPeople &people) {
+    for (const auto &[former, address] : people) found_[former], found_[KeyOf(address)];
+  }
+  void Take(const std::string &who) {
+    if (const auto key = found_.find(KeyOf(who)); key != found_.end()) key->second = who;
+  }
+  void TakeList(const std::string &path) {
+    TDataList list;
+    LoadList(list, path);
+    const int column = LookUpColumn(list, KindOfList(path));
+    for (const TRow row : list.Rows())
+      for (const std::string &address : ReadEntries(row.GetField(column), ListKind::Emails)) Take(address);
+  }
+  const std::string &Of(const std::string &who) const { return found_.at(KeyOf(who)); }
+
+private:
+  std::unordered_map<std::string, std::string> found_;
+};
+
+} // namespace
+
+TMovedPeople MovedPeople(const std::string &blacklistsFolder) {
+  TMovedPeople people;
+  const std::string text = ReadFileIfExists(blacklistsFolder + BesideLists::Moved).value_or("");
+  for (const std::string &line : ParseTokens(text, "\r\n"))
+    if (const size_t tab = line.find('\t'); tab != line.npos && IsKeyOfPerson(line.substr(0, tab)))
+      people.emplace(line.substr(0, tab), line.substr(tab + 1));
+  return people;
+}
+
+void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) {
+  if (people.empty()) return;
+  WhileNoListChanges(blacklistsFolder, [&] {
+    const TMovedPeople before = MovedPeople(blacklistsFolder);
+    std::unordered_multimap<std::string, std::string> earlier; // who has moved several times
+    for (const auto &[former, address] : before) earlier.emplace(KeyOf(address), former);
+    TMovedPeople known = before;
+    for (const auto &[former, address] : people) {
+      known.emplace(former, address);
+      const auto [first, end] = earlier.equal_range(former);
+      for (auto at = first; at != end; ++at)
+        if (at->second != KeyOf(address)) known.emplace(at->second, address);
+    }
+    if (known == before) return;
+    std::string text;
+    for (const auto &[former, address] : known) text += former + "\t" + address + "\r\n";
+    WriteFile(blacklistsFolder + BesideLists::Moved, text);
+  });
+}
+
+void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists) {
+  const TMovedPeople moved = MovedPeople(blacklistsFolder);
+  if (moved.empty()) return;
+  TBlockedKeys blocked(moved);
+  std::vector<std::string> names;
+  for (const std::string &path : blacklists) {
+    if (KindOfList(path) != ListKind::Emails || IsBlockedElsewhereFile(path)) continue;
+    blocked.TakeList(path);
+    names.push_back(FileNameOf(path));
+  }
+  blocked.TakeList(blacklistsFolder + ListName::Abuses);
+  ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &unsettled) {
+    for (const TUnsettledPerson &person : unsettled)
+      if (person.Claim == TClaim::Certain) blocked.Take(person.Who);
+    std::set<std::tuple<std::string, std::string, std::string>> asked; // also when the person has answered already
+    for (const TUnsettledPerson &person : unsettled)
+      if (person.Claim == TClaim::Moved || person.Claim == TClaim::Dismissed)
+        asked.emplace(person.Who, person.List, KeyOf(person.Message));
+    for (const auto &[former, address] : moved) {
+      if (blocked.Of(former).empty() || !blocked.Of(address).empty()) continue;
+      for (const std::string &name : names)
+        if (asked.emplace(address, name, former).second)
+          unsettled.push_back({address, name, TClaim::Moved, blocked.Of(former)});
+    }
+  });
+}

@@ -1,0 +1,18 @@
+// Who has another address than before. His "no" may come long after it, from an older message or from his former mailbox: the
+// person at the screen is asked then whether the new address is blocked, too (TClaim::Moved).
+//
+// "Moved.txt" of the blacklists folder, a line for each change: the key of the former address, a tab, and the new one.
+#pragma once
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+using TMovedPeople = std::set<std::pair<std::string, std::string>>;
+
+/// Throw EFileError.
+TMovedPeople MovedPeople(const std::string &blacklistsFolder);
+void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
+/// Whose former address is blocked by now and the new one isn't is to be asked about, but once. `blacklists`: paths of those
+/// that are minded. Throws ETovarelle.
+void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists);
