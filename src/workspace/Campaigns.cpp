@@ -308,9 +308,14 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
-    const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
+  if (w_.Folders.IsInCampaignFolder(folder)) {
+    const std::optional<bool> isOurs = isNew ? true : IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
+    const bool isMadeHere = isNew || !original.empty() || (*isOurs && !preferences.Tracking.Id.empty());
+    NoteBeside(w_, [&] {
+      if (!MayShareRecord(folder, preferences.CampaignId, isMadeHere, w_.Folders.ApplicationData()))
+        WriteFile(folder + CampaignFile::Id, NewRecordId());
+    });
     if (RecordIdOf(folder) != document.Id) {
       NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData()); });
       return Open(folder);
