@@ -9,6 +9,7 @@
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
@@ -237,6 +238,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 /// stranger's. A failure leaves them for the next time: the campaign opens all the same.
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder) ||
+      w_.Blacklists.Pool.AreListsGone() || // who unsubscribes has to stand somewhere
       !(w_.Folders.IsInCampaignFolder(document.Folder) ||
         WasOpenedHere(document.Preferences.CampaignId, document.Folder, w_.CampaignIds)) ||
       !IsOriginal(document.Folder, w_.Folders.ApplicationData()))
