@@ -16,8 +16,8 @@
 // What it says of messages that were sent elsewhere goes into a file of its own, which leads nowhere here: an agency gives the
 // campaign to its customer and gets it back. There the record knows the message, and the campaign has its results again.
 //
-// People: whom a campaign has reached is what its record says. An archive from elsewhere has the record of a campaign from here
-// only with the same message, given back; else either would leave out the other's people, or free them. Whom the archive says
+// People: whom a campaign has reached is what its record says. An archive or folder from elsewhere has the record of a campaign
+// from here only with the same message, given back; else either would leave out the other's people, or free them. Whom the archive says
 // to have been reached is named when it comes in (workspace/CampaignArchives.h), and so is who of its own list has said no to its
 // sender (workspace/BlockedPeople.h): that holds for this campaign alone.
 //

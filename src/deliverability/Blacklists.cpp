@@ -135,7 +135,7 @@ void TBlacklists::ReloadBouncesDef() {
 
 void TBlacklists::OpenBlacklist(const std::string &path) {
   if (path == Blacklist.Edited.Path()) return;
-  DirtyWork(Blacklist, Question::SaveOrKeep);
+  if (DirtyWork(Blacklist, Question::SaveOrAbandon) >= Outcome::Kept) return;
   const bool wasDomains = Blacklist.Edited.Kind() == ListKind::Domains;
   if (path.empty()) CloseBlacklist();
   else if (OpenList(Blacklist, path) && !wasDomains && Blacklist.Edited.Kind() == ListKind::Domains &&
@@ -207,7 +207,7 @@ bool TBlacklists::IsDirty() const {
 
 bool TBlacklists::DirtyWorkAll(Question question) {
   bool isDone = true;
-  for (TList *list : Lists()) isDone &= DirtyWork(*list, question) != Outcome::Failed;
+  for (TList *list : Lists()) isDone &= DirtyWork(*list, question) < Outcome::Kept;
   return isDone;
 }
 

@@ -86,13 +86,13 @@ public:
   bool MayDelete(int entries);
 
   // Changes that no file has yet
-  enum class Question { None, SaveOrKeep, SaveOrAbandon, SaveAbandonOrCancel };
+  enum class Question { None, SaveOrKeep, SaveOrAbandon };
   enum class Outcome { NothingToDo, Saved, Abandoned, Kept, Failed };
   /// Kept also when the person closed the question; Failed when the file could not be written.
   Outcome DirtyWork(TList &list, Question question);
   /// All three lists.
   bool IsDirty() const;
-  /// False when one could not be written.
+  /// False when one has changes left.
   bool DirtyWorkAll(Question question);
   /// To be called twice a second: reads lists that other programs have changed.
   void CheckFiles();

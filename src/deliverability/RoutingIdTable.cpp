@@ -38,6 +38,12 @@ std::string TAbusesIDSQlite::GetIDTovarelle(std::string_view routingId) const tr
   return std::string(routingId);
 }
 
+bool TAbusesIDSQlite::HasEntries() const try {
+  return database_ && database_->Prepare("SELECT 1 FROM IdKdwToIdTovarelle").Run();
+} catch (const ETovarelle &) {
+  return false;
+}
+
 int AppendIDsToDB(const std::string &applicationData, std::string_view campaignId, std::string_view ids) {
   TAbusesIDSQlite table;
   if (!table.CreateDBFile(applicationData + TAbusesIDSQlite::FileName)) return 0;
@@ -77,8 +83,11 @@ bool AppendIDsOfAllToDB(const std::string &applicationData, const std::string &c
       // The others are known all the same.
     }
   });
+  bool wasRouted = table.HasEntries();
   for (const auto &[campaignId, ids] : found)
-    for (const std::string &id : campaignId.empty() ? std::vector<std::string>() : ParseTokens(ids, ";"))
-      if (table.GetIDTovarelle(id) == id) table.AddEntry(id, campaignId);
-  return true;
+    for (const std::string &id : ParseTokens(ids, ";")) {
+      wasRouted = true;
+      if (!campaignId.empty() && table.GetIDTovarelle(id) == id) table.AddEntry(id, campaignId);
+    }
+  return wasRouted;
 }

@@ -18,6 +18,7 @@ public:
   bool AddEntry(std::string_view routingId, std::string_view campaignId);
   /// The routing id itself when nobody knows its campaign.
   std::string GetIDTovarelle(std::string_view routingId) const;
+  bool HasEntries() const;
 
 private:
   std::unique_ptr<TDatabase> database_;
@@ -28,5 +29,6 @@ int AppendIDsToDB(const std::string &applicationData, std::string_view campaignI
 /// The same with those in "HistoKDW.ini" of the campaign, whose sections they name.
 int AppendIDsHistoKDWToDB(const std::string &applicationData, std::string_view campaignId,
                           const std::string &campaignFolder);
-/// Both for every campaign below the folder, with what their settings say. False when there is no database.
+/// Both for every campaign below the folder, with what their settings say. True when something was ever sent by the
+/// platform.
 bool AppendIDsOfAllToDB(const std::string &applicationData, const std::string &campaignsFolder);

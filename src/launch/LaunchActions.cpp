@@ -163,6 +163,10 @@ void TLaunchActions::RunStep(const TLaunchStep &step) {
     log_.Line(Loc("qsLaunchActionSkipItem"));
     return End();
   }
+  if (step.Part != LaunchPart::None && w_.Blacklists.Pool.AreListsGone()) { // a new one would pass for all of them
+    log_.Failure(LocFormat("qsListsGoneSend", w_.Folders.Blacklists));
+    return End();
+  }
   Try(step.Run);
 }
 
@@ -248,7 +252,7 @@ void TLaunchActions::BuildEmailsHash() {
 
 void TLaunchActions::RemoveSoftBounces() {
   const std::string data = w_.Folders.ApplicationData();
-  if (!HaveToRemoveSoftBounces(data)) return End();
+  if (!HaveToRemoveSoftBounces(data) || w_.Blacklists.Pool.AreListsGone()) return End();
   log_.Title("qsLaunchActionRemoveSoftBounces");
   Work([data, lists = w_.Folders.Blacklists](TJob &) { RemoveKDWSoftBouncesOnce(data, lists); },
        [this](bool isWell) {

@@ -252,12 +252,12 @@ void TLaunchDownloads::UpdateAbuses(TEnd end) {
   end_ = std::move(end);
   log_.Detail(Loc("qsAbusesLocalCollecting"));
   // They name sessions of the routing platform.
-  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(),
-                            campaigns = w_.Folders.Campaigns](TJob &, bool &) { AppendIDsOfAllToDB(data, campaigns); },
-                           {.OnEnd = [this](bool &) { DownloadAbuses(); }});
+  job_ = jobs_.Start<bool>([data = w_.Folders.ApplicationData(), campaigns = w_.Folders.Campaigns](
+                               TJob &, bool &wasRouted) { wasRouted = AppendIDsOfAllToDB(data, campaigns); },
+                           {.OnEnd = [this](bool &wasRouted) { DownloadAbuses(wasRouted); }});
 }
 
-void TLaunchDownloads::DownloadAbuses() {
+void TLaunchDownloads::DownloadAbuses(bool wasRouted) {
   const auto report = [this](const TAbusesResults &results) {
     if (!results.Error.empty()) TellFailure(results.Error);
     else
@@ -266,7 +266,8 @@ void TLaunchDownloads::DownloadAbuses() {
     End();
   };
   if (isLeft_) return End();
-  if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = why});
+  // Who has never sent by the platform misses nothing, and perhaps has no account.
+  if (const std::string why = WhyNoAccount(); !why.empty()) return report({.Error = wasRouted ? why : ""});
   if (w_.Account.RoutID.empty()) return report({});
   TAbusesRequest request;
   try {

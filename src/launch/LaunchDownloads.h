@@ -44,7 +44,7 @@ private:
   void NextBounce();
   void EndBounces(const std::string &campaignFolder, const TBouncesResults &results);
   void NextPOPBounce();
-  void DownloadAbuses();
+  void DownloadAbuses(bool wasRouted);
   /// Tells how a job gets on.
   TJobProgress Progress() const;
   void Later(void (TLaunchDownloads::*next)());

@@ -60,7 +60,7 @@ std::string OwnAddress(const TCampaign &campaign) {
   return "";
 }
 
-void UnsubscribeByMail(TCampaign &campaign, const std::string &address) {
+void UnsubscribeByMail(TCampaignDocument &campaign, const std::string &address) {
   const std::string mail = MailToUnsubscribe(address);
   const TTrackedLink *link = campaign.Content.Links.IsLinkForUSB();
   const bool isByService = campaign.Preferences.Tracking.UnsubscribeKind != static_cast<int>(UnsubscribeKind::Own);

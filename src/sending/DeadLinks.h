@@ -12,7 +12,7 @@ std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content);
 std::vector<std::string> SampleLinks(const TMessageContent &content);
 
 /// Whoever clicks the unsubscribe link writes to this address. Nothing when the link has another one already.
-void UnsubscribeByMail(TCampaign &campaign, const std::string &address);
+void UnsubscribeByMail(TCampaignDocument &campaign, const std::string &address);
 /// Where people can always unsubscribe: the sender's address, but not that of the example campaign, which nobody reads.
 std::string OwnAddress(const TCampaign &campaign);
 

@@ -33,8 +33,8 @@ void ShowWhereAddressesLead(TMessageSnapshot &message) {
 
 } // namespace
 
-void RenewMessage(TSendOrder &order, const TSession &session) {
-  TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+void RenewMessage(TSendOrder &order, const TSession &session, const TCampaignDocument &campaign) {
+  TMessageSnapshot message = session.Snapshot(campaign, BuildPurpose::Send);
   message.RecipientCount = order.Message.RecipientCount;
   message.WebCopy = std::move(order.Message.WebCopy); // it names the folder of this send
   message.WebCopyKey = std::move(order.Message.WebCopyKey);

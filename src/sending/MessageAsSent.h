@@ -5,11 +5,12 @@
 #include "data/Row.h"
 #include <string>
 
+class TCampaignDocument;
 class TSession;
 struct TSendOrder;
 
 /// Without a row the fields are empty. Throws as TMsgBuilder does.
 std::string MessageAsSent(TSession &session, const TRow &row);
 
-/// The order has the campaign's message as it is now. What belongs to this send alone stays.
-void RenewMessage(TSendOrder &order, const TSession &session);
+/// The order gets this message. What belongs to the send alone stays.
+void RenewMessage(TSendOrder &order, const TSession &session, const TCampaignDocument &campaign);

@@ -68,7 +68,7 @@ void TSendRegistration::Cancel() {
 
 void TSendRegistration::End(bool ok, const std::string &error) {
   const TOnEnd onEnd = std::exchange(onEnd_, nullptr);
-  if (ok) order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
+  if (ok && IsTracked()) order_->Message.Tracking = session_.TrackingInfos(session_.Campaign);
   if (ok && OnRecord) {
     const TCampaignPreferences &settings = session_.Campaign.Preferences;
     OnRecord("[beforesend]:TrkID=" + settings.Tracking.Id + ":TrkDate=" + settings.Tracking.IdDate +
@@ -112,12 +112,16 @@ void TSendRegistration::CheckAccount() {
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingCheckEvent2));
 }
 
-/// The unsubscribe link would have led to the service.
+/// The unsubscribe link would have led to the service. What is chosen for a test says nothing about the letter itself.
 void TSendRegistration::SwitchTrackingOff() {
-  TCampaign &campaign = session_.Campaign;
-  campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
-  UnsubscribeByMail(campaign, AddressOfSender(campaign));
-  RenewMessage(*order_, session_);
+  const auto switchOff = [&](TCampaignDocument &campaign) {
+    campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+    UnsubscribeByMail(campaign, AddressOfSender(session_.Campaign));
+    RenewMessage(*order_, session_, campaign);
+  };
+  if (!order_->IsTest()) return switchOff(session_.Campaign);
+  TCampaignDocument tested = session_.Campaign.Copy();
+  switchOff(tested);
 }
 
 /// False when the chain has ended.

@@ -46,7 +46,7 @@ private:
   void HttpPostEvent2(const TTrackingAnswer &answer);
   bool IsLinksListAcceptedByServer(const TTrackingAnswer &answer) const;
   void SwitchTrackingOff();
-  bool IsTracked() const { return session_.Campaign.Content.TrackingActive; }
+  bool IsTracked() const { return order_->Message.Tracking.Active; }
   bool IsRouted() const { return session_.Campaign.Preferences.Routing.Use; }
   TCheckRegisterInfos RequestInfos(KindOfRequest kind) const;
   std::string SessionParams() const;

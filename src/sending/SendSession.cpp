@@ -364,7 +364,8 @@ void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
   if (StateOfFolder(campaign) == FolderState::Away) return clock_.start(ClockInterval);
   rooms_.FollowCampaign();
-  if (campaign.Folder != order_.Message.CampaignFolder) RenewMessage(order_, session_); // its pictures lie there
+  if (campaign.Folder != order_.Message.CampaignFolder)
+    RenewMessage(order_, session_, campaign); // its pictures lie there
   const bool isDecided = rooms_.LookAtOthers() != TSendRooms::Others::Undecided;
   if (!isDecided || StateOfFolder(campaign) != FolderState::There) return EndRun(Loc("qsSendScheduledAborted"));
   if (campaign.Folder != order_.Message.CampaignFolder || DigestOfMessage(session_) != plannedMessage_ ||
@@ -457,7 +458,7 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
 
 void TSendSession::StartRun() {
   const TCampaign &campaign = session_.Campaign;
-  const bool isTracked = campaign.Content.TrackingActive;
+  const bool isTracked = order_.Message.Tracking.Active;
   if (!order_.IsTest())
     RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
   if (IsRouted())
@@ -500,7 +501,7 @@ void TSendSession::RunEnded(const std::string &status) {
     EndRun(refusal);
     return Dialogs->ShowPlace(SendPlace::SendProperties);
   }
-  History(Loc(session_.Campaign.Content.TrackingActive ? "qsSendModeDrovantaTRK" : "qsSendModeDrovanta"));
+  History(Loc(order_.Message.Tracking.Active ? "qsSendModeDrovantaTRK" : "qsSendModeDrovanta"));
   Start(RunFor(SendMode::Relay));
 }
 

@@ -42,8 +42,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
 
 void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {
   const auto isShared = [&](const TCampaignFolder &other) {
-    const std::string folder = campaignsFolder + other.Name + "/";
-    return folder != campaign.Folder && FileExists(folder + CampaignFile::Id) && RecordIdOf(folder) == campaign.Id;
+    return campaignsFolder + other.Name + "/" != campaign.Folder && other.RecordId == campaign.Id;
   };
   if (std::ranges::none_of(CampaignFolders(campaignsFolder), isShared)) return;
   std::vector<std::string> reached; // they are until the campaign is saved

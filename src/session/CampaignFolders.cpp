@@ -1,6 +1,7 @@
 #include "session/CampaignFolders.h"
 #include "base/Errors.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/Record.h"
 #include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
@@ -33,6 +34,7 @@ std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder)
       campaign.FormerMessages = settings.ReadString("Tracking", "FormerIDs");
       campaign.SignatureId = settings.ReadString("Others", "SigID");
       campaign.WebCopyId = settings.ReadString("Others", "WCID");
+      campaign.RecordId = RecordIdOf(campaignsFolder + campaign.Name + "/");
     } catch (const ETovarelle &) {
       // It is only looked at.
     }

@@ -8,6 +8,7 @@ struct TCampaignFolder {
   std::string Name, CampaignId, TrackingId; // ids are empty for what is no campaign, or can't be read
   std::string FormerMessages;               // see campaign/FormerMessages.h
   std::string SignatureId, WebCopyId;       // what it has chosen
+  std::string RecordId;                     // see campaign/Record.h
 };
 /// Sorted by name. Reads the settings of all of them, many at once.
 std::vector<TCampaignFolder> CampaignFolders(const std::string &campaignsFolder);

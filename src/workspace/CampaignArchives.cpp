@@ -123,7 +123,7 @@ bool IsLetterFromHere(const std::string &folder, const std::string &campaignsFol
   return std::ranges::any_of(CampaignFolders(campaignsFolder), [&](const TCampaignFolder &campaign) {
     const std::string other = campaignsFolder + campaign.Name + "/";
     try {
-      return other != folder && RecordIdOf(other) == id && DigestOfWords(other) == DigestOfWords(folder);
+      return other != folder && campaign.RecordId == id && DigestOfWords(other) == DigestOfWords(folder);
     } catch (const ETovarelle &) {
       return false;
     }
@@ -430,8 +430,9 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         if (const std::string folder = campaigns + each.Name + "/";
             folder != target && (RecordIdOf(folder) == record || SharesLetter(folder, campaign.Folder()))) {
           if (HasLetterOfGone(folder, data) || IsFromElsewhere(folder, data))
-            KeepOwnMessages(folder, data);         // it has taken its ids, and perhaps its words
-          if (isGoneOne) ForgetCampaignId(folder); // else this one would count as the copy
+            KeepOwnMessages(folder, data); // it has taken its ids, and perhaps its words
+          if (isGoneOne && each.CampaignId == ReadCampaignDateFromINI(campaign.Folder() + CampaignFile::Preferences))
+            ForgetCampaignId(folder); // else this one would count as the copy
         }
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
@@ -449,6 +450,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);
+      MayShareRecord(target, ReadCampaignDateFromINI(target + CampaignFile::Preferences), true, data);
     });
   } catch (const EAbort &) {
     return "";

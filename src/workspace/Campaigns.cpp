@@ -9,6 +9,7 @@
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "contents/ConditionalContents.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
@@ -238,6 +239,7 @@ bool TCampaigns::LoadCampaign(std::string folder) {
 /// stranger's. A failure leaves them for the next time: the campaign opens all the same.
 bool TCampaigns::MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const {
   if (document.Preferences.Version < TCampaignPreferences::CurrentVersion || !IsMergeDue(document.Folder) ||
+      w_.Blacklists.Pool.AreListsGone() || // who unsubscribes has to stand somewhere
       !(w_.Folders.IsInCampaignFolder(document.Folder) ||
         WasOpenedHere(document.Preferences.CampaignId, document.Folder, w_.CampaignIds)) ||
       !IsOriginal(document.Folder, w_.Folders.ApplicationData()))
@@ -309,9 +311,14 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
-    const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
+  if (w_.Folders.IsInCampaignFolder(folder)) {
+    const std::optional<bool> isOurs = isNew ? true : IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
+    const bool isMadeHere = isNew || !original.empty() || (*isOurs && !preferences.Tracking.Id.empty());
+    NoteBeside(w_, [&] {
+      if (!MayShareRecord(folder, preferences.CampaignId, isMadeHere, w_.Folders.ApplicationData()))
+        WriteFile(folder + CampaignFile::Id, NewRecordId());
+    });
     if (RecordIdOf(folder) != document.Id) {
       NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData()); });
       return Open(folder);

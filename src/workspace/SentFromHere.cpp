@@ -187,6 +187,33 @@ void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownDa
   ForgetCampaignId(campaignFolder);
 }
 
+bool MayShareRecord(const std::string &campaignFolder, const std::string &campaignId, bool isMadeHere,
+                    const std::string &ownData) {
+  const std::string record = RecordIdOf(campaignFolder), campaigns = FolderAbove(campaignFolder);
+  const TRecordPlaces notes = RecordPlacesOf(campaignFolder, record + "-shared", ownData);
+  const std::vector<std::string> noted = NotedLetters(notes);
+  const auto isNoted = [&](const std::string &id) {
+    return std::ranges::find(noted, lowercaseStringToMd5(id)) != noted.end();
+  };
+  if (isNoted(campaignId)) return true;
+  const int64_t born = BirthOf(campaignFolder);
+  std::vector<TCampaignFolder> others = CampaignFolders(campaigns);
+  std::erase_if(others, [&](const TCampaignFolder &other) {
+    const std::string folder = campaigns + other.Name + "/";
+    return folder == campaignFolder || other.RecordId != record ||
+           (BirthOf(folder) >= born && !isNoted(other.CampaignId));
+  });
+  if (others.empty()) return true;
+  const std::string words = DigestOfWords(campaignFolder);
+  for (const TCampaignFolder &other : others) {
+    if (DigestOfWords(campaigns + other.Name + "/") != words) continue;
+    NoteLetter(notes, lowercaseStringToMd5(other.CampaignId));
+    isMadeHere = true;
+  }
+  if (isMadeHere) NoteLetter(notes, lowercaseStringToMd5(campaignId));
+  return isMadeHere;
+}
+
 void ForgetCampaignId(const std::string &campaignFolder) {
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   settings.EraseKey("Others", "CampaignID");

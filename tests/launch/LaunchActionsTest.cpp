@@ -14,6 +14,7 @@
 #include "peers/RawServer.h"
 #include "peers/ServiceClient.h"
 #include "shared/Ciphers.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
 #include "shared/MessageProofs.h"
@@ -230,6 +231,25 @@ TEST_F(Launch, ThePlatformTellsOfBouncesAndComplaints) {
   EXPECT_THAT(ReadFile(routed + "Preferences.ini"), HasSubstr("NbBounces=5"));
   EXPECT_THAT(ReadFile(workspace->Folders.Blacklists + ListName::Abuses), HasSubstr("c@x.example\tC1\t"))
       << "the campaign that had this session";
+}
+
+TEST_F(Launch, WhoHasNoServiceMissesNothing) {
+  LetServiceBe("http://127.0.0.1:1");
+  Make("Campaign");
+  const TTrackingAnswer refused{TrackingResult::Failed, 0, "refused"};
+  EXPECT_THAT(Run(refused), AllOf(HasSubstr(Loc("qsFinished")), Not(HasSubstr(Loc("qsLaunchEndedWithFailures")))));
+}
+
+TEST_F(Launch, NoListIsMadeWhileTheirDiskIsAway) {
+  const std::string lists = workspace->Folders.Blacklists;
+  AddToBlacklist(lists + ListName::DefaultEmails, {"no@customer.example"});
+  workspace->Blacklists.Pool.InitPool();
+  DelTree(lists);
+  ForcePath(lists);
+  LetServiceBe("http://127.0.0.1:1");
+  Make("Sent", "[Tracking]\r\nIDCMP=c1\r\n");
+  EXPECT_THAT(Run(), HasSubstr(LocFormat("qsListsGoneSend", lists)));
+  EXPECT_THAT(GetFiles(lists, "*.*"), IsEmpty());
 }
 
 TEST_F(Launch, ListsAreRestoredOnlyWhenThePersonAgrees) {

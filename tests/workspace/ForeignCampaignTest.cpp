@@ -368,6 +368,53 @@ TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessA
   }
 }
 
+/// A partner makes a campaign of his own out of a folder that he was given, and gives that back.
+TEST_F(AForeignCampaignSays, NothingOfWhomACampaignWithItsRecordIdReaches) {
+  MakeCampaign();
+  const std::string gift = Folder("Gift"), survey = Folder("Survey"), copy = Folder("Copy");
+  const auto open = [&](const std::string &folder) {
+    ask.Asked.clear();
+    EXPECT_TRUE(Campaigns().LoadCampaign(folder));
+    return Campaign().Id;
+  };
+  CopyTree(gift, copy); // in the file manager
+  const std::string record = open(copy);
+  Campaign().Content.SetSource("<p>Goodbye</p>");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const auto bring = [&] {
+    DelTree(survey);
+    CopyTree(gift, survey);
+    WriteFile(survey + CampaignFile::Html, "<p>What do you think?</p>");
+    TIni settings = TIni::FromFile(survey + CampaignFile::Preferences);
+    settings.WriteString("Others", "CampaignID", "0A01ABCDEF");
+    settings.SaveTo(survey + CampaignFile::Preferences);
+  };
+  bring();
+  EXPECT_NE(open(survey), record) << "each would use up the other's people";
+  EXPECT_THAT(ask.Asked, testing::IsEmpty());
+  EXPECT_EQ(open(gift), record);
+  EXPECT_EQ(open(copy), record) << "nobody gets the letter of both";
+
+  const std::string anna = KeyOfAddress("anna@customer.example", Campaign().Recipients);
+  Campaign().Record->Add(std::vector{anna});
+  bring();
+  ask.Answer(Modal::No);
+  EXPECT_NE(open(survey), record);
+  EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("anna@customer.example")));
+  EXPECT_TRUE(Campaign().Reached.Has(anna)) << "a person has said so";
+
+  EXPECT_EQ(open(copy), record);
+  bring(); // it lies there while the campaign goes into the archive and comes back
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  ask.Answer(Modal::Yes);
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), gift);
+  EXPECT_EQ(open(gift), record);
+  EXPECT_EQ(open(copy), record);
+  ask.Answer(Modal::No);
+  EXPECT_NE(open(survey), record);
+}
+
 /// The ids of a newsletter stand in its archive, and go with it to whoever gets that.
 TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   MakeCampaign();

@@ -37,6 +37,14 @@ TRuleFields::TRuleFields(const TConditionalContents &contents)
   completer->setMaxVisibleItems(12);
   value_->setCompleter(completer);
   completer->popup()->installEventFilter(this);
+  // What stands there already is no proposal, and would only take the next click.
+  connect(
+      value_, &QLineEdit::textEdited, completer,
+      [completer](const QString &text) {
+        if (completer->completionCount() == 1 && !completer->currentCompletion().compare(text, Qt::CaseInsensitive))
+          completer->popup()->hide();
+      },
+      Qt::QueuedConnection); // behind the key, which shows them
   const auto list = value_->addAction(Icon("caret-down", Tone::Muted), QLineEdit::TrailingPosition);
   list->setShortcut(Qt::Key_Down);
   list->setShortcutContext(Qt::WidgetShortcut);

@@ -125,7 +125,7 @@ QWidget *TListsPage::MakePool() {
     });
   };
   QAction *duplicate = ofItem("aListDuplicateFile", "copy-simple", [this, &lists](const TDataItem &item) {
-    lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrKeep);
+    if (lists.DirtyWork(lists.Blacklist, TBlacklists::Question::SaveOrAbandon) >= TBlacklists::Outcome::Kept) return;
     pool_->Open(lists.Pool.DuplicateFile(item));
   });
   QAction *remove = ofItem("aListDeleteFile", "trash", [this, &lists](const TDataItem &item) {
@@ -208,6 +208,7 @@ void TListsPage::Collect(const QString &source) {
   TBlacklists &lists = Workspace().Blacklists;
   TBlacklists::TList &list = source == "aAbusesRouting" ? lists.Abuses : lists.Bounces;
   if (lists.DirtyWork(list, TBlacklists::Question::SaveOrAbandon) >= TBlacklists::Outcome::Kept) return;
+  if (!lists.Pool.WhyNoLists().empty()) return;
   if (source == "aAbusesRouting") {
     CollectAbuses();
   } else {
@@ -293,17 +294,10 @@ void TListsPage::Entered() {
 
 bool TListsPage::MayLeave() {
   for (TListView *view : views_) view->Grid().EndEdit(true);
-  TBlacklists &lists = Workspace().Blacklists;
-  lists.DirtyWorkAll(TBlacklists::Question::SaveOrAbandon);
-  return !lists.IsDirty();
+  return Workspace().Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrAbandon);
 }
 
 bool TListsPage::MayTurn() {
   for (TListView *view : views_) view->Grid().EndEdit(true);
   return !Workspace().Blacklists.IsDirty() || (MayLeave(), false);
-}
-
-bool TListsPage::MayClose() {
-  for (TListView *view : views_) view->Grid().EndEdit(true);
-  return Workspace().Blacklists.DirtyWorkAll(TBlacklists::Question::SaveOrKeep);
 }

@@ -16,7 +16,6 @@ public:
   bool MayLeave() override;
   /// Changes that aren't saved are asked about, and then the person stays to see what became of them.
   bool MayTurn() override;
-  bool MayClose() override;
 
 private:
   QWidget *MakePool();

@@ -162,6 +162,12 @@ Editor::Editor(QWidget *parent)
 Editor::~Editor() { page_->disconnect(this); }
 
 void Editor::SetSource(std::string html) {
+  before_.clear();
+  after_.clear();
+  ShowSource(std::move(html));
+}
+
+void Editor::ShowSource(std::string html) {
   map_ = std::make_shared<TSourceMap>(std::move(html));
   taken_ = map_->Source();
   breakdowns_ = 0;
@@ -176,7 +182,12 @@ void Editor::ChangeSource(std::string html) {
                                            std::min(source.find('<', source.starts_with("<!") ? 1 : 0), source.size()));
   };
   const auto map = std::make_shared<TSourceMap>(html);
-  if (!ready_ || !map_ || beginning(*map) != beginning(*map_)) return SetSource(std::move(html));
+  if (!ready_ || !map_) return SetSource(std::move(html));
+  after_.clear();
+  if (beginning(*map) != beginning(*map_)) {
+    before_.push_back(taken_);
+    return ShowSource(std::move(html));
+  }
   const QString old = std::exchange(isMapped_, true) ? "" : "editor.lateMap = " + MapScript() + ";";
   map_ = map;
   taken_ = std::move(html);
@@ -247,6 +258,22 @@ void Editor::Run(const char *name, const QJsonArray &arguments) {
   else waiting_.push_back([this, script] { page_->runJavaScript(script, QWebEngineScript::ApplicationWorld); });
 }
 
+/// When the page has no more steps, the one before it comes back.
+void Editor::Step(const char *command, TSources &from, TSources &to) {
+  if (from.empty()) return Run(command);
+  isTouched_ = true;
+  Ask(QString("editor.commands.%1()").arg(command), [this, &from, &to, document = document_](const QVariant &isDone) {
+    if (isDone.toBool()) return;
+    GetSource([this, &from, &to, document](const std::string &html) {
+      if (document != document_ || from.empty()) return;
+      to.push_back(html);
+      ShowSource(std::move(from.back()));
+      from.pop_back();
+      emit SourceChanged(taken_);
+    });
+  });
+}
+
 void Editor::Ask(const QString &script, std::function<void(const QVariant &)> then) {
   if (!ready_) return waiting_.push_back([this, script, then = std::move(then)] { Ask(script, then); });
   page_->runJavaScript(script, QWebEngineScript::ApplicationWorld,
@@ -284,6 +311,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     moved_.start();
   } else if (kind == "edited") {
     ++edits_;
+    after_.clear();
     if (!pause_.isActive()) typing_.start();
     if (!pause_.isActive() || typing_.elapsed() < LongestTyping) pause_.start();
     if (!std::exchange(modified_, true)) emit ModifiedChanged();
@@ -436,8 +464,8 @@ void Editor::ReadState(const QJsonObject &state) {
   state_.FontName = state["font"].toString().toStdString();
   state_.FontHTMLSize = state["size"].toInt();
   state_.FontSizePx = state["px"].toDouble();
-  state_.CanUndo = state["undo"].toBool();
-  state_.CanRedo = state["redo"].toBool();
+  state_.CanUndo = state["undo"].toBool() || !before_.empty();
+  state_.CanRedo = state["redo"].toBool() || !after_.empty();
   state_.HasSelection = state["selected"].toBool();
   state_.SelText = state["text"].toString().toStdString();
   state_.IsImageSelected = state["picture"].toBool();

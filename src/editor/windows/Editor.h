@@ -125,8 +125,8 @@ public:
   void SelectedHtml(std::function<void(const std::string &html)> then);
   void CutToClipboard();
   void CopyToClipboard();
-  void Undo() { Run("Undo"); }
-  void Redo() { Run("Redo"); }
+  void Undo() { Step("Undo", before_, after_); }
+  void Redo() { Step("Redo", after_, before_); }
   /// From the selection on, or from the start; `then` gets whether there was one.
   void Find(const std::string &text, bool fromStart, bool backward, std::function<void(bool found)> then);
 
@@ -252,8 +252,13 @@ private:
   std::shared_ptr<TSourceMap> map_;                  // of the source that was shown last
   std::vector<std::shared_ptr<TSourceMap>> sources_; // and of all that the page can go back to
   int source_ = 0;                                   // the one that taken_ belongs to
-  std::string taken_;                                // the last source, which nothing older may replace
-  int asked_ = 0, answered_ = 0;                     // for sources, by number: the answers may overtake each other
+  // Sources of another kind than the page, which need one of their own: as they were when it took their place.
+  using TSources = std::vector<std::string>;
+  TSources before_, after_;
+  void Step(const char *command, TSources &from, TSources &to);
+  void ShowSource(std::string html);
+  std::string taken_;            // the last source, which nothing older may replace
+  int asked_ = 0, answered_ = 0; // for sources, by number: the answers may overtake each other
   std::string origin_;
   std::map<QString, QString>
       copiedLinks_; // as the engine has read their addresses, and as they are written: both as HTML

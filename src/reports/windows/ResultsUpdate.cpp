@@ -65,7 +65,7 @@ void DownloadResults(TWorkspace &workspace) {
 }
 
 void RebuildResults(TWorkspace &workspace, const std::string *simulated) {
-  if (!PrepareCampaign(workspace, "qsSaveOldCmpVer")) return;
+  if (!PrepareCampaign(workspace, "qsSaveOldCmpVer") || !workspace.Blacklists.Pool.WhyNoLists().empty()) return;
   TMergeCounters counters;
   std::string problem;
   bool isStopped = false;

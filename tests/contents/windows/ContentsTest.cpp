@@ -222,6 +222,22 @@ TEST_F(Contents, AClickBesideTheSuggestionsReachesTheTextThatItMeant) {
   EXPECT_TRUE(text->hasFocus());
 }
 
+TEST_F(Contents, WhatStandsInTheValueIsNotProposed) {
+  TRuleFields fields(workspace->Contents);
+  fields.Show({true, "City", SeekKind::Equal, ""});
+  fields.show();
+  QApplication::setActiveWindow(&fields);
+  const auto value = static_cast<QLineEdit *>(Find(fields, "EValue"));
+  value->setFocus();
+  const std::string city = workspace->Contents.KnownValues("City").front();
+  const auto isProposed = [&] { return value->completer()->popup()->isVisible(); };
+  QTest::keyClicks(value, QString::fromStdString(city.substr(0, city.size() - 1)));
+  QCoreApplication::processEvents();
+  EXPECT_TRUE(isProposed());
+  QTest::keyClicks(value, QString::fromStdString(city.substr(city.size() - 1)));
+  EXPECT_TRUE(WaitUntil([&] { return !isProposed(); })) << "it would take the next click";
+}
+
 TEST_F(Contents, AQuestionWithoutAColumnIsNoRule) {
   const TRegle gone{true, "", SeekKind::EndsWith, "land"};
   TFAddOptionSUB form(workspace->Contents, "Shop", "South", &gone);

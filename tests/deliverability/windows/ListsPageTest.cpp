@@ -163,6 +163,17 @@ TEST_F(ListsPage, UnsavedChangesAreAskedAboutAndThenThePersonStays) {
   EXPECT_EQ(page->ActiveTab(), "tsBounces");
 }
 
+TEST_F(ListsPage, WhoLeavesAQuestionLosesNoChange) {
+  Show();
+  View().Grid().SetSelectedRow(0);
+  Run("aLineDelete");
+  ask.Answer(TAnswer{.closed = true});
+  EXPECT_FALSE(page->MayClose());
+  ask.Answer(TAnswer{.closed = true});
+  workspace.Blacklists.OpenBlacklist("");
+  EXPECT_EQ(Shown().size(), 2u);
+}
+
 TEST_F(ListsPage, AnotherPageIsReachedOnceTheChangesAreSavedOrAbandoned) {
   Show();
   for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {

@@ -871,6 +871,37 @@ TEST_F(TEditorTest, AChangedSourceCanBeTakenBack) {
   EXPECT_EQ(Edited(), "<!DOCTYPE html>\n<P class=new>text moreY</P><hr>");
 }
 
+/// The engine draws pages of another kind otherwise, and a page keeps its kind.
+TEST_F(TEditorTest, APageOfAnotherKindCanBeTakenBack) {
+  const std::string first = "<p>text</p>", second = "<!DOCTYPE html>\n<p>page</p>";
+  const auto shows = [&](const std::string &source, bool canUndo, bool canRedo) {
+    return WaitUntil([&] {
+      if (editor.Busy() || Edited() != source) return false;
+      editor.WithState([] {});
+      return editor.State().CanUndo == canUndo && editor.State().CanRedo == canRedo;
+    });
+  };
+  Show(first);
+  editor.ChangeSource(second);
+  ASSERT_TRUE(shows(second, true, false));
+  GoTo("page", Behind);
+  Type("X");
+  std::string told;
+  QObject::connect(&editor, &Editor::SourceChanged, [&](const std::string &source) { told = source; });
+  editor.Undo();
+  EXPECT_TRUE(shows(second, true, true));
+  editor.Undo();
+  EXPECT_TRUE(shows(first, false, true));
+  EXPECT_EQ(told, first);
+  editor.Redo();
+  EXPECT_TRUE(shows(second, true, false));
+  editor.Undo();
+  EXPECT_TRUE(shows(first, false, true));
+  GoTo("text", Behind);
+  Type("Y");
+  EXPECT_TRUE(shows("<p>textY</p>", true, false));
+}
+
 /// Columns share their table anew when one of them is asked for more.
 TEST_F(TEditorTest, APictureGetsTheWidthOfItsColumn) {
   Show("<table width=520><tr><td width=248 style=\"width:248px;padding:22px\">one</td><td width=248 "

@@ -42,9 +42,10 @@ protected:
     if (path.starts_with("/qv/account")) {
       log.push_back(path.find("KindOfRequest=1") != path.npos ? "account" : "session");
       const std::string own = Replace(server.Address("/own"), "127.0.0.1", linksHost), real = server.Address("/qv");
-      connection.Send(TRawServer::Ok(EncodeURLBase64("|COK|CanTrack=1|CampaignID=c1|st=5|HitUrl=" + own +
-                                                         "/hit?|UsbUrl=" + own + "/bye?|RealHitUrl=" + real +
-                                                         "/ev?|RealUsbUrl=" + real + "/ub?|GetUrl=" + real + "/ev?|",
+      connection.Send(TRawServer::Ok(EncodeURLBase64(std::string("|COK|CanTrack=") + (canTrack ? "1" : "0") +
+                                                         "|CampaignID=c1|st=5|HitUrl=" + own + "/hit?|UsbUrl=" + own +
+                                                         "/bye?|RealHitUrl=" + real + "/ev?|RealUsbUrl=" + real +
+                                                         "/ub?|GetUrl=" + real + "/ev?|",
                                                      false)));
     } else if (request.starts_with("POST /qv/ev")) {
       log.push_back("links");
@@ -75,6 +76,7 @@ protected:
     return ended.value_or(false);
   }
 
+  bool canTrack = true;
   TMessageSnapshot sent;
   std::vector<std::string> log;
   std::string links;                   // as they were posted last
@@ -87,6 +89,7 @@ protected:
   struct TPlaces : TSendDialogs {
     SendPlace place = SendPlace::None;
     void ShowPlace(SendPlace wanted) override { place = wanted; }
+    int ShowTrackingForm(ServicePage, const std::string &) override { return 1; }
   } dialogs;
   TSendRegistration registration{session, tracking};
 };
@@ -160,6 +163,21 @@ TEST_F(Registration, WithoutAPublicServiceTheMessageLeavesWithoutTracking) {
                 AllOf(HasSubstr("\"http://shop.example/\""), HasSubstr("\"mailto:shop@my.example?subject=")));
     EXPECT_FALSE(sent.Tracking.Active);
   }
+}
+
+TEST_F(Registration, ATestWithoutTrackingSaysNothingAboutTheLetter) {
+  session.Campaign.Content.SetSource("<a href=\"http://YourUnsubscribeLink\">unsubscribe</a>");
+  session.Campaign.Content.Change([&](TMessageRecords &message) {
+    message.TrackingActive = true;
+    message.HeaderInfos.FromMail = "shop@my.example";
+  });
+  const std::string source = session.Campaign.Content.GetSource();
+  canTrack = false;
+  EXPECT_TRUE(Register(true)) << error;
+  EXPECT_THAT(sent.Html, HasSubstr("\"mailto:shop@my.example?subject="));
+  EXPECT_FALSE(sent.Tracking.Active);
+  EXPECT_TRUE(session.Campaign.Content.TrackingActive);
+  EXPECT_EQ(session.Campaign.Content.GetSource(), source);
 }
 
 TEST_F(Registration, AnotherAnswerToTheLinksStopsTheSend) {
