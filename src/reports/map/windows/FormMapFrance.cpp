@@ -385,9 +385,7 @@ void TFormMapFrance::OnApplyPrefs(const TMapOptions &options) {
 }
 
 void TFormMapFrance::ShowPrefs() {
-  TMapOptionsForm form(options_, MapOptionsPage::Map | MapOptionsPage::Hints | MapOptionsPage::Shortcuts,
-                       MapOptionsPage::Map, [this](const TMapOptions &options) { OnApplyPrefs(options); });
-  form.Execute();
+  TMapOptionsForm(options_, [this](const TMapOptions &options) { OnApplyPrefs(options); }).Execute();
 }
 
 void TFormMapFrance::ExportPicture() {
