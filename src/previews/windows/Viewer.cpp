@@ -12,6 +12,7 @@
 #include <QApplication>
 #include <QLabel>
 #include <QToolButton>
+#include <QVBoxLayout>
 
 namespace {
 constexpr int NewTest = 3; // what the window gives then
