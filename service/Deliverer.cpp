@@ -172,6 +172,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   auto message = std::make_unique<TMergeMessage>(files.Message(), TServiceMove{session.Address, address_.Get()});
   message->SetColumns(next());
   TSmtpSetup setup = mailServer_;
+  if (setup.Authentification) setup.Password = Trim(ReadFile(data_ + "mail-password")); // another since the last try
   if (setup.Sender.empty()) setup.Sender = message->Sender();
   TPass pass{session, std::move(message), TDeliveryRecord(files.Record(), session.Recipients), TSPAM(setup)};
   pass.client.MaxTry = 1; // between two tries the record must say that nobody got anything
@@ -253,6 +254,9 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   std::string error;
   try {
     pass.client.send(deliveries, pass.built);
+  } catch (const EFinalRefusal &failure) { // of the login, say: some servers lock an account after a few
+    error = failure.what();
+    pass.failures = mostFailures - 1;
   } catch (const ESpamError &failure) {
     error = failure.what();
   } catch (...) {

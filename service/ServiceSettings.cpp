@@ -49,7 +49,6 @@ void ReadMailServer(const TIni &ini, TServiceSettings &settings) {
   server.Sender = ini.ReadString("Mail", "Sender");
   server.UserName = ini.ReadString("Mail", "User");
   server.Authentification = !server.UserName.empty();
-  if (server.Authentification) server.Password = Trim(ReadFile(settings.Data + "mail-password"));
   settings.MailRetrySeconds = static_cast<int>(ini.ReadInteger("Mail", "RetrySeconds", 900));
 }
 

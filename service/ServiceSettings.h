@@ -17,7 +17,7 @@ struct TServiceSettings {
   std::string Data;
   std::string Places;               // the database of places; none: hits don't tell where they came from
   std::vector<std::string> Proxies; // addresses that name the visitor whom they serve
-  TSmtpSetup MailServer;            // none: campaigns aren't delivered here
+  TSmtpSetup MailServer;            // none: campaigns aren't delivered here. Its password stays in its file
   int MailRetrySeconds = 0;         // between two tries
   std::vector<std::pair<std::string, std::string>> Account;
   std::vector<std::string> SendingServers, DkimKeys; // of the company's domain

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 TFilledColumns::TFilledColumns(const TAutoUpdateListInfos &infos, const TDataList &list)
-    : email_(list.GetFieldByContent(ContentKind::Email)), sources_(static_cast<size_t>(list.GetfieldCount()), None) {
+    : email_(list.GetFieldByContent(ContentKind::Email)), names_{list.GetFieldByContent(ContentKind::FirstName),
+                                                                 list.GetFieldByContent(ContentKind::LastName)},
+      sources_(static_cast<size_t>(list.GetfieldCount()), None) {
   for (size_t column = 0; column < infos.Mapping.size(); ++column)
     for (const std::string &target : infos.Mapping[column].Targets)
       if (const int field = list.Fields().FindByCaption(target); field >= 0 && !list.Fields()[field].IsOwn())
@@ -33,6 +35,14 @@ std::vector<std::string_view> TFilledColumns::ValuesOfAnswer(const TRow &answer)
   for (int field = 0; field < Count(); ++field)
     if (IsValue(field)) values.push_back(answer.GetField((*this)[field]));
   return values;
+}
+
+std::vector<std::string_view> TFilledColumns::NamesOfAnswer(const TRow &answer) const {
+  std::vector<std::string_view> names;
+  for (const int field : names_)
+    if (const int source = field == None ? None : (*this)[field]; source != None && !answer.IsEmptyField(source))
+      names.push_back(answer.GetField(source));
+  return names;
 }
 
 TTraits TFilledColumns::TraitsOf(const TRow &row, bool isAnswer) const {

@@ -3,6 +3,7 @@
 #include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
 #include "recipients/RenewedPeople.h"
+#include <array>
 #include <span>
 #include <string>
 #include <string_view>
@@ -25,6 +26,8 @@ public:
   TTraits TraitsOfAnswer(const TRow &answer) const { return TraitsOf(answer, true); }
   /// But for the address.
   std::vector<std::string_view> ValuesOfAnswer(const TRow &answer) const;
+  /// First and last name, as far as the answer has them.
+  std::vector<std::string_view> NamesOfAnswer(const TRow &answer) const;
   /// Who has no address is known by all that his table says.
   std::string KeyOfRow(const TRow &row) const { return KeyOf(row, false); }
   std::string KeyOfAnswer(const TRow &answer) const { return KeyOf(answer, true); }
@@ -36,6 +39,7 @@ private:
   std::string KeyOf(const TRow &row, bool isAnswer) const;
 
   int email_;
+  std::array<int, 2> names_; // first and last
   std::vector<int> sources_;
 };
 

@@ -107,6 +107,10 @@ void TTellingValues::Add(const TFilledColumns &filled, const TRow &answer) {
 }
 
 bool TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view traits) const {
+  const std::vector<std::string_view> names = filled.NamesOfAnswer(answer);
+  const auto isSame = [&](std::string_view name) { return CountCommonTraits(TTraits(name).Text(), traits) > 0; };
+  if (std::ranges::any_of(names, isSame)) return true;
+  if (names.size() > 1) return false;
   bool areTelling = false;
   for (const std::string_view value : filled.ValuesOfAnswer(answer)) {
     const TTraits trait(value);

@@ -21,7 +21,8 @@ struct TRowsOfTable {
 std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
                                    const TRowsOfTable &people);
 
-/// Numbers are given to others when their people have gone. So a value that few others have must be the same, too.
+/// Numbers are given to others when their people have gone. So the first or the last name must be the same, too; where a table
+/// has no names, a value that few others have.
 class TTellingValues {
 public:
   /// To be told of everybody whom the table names, once.

@@ -39,6 +39,20 @@ std::string NumberToDelete(const std::vector<TRow> &rows) {
 
 } // namespace
 
+std::vector<TRow> UnnamedRows(const TDataList &list, const TRenewedPeople &people,
+                              const std::vector<std::string> &named) {
+  const int md5 = list.GetFieldByContent(ContentKind::Md5), email = list.GetFieldByContent(ContentKind::Email);
+  std::unordered_set<std::string> keys;
+  for (const std::string &address : named) keys.insert(KeyOfAddress(address, list));
+  std::vector<TRow> rows;
+  for (const TRow row : list.Rows()) {
+    const std::string key(row.GetField(md5));
+    const auto isNamed = [&] { return keys.contains(key) || keys.contains(KeyOfAddress(row.GetField(email), list)); };
+    if (!key.empty() && people.CameAlone(key) && !isNamed()) rows.push_back(row); // he may have moved
+  }
+  return rows;
+}
+
 TRecipients::TRecipients(TCampaign &campaign, TAsk &ask) : TIncomingLists(campaign, ask) {
   connect(&campaign, &TCampaign::Opened, this, [this] {
     moved_.clear();
@@ -353,9 +367,8 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
   const TDataList &list = List();
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
   const int email = list.GetFieldByContent(ContentKind::Email);
-  const auto keyNow = [&](const TRow &row) { return KeyOfAddress(row.GetField(email), list); }; // he may have moved
   std::unordered_set<std::string> present, keys;
-  for (const TRow row : list.Rows()) present.insert(keyNow(row));
+  for (const TRow row : list.Rows()) present.insert(KeyOfAddress(row.GetField(email), list));
   TRenewedPeople people(campaign_.Renewed);
   const TTypedColumns typed(list, campaign_.Preferences.AutoUpdate);
   std::vector<std::string> added;
@@ -364,13 +377,9 @@ std::vector<std::string> TRecipients::DropUnnamed(const std::vector<std::string>
     const bool isKnown = present.contains(key) || people.IsNamed(key) || people.WasDeleted(key, false);
     if (keys.insert(key).second && !isKnown) added.push_back(address);
   }
-  std::vector<TRow> gone;
-  for (const TRow row : list.Rows()) {
-    const std::string key(row.GetField(md5));
-    if (key.empty() || keys.contains(key) || keys.contains(keyNow(row)) || !people.CameAlone(key)) continue;
-    people.TakeOut(key, typed.Of(row)); // he comes back when he is named again
-    gone.push_back(row);
-  }
+  const std::vector<TRow> gone = UnnamedRows(list, people, named);
+  for (const TRow &row : gone) // they come back when they are named again
+    people.TakeOut(std::string(row.GetField(md5)), typed.Of(row));
   if (gone.empty()) return added;
   {
     const TListHistory::TStep step(History, Source());

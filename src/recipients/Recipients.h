@@ -9,7 +9,12 @@
 #include "recipients/RecipientRules.h"
 #include <map>
 
+class TRenewedPeople;
 struct TPastedRows;
+
+/// Those whom databases alone have brought, and whom none of these addresses names any more.
+std::vector<TRow> UnnamedRows(const TDataList &list, const TRenewedPeople &people,
+                              const std::vector<std::string> &named);
 
 class TRecipients : public TIncomingLists {
   Q_OBJECT

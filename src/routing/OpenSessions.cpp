@@ -111,6 +111,13 @@ std::vector<std::string> TOpenSessions::Gone(const std::string &id) const {
   return ParseTokens(ReadFileIfExists(PathOf(id, gone)).value_or(""), "\r\n");
 }
 
+void TOpenSessions::DeleteGone(const std::string &id, const std::vector<std::string> &addresses) const {
+  const std::set<std::string> known(addresses.begin(), addresses.end());
+  std::vector<std::string> left = Gone(id);
+  std::erase_if(left, [&](const std::string &address) { return known.contains(address); });
+  SetGone(id, left);
+}
+
 /// Several programs do so.
 void TOpenSessions::ChangeLeftOut(const std::string &id,
                                   const std::function<void(std::set<std::string> &addresses)> &edit) const {

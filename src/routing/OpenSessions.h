@@ -48,6 +48,8 @@ public:
   /// Nobody: they are back in the list.
   void SetGone(const std::string &id, const std::vector<std::string> &addresses) const;
   std::vector<std::string> Gone(const std::string &id) const;
+  /// The platform knows of these now; others may have gone since.
+  void DeleteGone(const std::string &id, const std::vector<std::string> &addresses) const;
 
   void AddLeftOut(const std::string &id, const std::vector<std::string> &addresses) const;
   std::vector<std::string> LeftOut(const std::string &id) const;

@@ -8,6 +8,7 @@
 #include "routing/Patience.h"
 #include "routing/SessionPeople.h"
 #include "sending/RecipientWalk.h"
+#include "sending/WaitingSessions.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
@@ -87,7 +88,26 @@ void TBlockedMeanwhile::Look() {
         look = next;
         Find(look);
       },
-      {.OnEnd = [this](const TLook &look) { look.People.empty() && !look.Forgetful ? Told(look) : Tell(look); }});
+      {.OnEnd = [this](const TLook &look) {
+        AskDatabases(look.Planned);
+        look.People.empty() && !look.Forgetful ? Told(look) : Tell(look);
+      }});
+}
+
+/// Who isn't there any more counts as deleted from the list: the next look tells the platform. An answer may take minutes, and
+/// nobody else waits for it.
+void TBlockedMeanwhile::AskDatabases(const std::set<std::string> &campaigns) {
+  if (campaigns.empty() || asking_.Running()) return;
+  asking_ = session_.Jobs.Start<bool>(
+      [campaigns, read = rooms_.ReaderOfNamed(), lists = session_.Folders.Blacklists](TJob &job, bool &) {
+        for (const std::string &folder : campaigns) try {
+            std::optional<TDataList> list = read ? read(folder) : std::nullopt;
+            if (list && !job.Stop().stop_requested())
+              FindGone({folder, lists, std::move(*list), UTCTimeIn(lists).Milliseconds() / 1000});
+          } catch (const ETovarelle &) { // it is asked again shortly before the hour
+          }
+      },
+      {});
 }
 
 /// On any thread.
@@ -119,6 +139,9 @@ void TBlockedMeanwhile::Find(TLook &look) {
       }
       std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
       if (!people.Addresses.empty() || isDue(session)) look.People.push_back(std::move(people));
+      if (session.Start <= now || !(look.Former.empty() || isDue(session))) continue; // at each start, and in the end
+      if (const std::string name = CampaignOf(session.Id, look.CampaignsFolder); !name.empty())
+        look.Planned.insert(look.CampaignsFolder + name + "/");
     }
   } catch (const ETovarelle &) { // a disk that isn't there just now
     look.IsComplete = false;
@@ -163,7 +186,7 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     if (verdict == RoutingVerdict::InDoubt) look.InDoubt.push_back(people.Session);
     try {
       if ((verdict == RoutingVerdict::Confirmed || verdict == RoutingVerdict::Held) && !people.Addresses.empty())
-        sessions.AddLeftOut(people.Session, people.Addresses), sessions.SetGone(people.Session, {});
+        sessions.AddLeftOut(people.Session, people.Addresses), sessions.DeleteGone(people.Session, people.Addresses);
       if (verdict == RoutingVerdict::Refused) sessions.Close(people.Session, TOpenSessions::Ended::Stopped);
       if (verdict == RoutingVerdict::Over) sessions.Close(people.Session, TOpenSessions::Ended::Delivered);
       if (verdict == RoutingVerdict::InDoubt && !CampaignOf(people.Session, look.CampaignsFolder).empty())

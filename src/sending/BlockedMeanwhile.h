@@ -1,7 +1,8 @@
 // Whoever says no while the platform has a campaign for them: bounces, complaints and people blocked by hand, wherever they
-// were heard. Each program that shares the blacklists looks after the sessions of all campaigns (TOpenSessions), tells the
-// platform whom to leave out, and writes that down: their campaign frees them when it is open. Who unsubscribes at the online
-// service needs nobody: the platform knows, unless it was restored from a backup. Then it is told all of it again.
+// were heard, and who has left the database that the list comes from. Each program that shares the blacklists looks after the
+// sessions of all campaigns (TOpenSessions), tells the platform whom to leave out, and writes that down: their campaign frees
+// them when it is open. Who unsubscribes at the online service needs nobody: the platform knows, unless it was restored from a
+// backup. Then it is told all of it again.
 #pragma once
 #include "routing/OpenSessions.h"
 #include "routing/RoutingSessions.h"
@@ -39,6 +40,7 @@ private:
     std::string Folder = {}, Former = {}; // of the blacklists, now and at the last look
     std::string Seen = {};                // how they were when all was told
     std::function<void()> Renew = {};     // those that come from databases
+    std::set<std::string> Planned = {};   // folders of campaigns whose people may have left their database meanwhile
     bool IsComplete = true;
     std::vector<TPeople> People = {};          // nobody: whether the session is over is asked
     std::vector<TPeople> Untold = {};          // those of whom the platform hasn't heard
@@ -53,6 +55,7 @@ private:
   };
   void Look();
   TLook NextLook();
+  void AskDatabases(const std::set<std::string> &campaigns);
   void Tell(const TLook &found);
   void Told(const TLook &told);
   static void Find(TLook &look);
@@ -76,7 +79,7 @@ private:
   TSendRooms &rooms_;
   const std::chrono::milliseconds &interval_;
   QTimer timer_;
-  TJobHandle finding_, looking_, account_, service_;
+  TJobHandle finding_, looking_, asking_, account_, service_;
   bool isRefused_ = false;      // the person has heard that the service doesn't speak to this program
   std::set<std::string> named_; // sessions of which the person has heard
   std::string folder_, seen_;

@@ -1,8 +1,10 @@
 // What a send asks people with windows of its own, and what other rooms do for it.
 #pragma once
+#include "data/DataList.h"
 #include "deliverability/lists/Rowlists.h"
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -93,6 +95,9 @@ public:
   virtual std::function<TRowlistsAnswer()> ListReader() { return {}; }
   /// Renews the blacklists that come from databases, on any thread.
   virtual std::function<void()> RenewalOfLists() { return {}; }
+  /// The stored list of a campaign without those whom its databases don't name any more; nothing when they can't be asked.
+  /// On any thread.
+  virtual std::function<std::optional<TDataList>(const std::string &campaignFolder)> ReaderOfNamed() { return {}; }
   /// The names of the blacklists that the campaign minds.
   virtual std::vector<std::string> ListsInUse() { return {}; }
   /// What a planned send asks at its time, on any thread: people in the database, and who has unsubscribed.

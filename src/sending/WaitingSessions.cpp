@@ -48,19 +48,17 @@ void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &p
     emit PlanAnew(planned);
 }
 
-/// On any thread. Tells all programs who was deleted from the list while a session still writes to him. Once it has begun,
-/// nobody leaves it with a whole list: another one comes for the next message.
-void TWaitingSessions::FindGone(const TSaved &saved) {
-  const int column = saved.List.GetFieldByContent(ContentKind::Email);
+/// Once a session has begun, nobody leaves it with a whole list: another one comes for the next message.
+void FindGone(const TListNow &now) {
+  const int column = now.List.GetFieldByContent(ContentKind::Email);
   std::unordered_set<std::string> present;
-  for (const TRow row : saved.List.Rows())
-    if (column >= 0) present.insert(KeyOfAddress(row.GetField(column), saved.List));
-  const TOpenSessions sessions(saved.Blacklists);
+  for (const TRow row : now.List.Rows())
+    if (column >= 0) present.insert(KeyOfAddress(row.GetField(column), now.List));
+  const TOpenSessions sessions(now.Blacklists);
   for (const TOpenSession &session : sessions.Items()) {
-    if (session.Start <= saved.PeopleSince || !TSessionPeople(saved.Folder, session.Id).Exist()) continue;
+    if (session.Start <= now.PeopleSince || !TSessionPeople(now.Folder, session.Id).Exist()) continue;
     std::vector<std::string> gone = sessions.AddressesOf(session.Id);
-    std::erase_if(gone,
-                  [&](const std::string &address) { return present.contains(KeyOfAddress(address, saved.List)); });
+    std::erase_if(gone, [&](const std::string &address) { return present.contains(KeyOfAddress(address, now.List)); });
     sessions.SetGone(session.Id, gone);
   }
 }

@@ -11,6 +11,15 @@
 #include <set>
 #include <string>
 
+/// A campaign's list for the sessions that it has at the platform.
+struct TListNow {
+  std::string Folder = {}, Blacklists = {};
+  TDataList List = {};
+  int64_t PeopleSince = 0; // seconds since 1970, by the clock of the folder: what began before has its own people
+};
+/// On any thread. Tells all programs who isn't in the list any more while a session still writes to him.
+void FindGone(const TListNow &now);
+
 class TWaitingSessions : public QObject {
   Q_OBJECT
 public:
@@ -26,12 +35,6 @@ signals:
   void PlanAnew(TDateTime time);
 
 private:
-  struct TSaved {
-    std::string Folder = {}, Blacklists = {};
-    TDataList List = {};
-    int64_t PeopleSince = 0; // seconds since 1970, by the clock of the folder
-  };
-  static void FindGone(const TSaved &saved);
   void LookAtMessage();
   void LookAtPeople();
   bool StillWaits(const TDelayedRoutingID &waiting);
@@ -43,7 +46,7 @@ private:
 
   TSession &session_;
   TRoutingSessions &routing_;
-  TSaved saved_; // what is being compared
+  TListNow saved_; // what is being compared
   TJobHandle finding_, telling_, comparing_;
   std::set<std::string> answered_; // ids and messages about which the person has decided
   bool isAsking_ = false;

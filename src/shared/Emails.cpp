@@ -44,6 +44,9 @@ bool IsPlainEmail(std::string_view address) {
 
 constexpr std::string_view Wrapping = " \"'<>()[]";
 
+// Cells of other people's lists may have any length.
+constexpr size_t longestAddress = 320, longestTypo = 1000;
+
 /// Addresses that need no correction, wherever they stand in the text.
 std::vector<std::string_view> CompleteAddresses(std::string_view text) {
   std::vector<std::string_view> addresses;
@@ -52,7 +55,7 @@ std::vector<std::string_view> CompleteAddresses(std::string_view text) {
     std::string_view word = text.substr(0, text.find_first_of(ends));
     text.remove_prefix(std::min(word.size() + 1, text.size()));
     while (word.ends_with('.')) word.remove_suffix(1);
-    if (IsEmail(word)) addresses.push_back(word);
+    if (word.size() <= longestAddress && IsEmail(word)) addresses.push_back(word);
   }
   return addresses;
 }
@@ -165,6 +168,7 @@ std::string Corrected(std::string_view text, bool mayHaveRemark) {
   const Surplus surplus = complete.empty() ? Surplus::None : SurplusOf(unwrapped, complete.back(), mayHaveRemark);
   if (!areOne || surplus == Surplus::Doubtful) return std::string(text);
   if (surplus == Surplus::Harmless) return std::string(first);
+  if (text.size() > longestTypo) return std::string(text);
 
   std::string address = IsEmail(unwrapped) ? unwrapped : Replace(unwrapped, "\"", "");
   while (!address.empty() && address.find_first_of("<([") == 0) address.erase(0, 1);

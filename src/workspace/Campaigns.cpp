@@ -46,6 +46,7 @@
 #include "workspace/SharedEntries.h"
 #include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
+#include <QScopedValueRollback>
 #include <QTimer>
 #include <algorithm>
 #include <cerrno>
@@ -829,24 +830,26 @@ static bool AskAboutRest(TWorkspace &workspace, const TPlannedSend &begun, const
 }
 
 void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
+  bool isBusy = false; // one at a time: it is asked about the others later
   for (const TPlannedSend &planned : PlannedSends(w_.Settings))
-    if (Recall(planned, onBegin)) return; // one at a time: the next start asks about the others
+    isBusy ? RecallAtItsTime(planned, onBegin) : void(isBusy = Recall(planned, onBegin));
 }
 
 void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin) {
   constexpr int64_t least = 60; // another send may go on then
-  const int64_t left = planned.Time > TDateTime::Now() ? SecondsBetween(TDateTime::Now(), planned.Time) : least;
+  const int64_t left = planned.Time > TDateTime::Now() ? SecondsBetween(TDateTime::Now(), planned.Time) + 1 : least;
   QTimer::singleShot(std::chrono::seconds(left), &w_.Campaign, [=, this] {
     const bool isLeft = std::ranges::any_of(PlannedSends(w_.Settings), [&](const TPlannedSend &each) {
       return !each.HasBegun && each.CampaignFolder == planned.CampaignFolder && each.Time == planned.Time;
     });
-    if (isLeft)
-      w_.Flags.GetAppFlag(AppFlag::Sending) ? RecallAtItsTime(planned, onBegin) : void(Recall(planned, onBegin));
+    const bool isBusy = isRecalling_ || w_.Flags.GetAppFlag(AppFlag::Sending);
+    if (isLeft) isBusy ? RecallAtItsTime(planned, onBegin) : void(Recall(planned, onBegin));
   });
 }
 
 /// True when it leaves, or waits for its time again.
 bool TCampaigns::Recall(const TPlannedSend &planned, const std::function<void()> &onBegin) {
+  const QScopedValueRollback recalling(isRecalling_, true);
   std::string folder = planned.CampaignFolder;
   if (!DirectoryExists(folder)) {
     TCampaignPreferences ids;

@@ -106,4 +106,5 @@ private:
   TWorkspace &w_;
   const std::unique_ptr<TUnsavedWork> unsaved_;
   std::string handOverMode_, handedList_;
+  bool isRecalling_ = false; // a planned send: the person is being asked
 };

@@ -86,6 +86,10 @@ struct TWorkspace::TRooms {
       return w_.SqlImports.Renewal(paths);
     }
 
+    std::function<std::optional<TDataList>(const std::string &)> ReaderOfNamed() override {
+      return w_.SqlImports.ReaderOfNamed();
+    }
+
     std::vector<std::string> ListsInUse() override {
       std::vector<std::string> names;
       for (const std::string &path : w_.Blacklists.Pool.Selection()) names.push_back(FileNameOf(path));

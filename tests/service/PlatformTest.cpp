@@ -437,6 +437,31 @@ TEST_F(Platform, ASessionThatCantGoOnSaysWhy) {
   EXPECT_EQ(problemAfterwards, "") << "it goes on";
 }
 
+TEST_F(Platform, ARefusedPasswordIsTriedOnceAndANewOneAtTheNextTry) {
+  const std::string settings = service.Data() + "../Service.ini", password = service.Data() + "mail-password";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=3\nUser=me"));
+  WriteFile(password, "old\n");
+  std::atomic<int> refused = 0;
+  mails.OnLogin = [&](const std::string &login) {
+    if (login == "AG1lAG5ldw==") return ""; // "me" and "new"
+    ++refused;
+    return "535 5.7.8 authentication failed";
+  };
+  service.Start();
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello {Name}", people)), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 200 && Numbers(id).ReadString(id, "problem").empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_THAT(Numbers(id).ReadString(id, "problem"), HasSubstr("535"));
+  EXPECT_EQ(refused, 1) << "servers lock accounts after a few";
+  WriteFile(password, "new\n");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_EQ(refused, 1);
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
+}
+
 TEST_F(Platform, PeopleReadInTheirLanguageWhyABackupFailed) {
   const auto account = [&] { return DecodeURLBase64(Ask(service, "/qv/account"), false); };
   EXPECT_NE(service.Run("--backup /proc/none/service.zip"), 0);

@@ -1,5 +1,6 @@
 #include "shared/Emails.h"
 #include "shared/Loc.h"
+#include <chrono>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -87,6 +88,20 @@ TEST(EmailsTest, NotesBesideAnAddressStay) {
                            "ann@x.example - gone", "NO ENVIAR\u00A0ann@x.example (ann@x.example)"})
     EXPECT_EQ(OnlyEmailIn(text), "ann@x.example") << text;
   for (const char *text : {"", "Ann", "ann@x.example, bob@x.example"}) EXPECT_EQ(OnlyEmailIn(text), "") << text;
+}
+
+TEST(EmailsTest, ALongCellTakesNoTime) {
+  const auto many = [](std::string_view text, size_t count) {
+    std::string all;
+    while (count--) all += text;
+    return all;
+  };
+  const std::string names = many("Ann ", 50'000);
+  for (const std::string &text : {names + '<' + many("ann", 50'000) + "@x.example>", names, names + "ann@ x.example"}) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(IsEmail(CorrectEmail(text)) || IsEmail(OnlyEmailIn(text)));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+  }
 }
 
 TEST(EmailsTest, Domains) {

@@ -18,6 +18,7 @@ public:
 
   /// Empty answers mean yes. After "421..." the server hangs up, without a word for "-". "+": it has taken the message, and
   /// hangs up without a word.
+  std::function<std::string(const std::string &login)> OnLogin; // in base64, as it comes; without it nobody logs in
   std::function<std::string(const std::string &address)> OnRecipient;
   std::function<std::string(const TMail &mail)> OnData;
   std::function<std::string(const TMail &mail)> OnMessage;
@@ -57,7 +58,11 @@ private:
         if (refusal.empty()) mail.Recipients.push_back(address);
         if (!Answer(connection, refusal.empty() ? "250 ok" : refusal)) return;
       } else if (line.starts_with("EHLO") && TakesCommandsAhead) {
-        connection.Write("250-test\r\n250 PIPELINING\r\n");
+        connection.Write(OnLogin ? "250-test\r\n250-AUTH PLAIN\r\n250 PIPELINING\r\n"
+                                 : "250-test\r\n250 PIPELINING\r\n");
+      } else if (line.starts_with("AUTH PLAIN ") && OnLogin) {
+        const std::string refusal = OnLogin(line.substr(11, line.size() - 13));
+        if (!Answer(connection, refusal.empty() ? "235 welcome" : refusal)) return;
       } else if (line.starts_with("DATA") && mail.Recipients.empty()) {
         connection.Write("503 for whom?\r\n");
       } else if (line.starts_with("DATA")) {

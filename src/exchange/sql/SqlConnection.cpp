@@ -50,6 +50,17 @@ std::string Diagnosis(SQLSMALLINT kind, SQLHANDLE handle, bool *isLost = nullptr
 
 [[noreturn]] void Fail(SQLSMALLINT kind, SQLHANDLE handle) { throw ETovarelle(Diagnosis(kind, handle)); }
 
+[[noreturn]] void FailLogin(SQLHANDLE connection) {
+  SQLWCHAR state[6], text[1];
+  SQLINTEGER native = 0;
+  SQLSMALLINT length = 0;
+  for (SQLSMALLINT i = 1;
+       SQL_SUCCEEDED(SQLGetDiagRecW(SQL_HANDLE_DBC, connection, i, state, &native, text, std::size(text), &length));
+       ++i)
+    if (Narrow(state, 5) == "28000") throw ELoginRefused(Diagnosis(SQL_HANDLE_DBC, connection));
+  Fail(SQL_HANDLE_DBC, connection);
+}
+
 /// It takes and gives texts in UTF-8 much faster than in UTF-16.
 bool IsMariaDb(std::string_view driver) { return PosFromNoCase("MariaDB", driver) != std::string_view::npos; }
 bool IsFreeTds(std::string_view driver) { return PosFromNoCase("FreeTDS", driver) != std::string_view::npos; }
@@ -324,10 +335,10 @@ void TSqlConnection::LogIn(const TSqlSettings &settings) {
     constexpr SQLINTEGER noEncryption = 2026; // or a certificate that isn't the server's own
     SQLINTEGER error = noEncryption;          // FreeTDS can't be told to check one
     if (isMariaDb) SQLGetDiagFieldW(SQL_HANDLE_DBC, connection_, 1, SQL_DIAG_NATIVE, &error, 0, nullptr);
-    if (error != noEncryption) Fail(SQL_HANDLE_DBC, connection_);
+    if (error != noEncryption) FailLogin(connection_);
     if (isChecked_) throw EUnencrypted(LocFormat("qsLoginNotEncrypted", settings.Server));
   }
-  if (!Connect(settings)) Fail(SQL_HANDLE_DBC, connection_);
+  if (!Connect(settings)) FailLogin(connection_);
 }
 
 TSqlConnection::~TSqlConnection() {

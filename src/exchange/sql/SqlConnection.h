@@ -42,6 +42,12 @@ public:
   using ETovarelle::ETovarelle;
 };
 
+/// It knows no such user with this password.
+class ELoginRefused : public ETovarelle {
+public:
+  using ETovarelle::ETovarelle;
+};
+
 class TSqlConnection {
 public:
   explicit TSqlConnection(const TSqlSettings &settings);

@@ -99,6 +99,15 @@ void TSqlConnections::LogIn(TSqlSettings &settings, TAsk &ask, const std::functi
   talk();
 }
 
+void TSqlConnections::KeepLogin(const TSqlSettings &settings) {
+  const TSqlSettings *const known = Find(settings.Name);
+  TSqlSettings kept = known ? *known : settings; // the same login may lead to other databases
+  kept.User = settings.User;
+  kept.Password = settings.Password;
+  Put(kept);
+  Save();
+}
+
 bool TSqlConnections::IsFreeName(std::string_view name) const {
   return !TrimView(name).empty() && name.find(Between) == std::string_view::npos && !Find(TrimView(name));
 }

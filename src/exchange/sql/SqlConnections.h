@@ -24,6 +24,8 @@ public:
   /// Runs `talk`, which connects with these settings. When that would need the person's agreement, asks for it and talks again;
   /// without it throws EUnencrypted.
   void LogIn(TSqlSettings &settings, TAsk &ask, const std::function<void()> &talk) const;
+  /// The person has typed this login, and the server has taken it. Throws EFileError.
+  void KeepLogin(const TSqlSettings &settings);
   /// Free, not empty, and without the sign that stands between fields.
   bool IsFreeName(std::string_view name) const;
   std::string LastUsed;

@@ -18,8 +18,74 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <chrono>
+#include <map>
 
 namespace {
+
+/// The program has made this request for a server of that kind.
+bool IsMadeFor(SqlKind kind, const std::string &request, const std::string &table,
+               const std::vector<std::string> &columns) {
+  const auto text = [](const std::string &request) { return Replace(request, "\r", ""); }; // files change line ends
+  return text(request) == text(GetRequest(kind, table, columns));
+}
+
+/// Of this computer, for the server of a list that comes from another one. Empty without one.
+std::string DriverFor(const TAutoUpdateListInfos &infos, TAsk &ask) {
+  std::map<SqlKind, std::string> drivers;
+  for (const std::string &driver : GetDriverODBCList())
+    if (IsSQLDriver(driver) || IsMySQLDriver(driver) || IsOracleDriver(driver))
+      drivers.emplace(TSqlSettings{.Driver = driver}.Kind(), driver);
+  std::vector<std::string> names, choices;
+  for (const auto &[kind, driver] : drivers) {
+    if (drivers.size() == 1 || IsMadeFor(kind, infos.Request, infos.Table, ColumnsOf(infos))) return driver;
+    names.push_back(driver);
+    choices.emplace_back(kind == SqlKind::SqlServer ? "SQL Server" : kind == SqlKind::MySql ? "MySQL" : "Oracle");
+  }
+  const std::optional<int> chosen = ask.AskChoice(
+      {.text = LocFormat("qsSQLKindOfServer", infos.Place.Server), .choices = choices, .picture = Picture::Question});
+  if (!chosen) throw EAbort();
+  return names[static_cast<size_t>(*chosen)];
+}
+
+/// How this person reaches the database of a list, which perhaps a colleague has fetched until now: then all but the password
+/// is known.
+TSqlSettings SettingsFor(const TSqlConnections &connections, const std::string &applicationData,
+                         const TAutoUpdateListInfos &infos, TAsk &ask) {
+  const std::optional<TSqlSettings> own = connections.For(infos);
+  const TDatabasePlace &place = infos.Place;
+  // Everybody has a "New connection" of his own.
+  if (own && (!place.IsKnown() || place.IsSameDatabase(own->Place()) || IsApproved(applicationData, infos)))
+    return *own;
+  const std::string driver = place.IsKnown() ? DriverFor(infos, ask) : "";
+  if (driver.empty()) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
+  TSqlSettings settings{.Name = connections.IsFreeName(infos.Connection) ? infos.Connection : TextOf(place),
+                        .Driver = driver,
+                        .Server = place.Server,
+                        .Database = place.Database,
+                        .User = place.User};
+  settings.WindowsLogin = settings.Kind() == SqlKind::SqlServer && place.User.empty();
+  return settings;
+}
+
+/// Asks for a login that isn't known yet, or that the server doesn't take any more. True when the person has typed one.
+bool LogIn(const TSqlConnections &connections, TSqlSettings &settings, TAsk &ask, const std::function<void()> &talk) {
+  bool isTyped = false;
+  for (bool isKnown = settings.WindowsLogin || connections.Find(settings.Name);; isKnown = false) {
+    if (!isKnown) {
+      TCredentials login{.userName = settings.User, .password = settings.Password, .server = settings.Server};
+      if (!ask.AskCredentials(login)) throw EAbort();
+      settings.User = login.userName;
+      settings.Password = login.password;
+      isTyped = true;
+    }
+    try {
+      connections.LogIn(settings, ask, talk);
+      return isTyped;
+    } catch (const ELoginRefused &) {
+      if (settings.WindowsLogin) throw;
+    }
+  }
+}
 
 /// `columns`: those that the person can pair anew when a table has others by now.
 std::optional<TImportedList> Fetch(const std::string &applicationData, const TAutoUpdateListInfos &infos, TAsk &ask,
@@ -27,18 +93,17 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
   std::string error;
   bool isAsked = false; // the server
   try {
-    const TSqlConnections connections(applicationData);
-    std::optional<TSqlSettings> settings = connections.For(infos);
-    if (!settings) throw ETovarelle(LocFormat("qsSQLNoConnection", infos.Connection));
+    TSqlConnections connections(applicationData);
+    TSqlSettings settings = SettingsFor(connections, applicationData, infos, ask);
     TAutoUpdateListInfos now = infos;
-    now.Connection = settings->Name;
-    now.Place = settings->Place();
+    now.Connection = settings.Name;
+    now.Place = settings.Place();
     if (!MayRun(applicationData, now, ask, infos.Place)) return std::nullopt;
     TImportedList imported;
     isAsked = true;
-    connections.LogIn(*settings, ask, [&] {
+    const bool isTyped = LogIn(connections, settings, ask, [&] {
       ask.RunWithProgress(LocFormat("qsImportLabel", infos.Table), true, [&](TProgress &progress) {
-        imported = ReadSqlList({.Connection = *settings,
+        imported = ReadSqlList({.Connection = settings,
                                 .Table = infos.Table,
                                 .Request = infos.Request,
                                 .Columns = columns,
@@ -46,6 +111,11 @@ std::optional<TImportedList> Fetch(const std::string &applicationData, const TAu
                                &progress);
       });
     });
+    if (isTyped) {
+      connections.KeepLogin(settings);
+      now.Place = settings.Place(); // perhaps with another user
+      ApproveRequest(applicationData, now);
+    }
     return imported;
   } catch (const EAbort &) {
     return std::nullopt;
@@ -318,7 +388,10 @@ public:
   TTextAnswer AskText(const TTextQuestion &question) override { return {.value = question.value}; }
   std::optional<int> AskChoice(const TChoiceQuestion &) override { return std::nullopt; }
   std::optional<std::string> AskFile(const TFileQuestion &) override { return std::nullopt; }
-  bool AskCredentials(TCredentials &) override { return false; }
+  bool AskCredentials(TCredentials &login) override {
+    Told = LocFormat("qsCredentialsSite", login.server);
+    return false;
+  }
   void RunWithProgress(const std::string &, bool, const std::function<void(TProgress &)> &work) override {
     using TClock = std::chrono::steady_clock;
     struct TPatience : TProgress {
@@ -334,6 +407,27 @@ private:
   const std::chrono::seconds patience_;
 };
 
+std::string CaptionOfAddresses(const TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  return email < 0 ? "" : list.getFieldCaption(email);
+}
+
+/// `address`: the list's column for them.
+TSqlImports::TFetched FetchAlone(const std::string &applicationData, const std::vector<TAutoUpdateListInfos> &tables,
+                                 const std::string &address) {
+  if (tables.empty()) return {};
+  TNobody nobody(std::chrono::minutes(10));
+  bool haveOthers = false;
+  std::vector<TFetchedTable> fetched = FetchTables(
+      applicationData, tables, nobody, [&](TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
+        nobody.Told = TextOfOtherColumns(infos, columns);
+        return haveOthers = PairAddresses(infos, columns, address);
+      });
+  if (!fetched.empty() && haveOthers) return {.Addresses = AddressesIn(fetched, address), .Error = nobody.Told};
+  if (!fetched.empty()) return {.Tables = std::move(fetched)};
+  return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", tables.front().Table) : nobody.Told};
+}
+
 } // namespace
 
 std::vector<std::string> ColumnsOf(const TAutoUpdateListInfos &infos) {
@@ -343,11 +437,10 @@ std::vector<std::string> ColumnsOf(const TAutoUpdateListInfos &infos) {
 }
 
 std::string RequestOfChangedTable(TSqlConnection &connection, const TSqlChoice &choice) {
-  const auto made = [&](const auto &columns) { return GetRequest(connection.Kind(), choice.Table, columns); };
-  const auto text = [](const std::string &request) { return Replace(request, "\r", ""); }; // files change line ends
-  if (choice.Columns.empty() || text(choice.Request) != text(made(choice.Columns))) return "";
+  const SqlKind kind = connection.Kind();
+  if (choice.Columns.empty() || !IsMadeFor(kind, choice.Request, choice.Table, choice.Columns)) return "";
   const std::vector<std::string> columns = ListColumns(connection, choice.Table);
-  return columns.empty() || columns == choice.Columns ? "" : made(columns);
+  return columns.empty() || columns == choice.Columns ? "" : GetRequest(kind, choice.Table, columns);
 }
 
 TImportedList ReadSqlList(const TSqlChoice &choice, TProgress *progress) {
@@ -387,7 +480,13 @@ bool CanImportExportSQL() {
   });
 }
 
-std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
+std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &chosen) {
+  TSqlChoice choice = chosen;
+  // Texts for some ask for the dates of this list, whoever imports it once more.
+  for (const TAutoUpdateListInfos &known : session_.Campaign.Preferences.AutoUpdate)
+    if (known.Table == choice.Table && known.Place.IsSameDatabase(choice.Connection.Place()))
+      choice.Language = known.Language;
+  if (choice.Language.empty()) choice.Language = LanguageOfValues();
   TImportedList imported;
   try {
     session_.Ask.RunWithProgress(LocFormat("qsImportLabel", choice.Table), true,
@@ -406,7 +505,7 @@ std::optional<TImportedList> TSqlImports::Import(const TSqlChoice &choice) {
   imported.Refresh.Connection = choice.Connection.Name;
   imported.Refresh.Table = choice.Table;
   if (imported.Refresh.Request.empty()) imported.Refresh.Request = choice.Request;
-  imported.Refresh.Language = LanguageOfValues();
+  imported.Refresh.Language = choice.Language;
   Approve(imported.Refresh);
   return imported;
 }
@@ -441,21 +540,27 @@ bool TSqlImports::UpdateRecipients() {
 }
 
 std::function<TSqlImports::TFetched()> TSqlImports::FetchOfRecipients() const {
-  const TDataList &list = recipients_.List();
-  const int email = list.GetFieldByContent(ContentKind::Email);
   return [data = session_.Folders.ApplicationData(), tables = session_.Campaign.Preferences.AutoUpdate,
-          address = email < 0 ? "" : list.getFieldCaption(email)]() -> TFetched {
-    if (tables.empty()) return {};
-    TNobody nobody(std::chrono::minutes(10));
-    bool haveOthers = false;
-    std::vector<TFetchedTable> fetched =
-        FetchTables(data, tables, nobody, [&](TAutoUpdateListInfos &infos, const std::vector<std::string> &columns) {
-          nobody.Told = TextOfOtherColumns(infos, columns);
-          return haveOthers = PairAddresses(infos, columns, address);
-        });
-    if (!fetched.empty() && haveOthers) return {.Addresses = AddressesIn(fetched, address), .Error = nobody.Told};
-    if (!fetched.empty()) return {.Tables = std::move(fetched)};
-    return {.Error = nobody.Told.empty() ? LocFormat("qsSQLReadError", tables.front().Table) : nobody.Told};
+          address = CaptionOfAddresses(recipients_.List())] { return FetchAlone(data, tables, address); };
+}
+
+std::function<std::optional<TDataList>(const std::string &)> TSqlImports::ReaderOfNamed() const {
+  return [data = session_.Folders.ApplicationData()](const std::string &folder) -> std::optional<TDataList> {
+    TCampaignDocument campaign;
+    campaign.LoadMessage(folder);
+    const std::vector<TAutoUpdateListInfos> &tables = campaign.Preferences.AutoUpdate;
+    if (tables.empty()) return std::nullopt;
+    campaign.LoadRecipients();
+    TDataList &list = campaign.Recipients;
+    const std::string address = CaptionOfAddresses(list);
+    const TFetched fetched = FetchAlone(data, tables, address);
+    const std::vector<std::string> named =
+        fetched.Tables.empty() ? fetched.Addresses : AddressesIn(fetched.Tables, address);
+    if (named.empty()) return std::nullopt;
+    for (const TRow &row : UnnamedRows(list, TRenewedPeople(campaign.Renewed), named))
+      row.SetFlag(RowFlag::ToDelete, true);
+    list.Rows().PackToDelete();
+    return std::move(list);
   };
 }
 

@@ -42,6 +42,9 @@ public:
     std::string Error = {};                  // empty without a database, too
   };
   std::function<TFetched()> FetchOfRecipients() const;
+  /// The stored list of any campaign without those whom its databases don't name any more; nothing when they can't be asked.
+  /// On any thread, also later. Throws ETovarelle.
+  std::function<std::optional<TDataList>(const std::string &campaignFolder)> ReaderOfNamed() const;
   /// Asks; then the people of that table stay as they are from now on.
   void StopUpdating();
   /// One of the tables that the recipients come from: its number. Asks when there are several; none when the person gives up.

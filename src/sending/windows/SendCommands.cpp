@@ -57,8 +57,10 @@ void TSendCommands::Send(SendKind kind) {
 
 void TSendCommands::SendScheduled() {
   QDateTime when = QDateTime::currentDateTime();
-  const char *help = w_.Campaign.Preferences.Routing.Use ? "qsSendScheduledSelectDateTimeHelpMsgRouting"
-                                                         : "qsSendScheduledSelectDateTimeHelpMsg";
+  const TCampaignPreferences &preferences = w_.Campaign.Preferences;
+  const char *help = !preferences.Routing.Use         ? "qsSendScheduledSelectDateTimeHelpMsg"
+                     : preferences.AutoUpdate.empty() ? "qsSendScheduledSelectDateTimeHelpMsgRouting"
+                                                      : "qsSendScheduledSelectDateTimeHelpMsgDatabase";
   while (AskUserForDateTime(when, true, ScheduledDays, Loc(help))) {
     const TDateTime time = DateTimeOf(when);
     if (time > TDateTime::Now()) return w_.Sending.DoSendCampaign(false, time);

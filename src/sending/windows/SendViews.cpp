@@ -156,7 +156,8 @@ void TSendViews::ShowTests(TPageChanges &page) const {
   page.Checked("RadioTest", kind_ == SendKind::Test).Checked("RadioSend", kind_ == SendKind::Now);
   page.Checked("RadioScheduledSend", kind_ == SendKind::Scheduled);
   const bool isRouted = workspace_.Campaign.Preferences.Routing.Use;
-  page.Text("LaterHint", Loc(isRouted ? "qsSendRadioLaterHintRouting" : "qsSendRadioLaterHint"));
+  const bool mayBeOff = isRouted && workspace_.Campaign.Preferences.AutoUpdate.empty();
+  page.Text("LaterHint", Loc(mayBeOff ? "qsSendRadioLaterHintRouting" : "qsSendRadioLaterHint"));
 }
 
 void TSendViews::ShowSendBtn(TPageChanges &page) const {

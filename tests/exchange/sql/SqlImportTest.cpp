@@ -222,6 +222,42 @@ TEST_F(SqlImport, AListComesFromItsOwnDatabaseWhereverTheConnectionLeads) {
   EXPECT_THAT(ReadFile(blocked), AllOf(HasSubstr("guest@x.example"), testing::Not(HasSubstr("stranger"))));
 }
 
+TEST_F(SqlImport, AColleagueLogsInAndSeesTheSameDates) {
+  server->Run("CREATE TABLE shop.born (email VARCHAR(40), day DATE)");
+  server->Run("INSERT INTO shop.born VALUES ('may@x.example','1964-05-05')");
+  for (const bool isWritten : {false, true}) {
+    SCOPED_TRACE(isWritten);
+    TSqlChoice choice =
+        Choice(isWritten ? "SELECT email, day FROM born" : GetRequest(SqlKind::MySql, "born", {"email", "day"}), true);
+    choice.Table = "born";
+    SetLanguage("de");
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith(*imports.Import(choice)), 1);
+
+    SetLanguage("fr");
+    DeleteFile(session.Folders.ApplicationData() + "Options.Ini"); // another computer
+    TSqlConnections connections(session.Folders.ApplicationData());
+    connections.Put({.Name = "Shop", .Driver = "MariaDB Unicode", .Server = "127.0.0.1:9", .Database = "other"});
+    connections.Save();
+    EXPECT_THAT(imports.FetchOfRecipients()().Error, testing::Not(testing::IsEmpty())) << "nobody is there to log in";
+    if (isWritten) session.Person.AnswerChoice(1); // MySQL, behind SQL Server
+    session.Person.Answer(Modal::Yes);             // the colleague's request
+    for (const char *password : {"wrong", TDatabaseServer::Password})
+      session.Person.AnswerCredentials({.userName = "owner", .password = password});
+    session.Person.Asked.clear();
+    EXPECT_TRUE(imports.UpdateRecipients());
+    EXPECT_EQ(std::ranges::count(session.Person.Asked, "login:owner"), 2);
+    EXPECT_THAT(Values("day"), ElementsAre("05.05.1964"));
+
+    session.Person.Asked.clear();
+    EXPECT_TRUE(imports.UpdateRecipients());
+    EXPECT_THAT(session.Person.Asked, testing::IsEmpty()) << "the login is kept";
+    EXPECT_EQ(TSqlConnections(session.Folders.ApplicationData()).Find("Shop")->Database, "other");
+    ASSERT_EQ(recipients.ReplaceWith(*imports.Import(choice)), 1);
+    EXPECT_THAT(Values("day"), ElementsAre("05.05.1964")) << "texts for some ask for them";
+  }
+}
+
 /// This server offers no encryption. No own network gives such a name, which leads here without a name server.
 TEST_F(SqlImport, AServerOutsideGetsThePasswordByEncryptionOrOnceAgreed) {
   server->Run("CREATE TABLE shop.far (email VARCHAR(40))");
@@ -550,6 +586,30 @@ TEST_F(SqlImport, WhoGetsTheNumberOfSomebodyElseIsHimself) {
     EXPECT_THAT(RenewedPeople(),
                 ElementsAre("c1@x.example|K|1|", "c2@x.example|K|1|", "hugo@x.example|||", "ida@x.example|||",
                             "moved@x.example|K|1|", "c6@x.example|K|1|", "c7@x.example|K|1|", "c8@x.example|K|1|"));
+}
+
+/// However many have their first name, and however few live in their town.
+TEST_F(SqlImport, WhoMarriesStaysHerself) {
+  server->Run("CREATE TABLE shop.club (id INT, email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40), "
+              "town VARCHAR(40))");
+  for (int i = 1; i <= 6; ++i)
+    server->Run("INSERT INTO shop.club VALUES (" + std::to_string(i) + ",'c" + std::to_string(i) + "@x.example','" +
+                (i < 5 ? "Marie" : "Paul") + "','Name" + std::to_string(i) + "','" + (i == 5 ? "Kall" : "York") + "')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM club", true))), 6);
+  TDataList &list = session.Campaign.Recipients;
+  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows()) {
+    row.SetField(code, "K");
+    session.Campaign.Reached.SetState(row, SentState::Sent);
+  }
+  server->Run("UPDATE shop.club SET email = 'married@x.example', last_name = 'Stein', town = 'Metz' WHERE id = 2");
+  server->Run("UPDATE shop.club SET email = 'other@x.example', first_name = 'Fritz', last_name = 'Berg' WHERE id = 5");
+  EXPECT_THAT(RenewedPeople(), ElementsAre("c1@x.example|K|1|", "married@x.example|K|1|", "c3@x.example|K|1|",
+                                           "c4@x.example|K|1|", "other@x.example|||", "c6@x.example|K|1|"));
 }
 
 TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {

@@ -303,6 +303,35 @@ TEST_F(SayingNo, WhoHasLeftADatabaseWithOtherColumnsGetsNothingPlanned) {
   EXPECT_EQ(campaign().Preferences.AutoUpdate.front().Mapping.back().Source, "name") << "a person is still asked";
 }
 
+TEST_F(SayingNo, WhoLeavesTheDatabaseWhileThePlatformWaitsGetsNothing) {
+  const auto plan = [&](int campaign, int seconds) {
+    Make(campaign, true, true, UnsubscribeKind::Own);
+    workspace->Sending.ListsInterval = 200ms;
+    std::optional<std::string> status;
+    const auto ended =
+        QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+    workspace->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), seconds));
+    EXPECT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
+    QObject::disconnect(ended);
+    EXPECT_EQ(status, "OK") << testing::PrintToString(ask.Asked);
+  };
+  const std::string sessions = disk / "BlacklistPath/Sessions/";
+  plan(3, 30);
+  database.Run("DELETE FROM shop.customers WHERE email = '" + Address(7) + "'");
+  EXPECT_TRUE(WaitUntil([&] { return GetFiles(sessions, "*.txt").empty(); }, 90'000)) << "it is over";
+  EXPECT_THAT(server.Reached(),
+              testing::AllOf(testing::SizeIs(people - 1), testing::Not(testing::Contains(Address(7)))));
+
+  database.Run("INSERT INTO shop.customers VALUES ('" + Address(7) + "')");
+  plan(4, 3600);
+  workspace.reset();
+  database.Run("DELETE FROM shop.customers WHERE email = '" + Address(8) + "'");
+  Start();
+  workspace->Sending.ListsInterval = 200ms;
+  ASSERT_TRUE(WaitUntil([&] { return !GetFiles(sessions, "*.out").empty(); }, 30'000)) << "the next start asks, too";
+  EXPECT_EQ(ReadFile(GetFiles(sessions, "*.out").front()), Address(8) + "\r\n");
+}
+
 TEST_F(SayingNo, WithoutItsServiceACampaignLeavesUntracked) {
   for (const int number : {1, 2}) {
     ASSERT_NO_FATAL_FAILURE(Make(number, false, false, UnsubscribeKind::Own));

@@ -896,6 +896,24 @@ TEST_F(SendSession, EachPlannedSendIsAskedAbout) {
   EXPECT_THAT(folders(), IsEmpty());
 }
 
+TEST_F(SendSession, WhileAPlannedSendWaitsTheNextIsAskedAboutAtItsTime) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const std::string other = disk / "CampaignPath/Summer/";
+  CopyTree(Folder(), other);
+  const TDateTime soon = IncSecond(TDateTime::Now(), 4);
+  RememberPlannedSend(workspace->Settings, {Folder(), soon, "1"});
+  RememberPlannedSend(workspace->Settings, {other, IncSecond(soon, 4), "2"});
+  workspace.reset();
+  Start();
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // what has missed its time isn't wanted any more
+  workspace->Campaigns.RecallPlannedSends();
+  EXPECT_TRUE(WaitUntil([&] { return PlannedSends(workspace->Settings).empty(); }, 90'000));
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("\"Summer\" was scheduled"), HasSubstr("send it now?")));
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
 TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   MakeList(5);
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
