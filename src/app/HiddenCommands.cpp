@@ -6,6 +6,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/PostCommand.h"
+#include "ui/Windows.h"
 #include "workspace/Workspace.h"
 #include <QMouseEvent>
 #include <QShortcut>

@@ -4,6 +4,7 @@
 #include "campaign/FirstSending.h"
 #include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
+#include "shared/Ask.h"
 #include "shared/DateReader.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
@@ -79,6 +80,8 @@ bool TCRM::KeepHistory(TContactHistory &history) {
   history_ = isWatched ? &history : nullptr;
   return isWatched;
 }
+
+void TCRM::TellError(const std::string &key) const { ask_.Tell(Loc(key) + "\n" + lastError_, Picture::Error); }
 
 TDatabase &TCRM::Database() {
   if (!database_) throw ETovarelle(Loc("qsCRMOpenBaseError"));

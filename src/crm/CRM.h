@@ -46,6 +46,8 @@ public:
   }
   bool DatabaseOpened() const { return database_ != nullptr; }
   const std::string &LastError() const { return lastError_; }
+  /// Tells the person what has failed, and why.
+  void TellError(const std::string &key) const;
 
   /// From now on people can take back what they do. The history may outlive the store.
   bool KeepHistory(TContactHistory &history);

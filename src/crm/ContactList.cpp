@@ -161,7 +161,7 @@ std::string TContactList::TextOf(const std::string &problem) const {
 
 bool TContactList::Join(const std::vector<TCrmContacts::TSamePerson> &people) {
   if (!contacts_.Join(people)) {
-    crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+    crm_.TellError("qsCRMUpdateContactError");
     return false;
   }
   std::unordered_map<int64_t, bool> stays;

@@ -40,6 +40,14 @@ std::string TextOfDate(const TFilterOption &filter, const std::string &key) {
 
 } // namespace
 
+std::vector<std::string> GetListOfOptionFilter() {
+  std::vector<std::string> names;
+  for (int kind = 0; kind < FilterKindCount; ++kind) names.push_back(Loc(KeyOf(static_cast<FilterKind>(kind)) + "1"));
+  names[static_cast<size_t>(FilterKind::Group)] += "...";
+  names[static_cast<size_t>(FilterKind::Greeting)] += "...";
+  return names;
+}
+
 std::string MonthName(int64_t month) {
   return Loc("qsCRMOptNaissMonth" + std::to_string(month >= 1 && month <= 12 ? month + 1 : 13));
 }

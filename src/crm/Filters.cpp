@@ -110,19 +110,6 @@ void MarkContacts(TCustomDataList &rows, const std::vector<int64_t> &contacts) {
   rows.EndUpdate();
 }
 
-std::vector<std::string> GetListOfOptionFilter() {
-  std::vector<std::string> names;
-  for (const char *key :
-       {"qsCRMOptGroup1", "qsCRMOptCampaign1", "qsCRMOptCampaignDate1", "qsCRMOptOpen1", "qsCRMOptLink1",
-        "qsCRMOptCompany1", "qsCRMOptCivility1", "qsCRMOptName1", "qsCRMOptFirstname1", "qsCRMOptAdress1",
-        "qsCRMOptCP1", "qsCRMOptCity1", "qsCRMOptCountry1", "qsCRMOptTel1", "qsCRMOptFax1", "qsCRMOptMobile1",
-        "qsCRMOptEmail1", "qsCRMOptNaissMonth1", "qsCRMOptNaissYear1"})
-    names.push_back(Loc(key));
-  names[static_cast<size_t>(FilterKind::Group)] += "...";
-  names[static_cast<size_t>(FilterKind::Greeting)] += "...";
-  return names;
-}
-
 std::string GetTextOptionJointureByIndex(FilterJoin join) {
   return join == FilterJoin::Or ? Loc("qsCRMLinkOR") : join == FilterJoin::And ? Loc("qsCRMLinkAND") : "";
 }

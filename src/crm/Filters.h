@@ -81,6 +81,4 @@ private:
 /// Marks the rows of these contacts, which are ascending, and unmarks the others.
 void MarkContacts(TCustomDataList &rows, const std::vector<int64_t> &contacts);
 
-/// "Group...", "Campaign" ..., in the order of the kinds.
-std::vector<std::string> GetListOfOptionFilter();
 std::string GetTextOptionJointureByIndex(FilterJoin join);

@@ -4,6 +4,7 @@
 // A form derives from it, calls Build at the end of its constructor, and owns the list.
 #pragma once
 #include "shared/Ask.h"
+#include "ui/Named.h"
 #include "ui/TradForm.h"
 #include <optional>
 #include <string>
@@ -21,11 +22,6 @@ class TSitesForm : public TTradForm {
 protected:
   TSitesForm(const std::string &form, TAsk &ask, const char *icon);
 
-  template <class TWidget> static TWidget *Named(const char *name) {
-    const auto widget = new TWidget;
-    widget->setObjectName(name);
-    return widget;
-  }
   /// The names of the buttons that add and delete, since their texts follow from them.
   void Build(QWidget *fields, const char *addName, const char *deleteName);
   /// A button below, in the order of the calls, before Build.

@@ -1,5 +1,7 @@
 #include "ui/ToolRow.h"
+#include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include <QButtonGroup>
 #include <QEvent>
 #include <QHBoxLayout>
@@ -57,6 +59,29 @@ void TToolRow::Add(QToolButton *button) {
   row_->addWidget(button);
   buttons_.push_back(button);
   tips_.emplace_back();
+}
+
+QToolButton *TToolRow::Add(const char *name, const char *icon, std::function<void()> run) {
+  const auto button = Named<QToolButton>(name);
+  button->setIcon(Icon(icon));
+  if (run) connect(button, &QToolButton::clicked, this, std::move(run));
+  Add(button);
+  return button;
+}
+
+QToolButton *TToolRow::Add(const char *name, QMenu *menu) {
+  const auto button = Named<QToolButton>(name);
+  button->setMenu(menu);
+  button->setIcon(menu->icon());
+  button->setPopupMode(QToolButton::InstantPopup);
+  Add(button);
+  return button;
+}
+
+void TToolRow::Add(QAction *command) {
+  const auto button = new QToolButton;
+  button->setDefaultAction(command);
+  Add(button);
 }
 
 void TToolRow::AddSpace() { row_->addSpacing(Space::Row); }

@@ -2,7 +2,9 @@
 #pragma once
 #include <QCursor>
 #include <QString>
+#include <initializer_list>
 
+class QVBoxLayout;
 class QWidget;
 
 /// The waiting cursor over all windows while it exists.
@@ -13,6 +15,8 @@ public:
   TWaitCursor(const TWaitCursor &) = delete;
   TWaitCursor &operator=(const TWaitCursor &) = delete;
 };
+/// They fill the page from the top down without any room between; the last one takes what is left.
+QVBoxLayout *FillColumn(QWidget &page, std::initializer_list<QWidget *> widgets);
 /// Every control inside, at any depth; the container itself stays as it is, and so do controls that have reasons of
 /// their own to be off.
 void EnableChildControls(QWidget &container, bool enabled);

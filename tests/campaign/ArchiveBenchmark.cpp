@@ -4,22 +4,11 @@
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/FileTrees.h"
+#include "support/Seconds.h"
 #include "support/TemporaryFolder.h"
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
 #include <random>
-
-namespace {
-
-double Seconds(const std::function<void()> &work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
-} // namespace
 
 int main() {
   const TTemporaryFolder disk;

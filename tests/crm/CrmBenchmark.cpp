@@ -4,17 +4,11 @@
 // usage: crm_benchmark [PEOPLE] [CONTACTS]
 #include "crm/ContactTable.h"
 #include "crm/SentCampaign.h"
-#include <chrono>
+#include "support/Seconds.h"
 #include <cstdio>
 #include <random>
 
 namespace {
-
-double Seconds(const std::function<void()> &work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 void Run(const std::string &command) {
   if (std::system(command.c_str()) != 0) std::fprintf(stderr, "failed: %s\n", command.c_str());

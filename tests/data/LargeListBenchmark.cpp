@@ -2,8 +2,8 @@
 // done by sqlite3 and GNU sort. Run by hand: build/benchmarks/large_list_benchmark [rows]
 #include "data/RowView.h"
 #include "support/LargeList.h"
+#include "support/Seconds.h"
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -15,12 +15,6 @@
 #include <unistd.h>
 
 namespace {
-
-double Seconds(const std::function<void()> &work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 /// The middle one of three runs: a machine's first touch of its memory can cost more than the work.
 double MiddleSeconds(const std::function<void()> &work) {

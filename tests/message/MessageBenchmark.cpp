@@ -1,16 +1,10 @@
 // How many personalised messages of 100 KB are built a second, beside encoding each anew, and how many rules
 // of conditional content are judged a second.
 #include "message/MsgBuilder.h"
-#include <chrono>
+#include "support/Seconds.h"
 #include <cstdio>
 
 namespace {
-
-template <class TWork> double Seconds(TWork work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 TMessageSnapshot Newsletter() {
   TMessageSnapshot campaign;

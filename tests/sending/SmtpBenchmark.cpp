@@ -2,6 +2,7 @@
 // smtp-source, which sends ready bytes of the same size.
 #include "message/MsgBuilder.h"
 #include "sending/smtp/SPAM.h"
+#include "support/Seconds.h"
 #include <algorithm>
 #include <chrono>
 #include <csignal>
@@ -27,12 +28,6 @@ pid_t Start(std::vector<std::string> command) {
     std::exit(1);
   }
   return process;
-}
-
-double Seconds(const std::function<void()> &work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 long PeakMegabytes() {

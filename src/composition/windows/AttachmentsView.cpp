@@ -7,12 +7,13 @@
 #include "shared/Strings.h"
 #include "ui/FileDialogs.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/ToolRow.h"
+#include "ui/Windows.h"
 #include "ui/grids/CustomGrille.h"
 #include "workspace/Workspace.h"
 #include <QEvent>
 #include <QKeyEvent>
-#include <QVBoxLayout>
 
 namespace {
 
@@ -23,17 +24,12 @@ bool HasProgram(const TAttachment *attachment) {
 } // namespace
 
 TAttachmentsView::TAttachmentsView(TMessagePage &page, TWorkspace &workspace)
-    : workspace_(workspace), grid_(new TCustomGrille) {
+    : workspace_(workspace), grid_(Named<TCustomGrille>("DVPiecesJointes")) {
   const auto bar =
       MakeCommandRow(page.Commands(), "TBXToolbarIncluded", {"TBXItem5", "TBXItem6", "TbxPreviewIncluded"});
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(bar);
-  column->addWidget(grid_, 1);
+  FillColumn(*this, {bar, grid_});
   setFocusProxy(grid_);
 
-  grid_->setObjectName("DVPiecesJointes");
   grid_->SetOptions(goColSize);
   for (int i = Name; i <= Bytes; ++i) grid_->AddCol().Tag = i;
   grid_->OnGetStringCell = [this](const TCol &col, int row) {

@@ -5,15 +5,14 @@
 #include "ui/FileDialogs.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
+#include "ui/Named.h"
 #include <QHBoxLayout>
 #include <QLineEdit>
 #include <QToolButton>
 
-TBackgroundEdit::TBackgroundEdit(QWidget *parent) : QWidget(parent), text_(new QLineEdit) {
-  const auto browse = new QToolButton;
-  browse->setObjectName("Browse");
+TBackgroundEdit::TBackgroundEdit(QWidget *parent) : QWidget(parent), text_(Named<QLineEdit>("Address")) {
+  const auto browse = Named<QToolButton>("Browse");
   browse->setIcon(Icon("folder-open"));
-  text_->setObjectName("Address");
   text_->setClearButtonEnabled(true);
   const auto row = new QHBoxLayout(this);
   row->setContentsMargins(0, 0, 0, 0);

@@ -5,6 +5,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include <QActionGroup>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -15,11 +16,9 @@
 #include <QVBoxLayout>
 
 TImgEditorForm::TImgEditorForm(const QImage &shown, QSize picture, TAsk &ask)
-    : TTradForm("ImgEditorForm"), ask_(ask), view_(new TCropView(shown, picture)), scroll_(new QScrollArea),
-      mouse_(new QLabel), frame_(new QLabel) {
-  frame_->setObjectName("LabelFrame");
-  const auto proportion = new QToolButton;
-  proportion->setObjectName("tbxProp");
+    : TTradForm("ImgEditorForm"), ask_(ask), view_(new TCropView(shown, picture)), scroll_(Named<QScrollArea>("sb")),
+      mouse_(new QLabel), frame_(Named<QLabel>("LabelFrame")) {
+  const auto proportion = Named<QToolButton>("tbxProp");
   proportion->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   proportion->setIcon(Icon("frame-corners"));
   proportion->setPopupMode(QToolButton::InstantPopup);
@@ -37,7 +36,6 @@ TImgEditorForm::TImgEditorForm(const QImage &shown, QSize picture, TAsk &ask)
   }
   proportion->setMenu(menu);
 
-  scroll_->setObjectName("sb");
   scroll_->setWidget(view_);
   scroll_->setAlignment(Qt::AlignCenter);
   const auto cancel = new QPushButton, crop = new QPushButton;

@@ -8,6 +8,7 @@
 #include "shared/Strings.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/OkCancel.h"
 #include <QCheckBox>
 #include <QComboBox>
@@ -31,8 +32,7 @@ void ChooseId(QComboBox &list, int64_t id) {
 std::string ChosenId(const QComboBox &list) { return std::to_string(list.currentData().toLongLong()); }
 
 QDateEdit *DateField(const char *name, std::string_view stamp) {
-  const auto field = new QDateEdit;
-  field->setObjectName(name);
+  const auto field = Named<QDateEdit>(name);
   field->setCalendarPopup(true);
   field->setLocale(InterfaceLocale());
   field->setDisplayFormat(InterfaceDateFormat());
@@ -92,8 +92,7 @@ void TAddFilterOption::MakePage() {
 }
 
 QComboBox *TAddFilterOption::AddList(const char *name, const std::string &label) {
-  const auto list = new QComboBox;
-  list->setObjectName(name);
+  const auto list = Named<QComboBox>(name);
   list->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   list->setMinimumContentsLength(30);
   page_->addRow(QString::fromStdString(label), list);
@@ -105,8 +104,7 @@ void TAddFilterOption::MakeTextPage() {
   for (const char *key : {"qsCRMContains", "qsCRMExact", "qsCRMBeginBy", "qsCRMEndWith", "qsCRMMask"})
     list_->addItem(Text(key));
   list_->setCurrentIndex(std::max(static_cast<int>(filter_.Operator), 0));
-  text_ = new QLineEdit(QString::fromStdString(filter_.Text));
-  text_->setObjectName("EMasque");
+  text_ = Named<QLineEdit>("EMasque", QString::fromStdString(filter_.Text));
   page_->addRow("", text_);
   maskHelp_ = new QLabel(Text("qsCRMMaskHelp"));
   maskHelp_->setWordWrap(true);
@@ -138,8 +136,7 @@ void TAddFilterOption::MakeCampaignPage() {
 void TAddFilterOption::MakeDatePage() {
   first_ = DateField("EDateDeb", filter_.Values[1]);
   last_ = DateField("EDateFin", filter_.Values[2]);
-  neverSent_ = new QCheckBox;
-  neverSent_->setObjectName("CBCampagneNonEmise");
+  neverSent_ = Named<QCheckBox>("CBCampagneNonEmise");
   neverSent_->setChecked(filter_.Number(0) == 1);
   page_->addRow(Text("qsCRMFirstDate"), first_);
   page_->addRow(Text("qsCRMLastDate"), last_);
@@ -164,8 +161,7 @@ void TAddFilterOption::MakeHitsPage() {
 }
 
 QLineEdit *TAddFilterOption::AddCount(const char *name, const char *label, const std::string &value) {
-  const auto count = new QLineEdit(QString::fromStdString(value));
-  count->setObjectName(name);
+  const auto count = Named<QLineEdit>(name, QString::fromStdString(value));
   count->setValidator(new QIntValidator(0, MostTimes, count));
   count->setMaxLength(4);
   page_->addRow(Text(label), count);

@@ -4,6 +4,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/OkCancel.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/GridColumns.h"
@@ -25,13 +26,12 @@ QString Text(const std::string &text) { return QString::fromStdString(text); }
 
 TAssocChp::TAssocChp(TCRM &crm, TCrmGroups &groups, const TDataList &list, const std::string &source)
     : TTradForm("AssocChp"), crm_(crm), groups_(groups), choice_{.Mapping = TFieldMapping::ForImport(list)},
-      tree_(new QTreeWidget), editor_(new TPropertyEditLink(*tree_, SourceColumn)), groupNames_(new QLabel),
-      mode_(new QComboBox) {
+      tree_(Named<QTreeWidget>("UpdateTree")), editor_(new TPropertyEditLink(*tree_, SourceColumn)),
+      groupNames_(Named<QLabel>("PbGroup")), mode_(Named<QComboBox>("CBModeGroup")) {
   choice_.Mapping.Propose();
   setWindowTitle(Text(Loc("qsCRMAssocChp")));
   const auto message = new QLabel(Text(Loc("qsCRMMsgAssocImport")));
   message->setWordWrap(true);
-  tree_->setObjectName("UpdateTree");
   tree_->setHeaderLabels({Text(Loc("qsCRMContactFields")), Text(Loc("qsCRMFreeFields"))});
   tree_->setRootIsDecorated(false);
   tree_->setUniformRowHeights(true);
@@ -100,8 +100,7 @@ void TAssocChp::ShowSource(int row) {
 
 /// The first people of the list, so that one sees what each column holds.
 QWidget *TAssocChp::MakePreview(const TDataList &list) {
-  const auto grid = new QTreeWidget;
-  grid->setObjectName("DVPreview");
+  const auto grid = Named<QTreeWidget>("DVPreview");
   grid->setRootIsDecorated(false);
   grid->setSelectionMode(QAbstractItemView::NoSelection);
   grid->setFocusPolicy(Qt::NoFocus);
@@ -121,15 +120,11 @@ QWidget *TAssocChp::MakePreview(const TDataList &list) {
 }
 
 QWidget *TAssocChp::MakeGroups() {
-  const auto choose = new QPushButton(Icon("users-three"), "");
-  choose->setObjectName("BGroupe1");
+  const auto choose = Named<QPushButton>("BGroupe1", Icon("users-three"), "");
   choose->setAutoDefault(false);
-  groupNames_->setObjectName("PbGroup");
   groupNames_->setTextFormat(Qt::PlainText);
-  const auto label = new QLabel;
-  label->setObjectName("LModeGroup");
+  const auto label = Named<QLabel>("LModeGroup");
   label->setBuddy(mode_);
-  mode_->setObjectName("CBModeGroup");
   for (const auto &[key, mode] : {std::pair("qsModeGroupNone", GroupMode::Keep),
                                   {"qsModeGroupReplace", GroupMode::Replace},
                                   {"qsModeGroupComplete", GroupMode::Add}})

@@ -3,6 +3,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/OkCancel.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/SelCmpFrame.h"
@@ -17,8 +18,7 @@
 
 TSelectCampaignCRM::TSelectCampaignCRM(TWorkspace &workspace)
     : TTradForm("SelectCampaignCRM"), frame_(new TSelCmpFrame(workspace.Folders.ApplicationData())) {
-  const auto message = new QLabel;
-  message->setObjectName("LabelMessage");
+  const auto message = Named<QLabel>("LabelMessage");
   message->setWordWrap(true);
   const auto [buttons, ok] = MakeOkCancel(*this, [this] { done(Modal::Ok); });
   const auto column = new QVBoxLayout(this);
@@ -48,8 +48,7 @@ TCampaignDetail::TCampaignDetail(TCRM &crm, int64_t campaign) : TTradForm("Campa
   const auto info = campaigns.GetInfoCampaignByIDCa(campaign);
   const auto facts = new QFormLayout;
   const auto add = [&](const char *name, const std::string &text) {
-    const auto label = new QLabel;
-    label->setObjectName(name);
+    const auto label = Named<QLabel>(name);
     const auto value = new QLabel(QString::fromStdString(text));
     value->setTextFormat(Qt::PlainText);
     value->setWordWrap(true);
@@ -60,8 +59,7 @@ TCampaignDetail::TCampaignDetail(TCRM &crm, int64_t campaign) : TTradForm("Campa
     add("LDateC", GetDateCRMFormated(info->Made, true));
     add("LDateE", info->Sent == TCRM::NeverSent ? Loc("qsCRMNoSentF") : GetDateCRMFormated(info->Sent, true));
   }
-  const auto links = new QTreeWidget;
-  links->setObjectName("DVLien");
+  const auto links = Named<QTreeWidget>("DVLien");
   links->setRootIsDecorated(false);
   links->setHeaderLabels({QString::fromStdString(Loc("qsCRMLink")), QString::fromStdString(Loc("qsCRMEvent"))});
   links->header()->setStretchLastSection(false);

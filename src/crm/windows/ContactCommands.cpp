@@ -16,6 +16,7 @@
 #include "shared/Numbers.h"
 #include "ui/Icons.h"
 #include "ui/Language.h"
+#include "ui/Named.h"
 #include "ui/PostCommand.h"
 #include "ui/Windows.h"
 #include "ui/grids/MarkCommands.h"
@@ -40,14 +41,8 @@ TContactCommands::TContactCommands(QWidget &window, TWorkspace &workspace, TCRM 
   };
 }
 
-/// With what the store says.
-void TContactCommands::TellError(const std::string &key) const {
-  workspace_.Ask.Tell(Loc(key) + "\n" + crm_.LastError(), Picture::Error);
-}
-
 QAction *TContactCommands::Add(const char *name, const char *icon, std::function<void()> run) {
-  const auto action = new QAction(*icon ? Icon(icon) : QIcon(), "", &window_);
-  action->setObjectName(name);
+  const auto action = Named<QAction>(name, *icon ? Icon(icon) : QIcon(), "", &window_);
   window_.addAction(action);
   connect(action, &QAction::triggered, this, [this, run = std::move(run)] {
     grid_.EndEdit(true);
@@ -62,8 +57,7 @@ QAction *TContactCommands::Add(const char *name, const char *icon, std::function
 QAction *TContactCommands::Action(const char *name) const { return window_.findChild<QAction *>(name); }
 
 QMenu *TContactCommands::Menu(const char *name, const char *icon, const std::vector<const char *> &commands) {
-  const auto menu = new QMenu(&window_);
-  menu->setObjectName(name);
+  const auto menu = Named<QMenu>(name, &window_);
   menu->setIcon(Icon(icon));
   for (const char *command : commands)
     if (command) menu->addAction(Action(command));
@@ -201,7 +195,7 @@ void TContactCommands::Return(std::optional<TContactHistory::TTouched> (TContact
 void TContactCommands::Insert(bool copies) {
   const TRow current = grid_.GetCurrentRow();
   const TRow added = contacts_.Insert(current ? contacts_.Table.IndexOf(current) : -1, copies ? current : TRow());
-  if (!added) return TellError("qsCRMAddContactError");
+  if (!added) return crm_.TellError("qsCRMAddContactError");
   if (ShowsMarked) added.SetFlag(RowFlag::Marked, true);
   grid_.UpdateRows();
   grid_.SetSelectedRow(grid_.getRowIndex(added));
@@ -227,7 +221,7 @@ void TContactCommands::Delete(const std::vector<TRow> &rows, bool areMarked) {
   if (!act) return;
   const int place = grid_.GetFirstRow();
   panel_.Show({});
-  if (!contacts_.Delete(rows)) TellError(which + "MsgError" + number);
+  if (!contacts_.Delete(rows)) crm_.TellError(which + "MsgError" + number);
   if (!forGood.empty()) crm_.History()->HasJustEnded(); // the person knows
   grid_.UpdateRows();
   grid_.SetSelectedRow(std::min(place, grid_.GetRowCount() - 1));
@@ -249,7 +243,7 @@ void TContactCommands::ChangeGroups(const std::vector<TRow> &rows) {
       shown.push_back(node->ParentId);
   const bool isConfirmed = form.Execute();
   if (isConfirmed && !contacts_.SetGroups(rows, form.Chosen(), form.Mode(), shown))
-    TellError("qsCRMUpdateContactError");
+    crm_.TellError("qsCRMUpdateContactError");
   if (form.HasChangedGroups()) return emit GroupsChanged();
   panel_.Refresh();      // colleagues may have changed the tree
   emit ContactChanged(); // the rows stay where they are, also when they are sorted by group
@@ -262,7 +256,7 @@ void TContactCommands::SetGreetings(const std::vector<TRow> &rows) {
                               .caption = Loc("qsCalculGreetingTitle"),
                               .acts = {"qsFillIn"}};
   if (!AskAct(workspace_.Ask, question)) return;
-  if (!contacts_.SetGreetings(rows)) TellError("qsCRMUpdateContactError");
+  if (!contacts_.SetGreetings(rows)) crm_.TellError("qsCRMUpdateContactError");
   emit ContactChanged();
 }
 

@@ -49,7 +49,6 @@ private:
   void AddContactCommands();
   void AddMarkCommands();
   void AddGreetingCommands();
-  void TellError(const std::string &key) const;
   void Insert(bool copies);
   /// Takes a step back, or makes it again.
   void Return(std::optional<TContactHistory::TTouched> (TContactHistory::*way)(TCRM &));

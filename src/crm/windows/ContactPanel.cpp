@@ -9,6 +9,7 @@
 #include "ui/Icons.h"
 #include "ui/Language.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PostOnce.h"
 #include "ui/TextEdit.h"
 #include "ui/Windows.h"
@@ -24,7 +25,6 @@
 #include <QScopedValueRollback>
 #include <QToolButton>
 #include <QTreeWidget>
-#include <QVBoxLayout>
 #include <QWidgetAction>
 
 namespace {
@@ -60,20 +60,14 @@ QString PictureOf(LinkRole role) {
 
 TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contacts, bool allCampaigns)
     : crm_(crm), groups_(groups), contacts_(contacts), campaigns_(crm), allCampaigns_(allCampaigns),
-      sheets_(new QTabWidget), tree_(new TGroupTree(crm, groups)) {
+      sheets_(Named<QTabWidget>("PageControl2")), tree_(new TGroupTree(crm, groups)) {
   setObjectName("PCEdition");
   tree_->ChoosesNew = false;
-  sheets_->setObjectName("PageControl2");
   sheets_->setDocumentMode(true);
   setDocumentMode(true);
   MakeFields();
-  const auto groupSheet = new QWidget;
-  groupSheet->setObjectName("TSGroups");
-  const auto column = new QVBoxLayout(groupSheet);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(tree_->MakeTools());
-  column->addWidget(tree_, 1);
+  const auto groupSheet = Named<QWidget>("TSGroups");
+  FillColumn(*groupSheet, {tree_->MakeTools(), tree_});
   sheets_->addTab(groupSheet, "");
   addTab(sheets_, "");
   addTab(MakeActivities(), "");
@@ -86,8 +80,7 @@ TContactPanel::TContactPanel(TCRM &crm, TCrmGroups &groups, TContactList &contac
 // The fields
 
 QGridLayout *TContactPanel::AddSheet(const char *name) {
-  const auto sheet = new QWidget;
-  sheet->setObjectName(name);
+  const auto sheet = Named<QWidget>(name);
   const auto grid = new QGridLayout(sheet);
   grid->setContentsMargins(Space::Row, Space::Row, Space::Row, Space::Row);
   grid->setHorizontalSpacing(Space::Row);
@@ -247,8 +240,7 @@ bool TContactPanel::Save() {
 void TContactPanel::StoreGroups() {
   if (!std::exchange(hasNewGroups_, false) || !row_) return;
   const TRow row = row_;
-  if (!contacts_.SetGroups(row, tree_->Chosen(), memberOf_))
-    crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+  if (!contacts_.SetGroups(row, tree_->Chosen(), memberOf_)) crm_.TellError("qsCRMUpdateContactError");
   if (row_ != row) return; // behind a question
   const TMembership stored = groups_.MembershipOf(TContactList::IdOf(row));
   if (stored != tree_->Chosen()) {
@@ -289,23 +281,19 @@ bool TContactPanel::eventFilter(QObject *watched, QEvent *event) {
 // What the contact did
 
 QWidget *TContactPanel::MakeActivities() {
-  campaign_ = new QComboBox;
-  campaign_->setObjectName("CBCampagne");
+  campaign_ = Named<QComboBox>("CBCampagne");
   campaign_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
   campaign_->setMinimumContentsLength(40);
-  const auto details = new QToolButton;
-  details->setObjectName("BDetailCampaign");
+  const auto details = Named<QToolButton>("BDetailCampaign");
   details->setIcon(Icon("info"));
-  hits_ = new QTreeWidget;
-  hits_->setObjectName("DVActivite");
+  hits_ = Named<QTreeWidget>("DVActivite");
   hits_->setRootIsDecorated(false);
   hits_->setUniformRowHeights(true);
   hits_->setColumnCount(2);
   hits_->setHeaderLabels({QString::fromStdString(Loc("qsDate")), QString::fromStdString(Loc("qsCRMLink"))});
   hits_->setColumnWidth(0, 160);
   ShowWhileEmpty(*hits_, "qsCRMNoActivity");
-  const auto page = new QWidget;
-  page->setObjectName("TSActivity");
+  const auto page = Named<QWidget>("TSActivity");
   const auto grid = new QGridLayout(page);
   grid->setContentsMargins(Space::Row, Space::Row, Space::Row, Space::Row);
   grid->addWidget(campaign_, 0, 0);

@@ -4,12 +4,12 @@
 #include "shared/Numbers.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/ToolRow.h"
 #include <QHBoxLayout>
 #include <QListWidget>
 #include <QPushButton>
 #include <QStackedWidget>
-#include <QToolButton>
 #include <QVBoxLayout>
 #include <algorithm>
 
@@ -33,11 +33,9 @@ void SelectFirst(QListWidget &list) {
 
 TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::optional<int> others,
                                    const std::vector<ContactField> &shown)
-    : TTradForm("DialogExportCRM"), pages_(new QStackedWidget), choices_(new QListWidget), targets_(new QListWidget),
-      fields_(new QListWidget), previous_(new QPushButton), next_(new QPushButton) {
-  choices_->setObjectName("ListType");
-  targets_->setObjectName("ListTarget");
-  fields_->setObjectName("ListFields");
+    : TTradForm("DialogExportCRM"), pages_(new QStackedWidget), choices_(Named<QListWidget>("ListType")),
+      targets_(Named<QListWidget>("ListTarget")), fields_(Named<QListWidget>("ListFields")),
+      previous_(Named<QPushButton>("BPrevious")), next_(Named<QPushButton>("BNext")) {
   for (const auto &[key, icon, choice] : {std::tuple("qsCRMExportAllContact", "users-three", 0),
                                           {"qsCRMExportSelectedContact", "selection", 1},
                                           {"qsCRMExportMarkedContact", "check-square", 2},
@@ -63,11 +61,8 @@ TDialogExportCRM::TDialogExportCRM(const std::array<int, 4> &counts, std::option
 
   const auto buttons = new QHBoxLayout;
   buttons->setSpacing(Space::Near);
-  previous_->setObjectName("BPrevious");
-  next_->setObjectName("BNext");
   next_->setDefault(true);
-  const auto cancel = new QPushButton(QString::fromStdString(Loc("qsCancel")));
-  cancel->setObjectName("BCancel");
+  const auto cancel = Named<QPushButton>("BCancel", QString::fromStdString(Loc("qsCancel")));
   buttons->addWidget(cancel);
   buttons->addStretch();
   buttons->addWidget(previous_);
@@ -105,13 +100,8 @@ QWidget *TDialogExportCRM::MakeFields(const std::vector<ContactField> &shown) {
   for (const auto &[name, icon, fields] : {std::tuple("AcExportAll", "checks", all),
                                            {"AcExportIdentity", "identification-card", identity},
                                            {"AcExportDestination", "house", address},
-                                           {"AcExportTelephony", "phone", phones}}) {
-    const auto button = new QToolButton;
-    button->setObjectName(name);
-    button->setIcon(Icon(icon));
-    tools->Add(button);
-    connect(button, &QToolButton::clicked, this, [this, fields = fields] { Toggle(fields); });
-  }
+                                           {"AcExportTelephony", "phone", phones}})
+    tools->Add(name, icon, [this, fields = fields] { Toggle(fields); });
   tools->AddStretch();
   const auto page = new QWidget;
   const auto column = new QVBoxLayout(page);

@@ -5,6 +5,7 @@
 #include "shared/Strings.h"
 #include "ui/EmptyCard.h"
 #include "ui/Icons.h"
+#include "ui/Named.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
@@ -12,7 +13,6 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QScopedValueRollback>
-#include <QToolButton>
 #include <QTreeWidgetItemIterator>
 #include <algorithm>
 
@@ -44,8 +44,7 @@ TGroupTree::TGroupTree(TCRM &crm, TCrmGroups &groups, bool single)
 
 void TGroupTree::AddCommands() {
   const auto add = [this](const char *name, const char *icon, std::function<void()> run) {
-    const auto action = new QAction(Icon(icon), "", this);
-    action->setObjectName(name);
+    const auto action = Named<QAction>(name, Icon(icon), "", this);
     connect(action, &QAction::triggered, this, [this, run] { PostCommand(this, "group", run); });
     commands_.append(action);
   };
@@ -59,11 +58,7 @@ void TGroupTree::AddCommands() {
 
 QWidget *TGroupTree::MakeTools() const {
   const auto tools = new TToolRow;
-  for (QAction *command : commands_) {
-    const auto button = new QToolButton;
-    button->setDefaultAction(command);
-    tools->Add(button);
-  }
+  for (QAction *command : commands_) tools->Add(command);
   tools->AddStretch();
   return tools;
 }
@@ -191,7 +186,7 @@ void TGroupTree::CreateNewGroup(int64_t parent) {
                                 .caption = Loc("qsCRMInformation"),
                                 .picture = Picture::Information}));
   const int64_t id = groups_.AddNewGroup(parent, name);
-  if (id < 0) return crm_.Ask().Tell(Loc("qsCRMMsgRenameGroupError") + "\n" + crm_.LastError(), Picture::Error);
+  if (id < 0) return crm_.TellError("qsCRMMsgRenameGroupError");
   if (ChoosesNew) {
     TMembership chosen = Chosen();
     chosen.push_back(id);
@@ -214,7 +209,7 @@ void TGroupTree::RenameGroup() {
 bool TGroupTree::Rename(int64_t id, const std::string &name) {
   if (!MayBeNamed(name) || name == groups_.GetNodeByIDGr(id)->Name) return false;
   if (!groups_.RenameGroup(id, name)) {
-    crm_.Ask().Tell(Loc("qsCRMMsgRenameGroupError") + "\n" + crm_.LastError(), Picture::Error);
+    crm_.TellError("qsCRMMsgRenameGroupError");
     return false;
   }
   emit GroupsChanged();
@@ -237,8 +232,7 @@ void TGroupTree::DeleteGroup() {
   const TMembership gone = groups_.WithAllBelow(id);
   const auto isGone = [&](int64_t group) { return std::ranges::find(gone, group) != gone.end(); };
   const bool wasChosen = std::ranges::any_of(chosen, isGone);
-  if (!groups_.DeleteAllGroupChildFromIDGr(id, false))
-    return crm_.Ask().Tell(Loc("qsCRMMsgDeleteGroupError") + "\n" + crm_.LastError(), Picture::Error);
+  if (!groups_.DeleteAllGroupChildFromIDGr(id, false)) return crm_.TellError("qsCRMMsgDeleteGroupError");
   std::erase_if(chosen, isGone);
   if (wasChosen && parent >= 0) chosen.push_back(parent);
   checks_.Show(chosen);

@@ -3,6 +3,7 @@
 #include "shared/Ask.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/OkCancel.h"
 #include <QComboBox>
 #include <QFormLayout>
@@ -10,16 +11,15 @@
 #include <QPushButton>
 
 TGroupTreeForm::TGroupTreeForm(TCRM &crm, TCrmGroups &groups, const TMembership &chosen, std::optional<GroupMode> mode)
-    : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)), mode_(new QComboBox) {
+    : TTradForm("GroupTree"), crm_(crm), groups_(groups), tree_(new TGroupTree(crm, groups)),
+      mode_(Named<QComboBox>("CBModeGroup")) {
   QWidget *tools = tree_->MakeTools();
   tools->layout()->setContentsMargins(0, 0, 0, 0); // the page has some
   tree_->Show(chosen);
   tree_->setMinimumSize(420, 260);
-  mode_->setObjectName("CBModeGroup");
   mode_->addItem(QString::fromStdString(Loc("qsModeGroupReplace")), int(GroupMode::Replace));
   mode_->addItem(QString::fromStdString(Loc("qsModeGroupComplete")), int(GroupMode::Add));
-  const auto label = new QLabel;
-  label->setObjectName("LModeGroup");
+  const auto label = Named<QLabel>("LModeGroup");
   label->setBuddy(mode_);
   const auto modeRow = new QHBoxLayout;
   modeRow->addWidget(label);
@@ -44,7 +44,7 @@ bool TGroupTreeForm::Execute() {
   const bool isConfirmed = ShowModal() == Modal::Ok;
   chosen_ = tree_->Chosen();
   if (isConfirmed && groups_.CommitDraft(chosen_)) return true;
-  if (isConfirmed) crm_.Ask().Tell(Loc("qsCRMUpdateContactError") + "\n" + crm_.LastError(), Picture::Error);
+  if (isConfirmed) crm_.TellError("qsCRMUpdateContactError");
   hasChanged_ = false;
   groups_.CreateGroupTree();
   return false;

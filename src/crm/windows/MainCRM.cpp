@@ -14,8 +14,8 @@
 #include "shared/Strings.h"
 #include "ui/DrawHintZone.h"
 #include "ui/EmptyCard.h"
-#include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
@@ -35,7 +35,6 @@
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QTimer>
-#include <QToolButton>
 #include <QVBoxLayout>
 
 namespace {
@@ -88,21 +87,6 @@ bool TMainCRM::Open() {
 }
 
 // The window
-
-void TMainCRM::AddButton(TToolRow &row, const char *name, QMenu *menu) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
-  button->setMenu(menu);
-  button->setIcon(menu->icon());
-  button->setPopupMode(QToolButton::InstantPopup);
-  row.Add(button);
-}
-
-void TMainCRM::AddButton(TToolRow &row, QAction *command) {
-  const auto button = new QToolButton;
-  button->setDefaultAction(command);
-  row.Add(button);
-}
 
 void TMainCRM::AddWindowCommands() {
   commands_->Add("AcShowDetail", "user-rectangle", [this] { showsPanel_ = !showsPanel_; })->setCheckable(true);
@@ -177,16 +161,16 @@ QWidget *TMainCRM::MakeTools() {
   QMenu *greetings =
       commands_->Menu("TBXSubmenuCivilite", "handshake", {"AcGreetingSelected", "AcGreetingMarked", "AcGreetingAll"});
   const auto row = new TToolRow;
-  AddButton(*row, "BtnImport", commands_->ImportMenu());
-  AddButton(*row, "BtnContact", contact);
-  AddButton(*row, commands_->Action("AcShowFilter"));
-  AddButton(*row, "BtnMarquer", marks);
-  AddButton(*row, commands_->Action("AcExportMenu"));
+  row->Add("BtnImport", commands_->ImportMenu());
+  row->Add("BtnContact", contact);
+  row->Add(commands_->Action("AcShowFilter"));
+  row->Add("BtnMarquer", marks);
+  row->Add(commands_->Action("AcExportMenu"));
   row->AddStretch();
-  AddButton(*row, "BtnColonnes", MakeColumnMenu());
-  AddButton(*row, "BtnCivilite", greetings);
-  AddButton(*row, commands_->Action("AcShowSeekBar"));
-  AddButton(*row, commands_->Action("AcShowDetail"));
+  row->Add("BtnColonnes", MakeColumnMenu());
+  row->Add("BtnCivilite", greetings);
+  row->Add(commands_->Action("AcShowSeekBar"));
+  row->Add(commands_->Action("AcShowDetail"));
   const auto popup =
       commands_->Menu("ContactPopup", "user",
                       {"AcUndo", "AcRedo", nullptr, "AcCopy", "AcPaste", nullptr, "AcInsert", "AcDuplicateContact",
@@ -278,8 +262,7 @@ void TMainCRM::MakeWindow() {
   connect(commands_, &TContactCommands::RowsChanged, this, &TMainCRM::ShowRows);
   connect(commands_, &TContactCommands::ContactChanged, this, &TMainCRM::ShowContact);
   connect(commands_, &TContactCommands::GroupsChanged, this, &TMainCRM::GroupsChanged);
-  const auto hint = new TDrawHintZone(this);
-  hint->setObjectName("HzCRM");
+  const auto hint = Named<TDrawHintZone>("HzCRM", this);
   QWidget *tools = MakeTools();
   splitter_ = new QSplitter(Qt::Vertical);
   splitter_->addWidget(MakeTable());
@@ -292,14 +275,7 @@ void TMainCRM::MakeWindow() {
   status->addWidget(count_ = new QLabel);
   status->addWidget(marked_ = new QLabel);
   status->addStretch();
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(tools);
-  column->addWidget(hint);
-  column->addWidget(seekBar_);
-  column->addWidget(splitter_, 1);
-  column->addLayout(status);
+  FillColumn(*this, {tools, hint, seekBar_, splitter_})->addLayout(status);
   connect(new QShortcut(QKeySequence::HelpContents, this), &QShortcut::activated, this, [] { ShowHelp("FMainCRM"); });
   TradControls();
   setMinimumSize(850, 570);
@@ -320,7 +296,7 @@ void TMainCRM::LoadPreferences() {
     for (size_t i = 1; i < ContactFieldCount; ++i)
       grid_->getColByField(static_cast<int>(i))->SetVisible(i >= flags.size() || flags[i] == "1");
   });
-  if (!isLoaded_) workspace_.Ask.Tell(Loc("qsCRMLoadParametersIniError") + "\n" + crm_.LastError(), Picture::Error);
+  if (!isLoaded_) crm_.TellError("qsCRMLoadParametersIniError");
 }
 
 /// What couldn't be read is never written over.
@@ -338,15 +314,14 @@ void TMainCRM::SavePreferences() {
       WriteFilters(options, filters_.Items);
     });
   });
-  if (!isSaved) workspace_.Ask.Tell(Loc("qsCRMSaveParametersIniError") + "\n" + crm_.LastError(), Picture::Error);
+  if (!isSaved) crm_.TellError("qsCRMSaveParametersIniError");
 }
 
 // What is shown
 
 /// Several chosen rows stay together: sorting would bring others between them.
 void TMainCRM::Reload(bool isFirst) {
-  if (!(isFirst ? contacts_.LoadOrStop() : contacts_.Load()))
-    return workspace_.Ask.Tell(Loc("qsCRMMsgErrorLoadContact") + "\n" + crm_.LastError(), Picture::Error);
+  if (!(isFirst ? contacts_.LoadOrStop() : contacts_.Load())) return crm_.TellError("qsCRMMsgErrorLoadContact");
   if (!grid_->GetSortList().empty() && grid_->GetFirstRow() == grid_->GetLastRow())
     grid_->DoMultiColSort(std::vector(grid_->GetSortList()));
   ShowRows();
@@ -407,8 +382,7 @@ void TMainCRM::ShowFilters() {
     connect(filterWindow_, &TViewFilter::ApplyWanted, this, [this] {
       PostCommand(this, "command", [this] {
         if (!panel_->Save()) return;
-        if (!filters_.MarkFilteredContactIntoDataView(contacts_.Table))
-          workspace_.Ask.Tell(Loc("qsCRMMsgErrorFilterContact") + "\n" + crm_.LastError(), Picture::Error);
+        if (!filters_.MarkFilteredContactIntoDataView(contacts_.Table)) crm_.TellError("qsCRMMsgErrorFilterContact");
         ShowRows();
         grid_->GoToFirstMarked();
         if (!filterWindow_) return;

@@ -36,8 +36,6 @@ protected:
 private:
   // The window
   void MakeWindow();
-  void AddButton(TToolRow &row, const char *name, QMenu *menu);
-  void AddButton(TToolRow &row, QAction *command);
   void AddWindowCommands();
   QMenu *MakeColumnMenu();
   QWidget *MakeTools();

@@ -6,6 +6,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
@@ -28,26 +29,20 @@ constexpr int JoinColumn = 0, TextColumn = 1;
 
 TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QWidget *parent)
     : TTradForm("ViewFilter", parent), crm_(crm), groups_(groups), filters_(filters), campaigns_(crm),
-      kinds_(new QListWidget), list_(new QTreeWidget), result_(new QLabel) {
+      kinds_(Named<QListWidget>("ListeOption")), list_(Named<QTreeWidget>("DVFiltre")), result_(new QLabel) {
   setModal(false);
-  const auto message = new QLabel;
-  message->setObjectName("LabelMessage");
+  const auto message = Named<QLabel>("LabelMessage");
   message->setWordWrap(true);
-  kinds_->setObjectName("ListeOption");
-  list_->setObjectName("DVFiltre");
   list_->setRootIsDecorated(false);
   list_->setSelectionMode(QAbstractItemView::ContiguousSelection);
   list_->setColumnCount(2);
   list_->setMinimumWidth(420);
   list_->header()->setStretchLastSection(false);
   list_->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
-  const auto add = new QPushButton;
-  add->setObjectName("Button2");
-  apply_ = new QPushButton;
-  apply_->setObjectName("BApply");
+  const auto add = Named<QPushButton>("Button2");
+  apply_ = Named<QPushButton>("BApply");
   apply_->setDefault(true);
-  const auto close = new QPushButton;
-  close->setObjectName("BClose");
+  const auto close = Named<QPushButton>("BClose");
 
   const auto left = new QVBoxLayout;
   left->setSpacing(Space::Near);
@@ -106,13 +101,10 @@ TViewFilter::TViewFilter(TCRM &crm, TCrmGroups &groups, TCrmFilters &filters, QW
 QWidget *TViewFilter::MakeTools() {
   const auto tools = new TToolRow;
   const auto add = [&](const char *name, const char *icon, void (TViewFilter::*run)()) {
-    const auto action = new QAction(Icon(icon), "", this);
-    action->setObjectName(name);
+    const auto action = Named<QAction>(name, Icon(icon), "", this);
     connect(action, &QAction::triggered, this,
             [this, run] { PostCommand(this, "filter", [this, run] { (this->*run)(); }); });
-    const auto button = new QToolButton;
-    button->setDefaultAction(action);
-    tools->Add(button);
+    tools->Add(action);
     list_->addAction(action);
     return action;
   };

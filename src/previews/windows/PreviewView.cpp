@@ -4,6 +4,7 @@
 #include "ui/FormTexts.h"
 #include "ui/ImGauge.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
@@ -17,19 +18,16 @@
 TPreviewView::TPreviewView(TWorkspace &workspace)
     : workspace_(workspace),
       events_(workspace, workspace.Tracking, workspace.Recipients, workspace.RoutingSessions, workspace.Sending),
-      launch_(new QPushButton), status_(new QLabel), empty_(new QLabel), gauge_(new TimGauge), scroll_(new QScrollArea),
+      launch_(Named<QPushButton>("BtnLaunchPreview")), status_(Named<QLabel>("pbPreviewBand")),
+      empty_(Named<QLabel>("PreviewEmpty")), gauge_(new TimGauge), scroll_(Named<QScrollArea>("ScrollBoxPreview")),
       grid_(new QWidget), language_([this] { ShowStatus(); }) {
-  launch_->setObjectName("BtnLaunchPreview");
   launch_->setDefault(true);
-  status_->setObjectName("pbPreviewBand");
   status_->setWordWrap(true);
   gauge_->SetRange(0, 100);
   gauge_->setFixedWidth(120);
-  empty_->setObjectName("PreviewEmpty");
   empty_->setWordWrap(true);
   empty_->setAlignment(Qt::AlignCenter);
   empty_->setMargin(Space::Page);
-  scroll_->setObjectName("ScrollBoxPreview");
   scroll_->setFrameShape(QFrame::NoFrame);
   scroll_->setWidget(grid_);
   scroll_->setFocusPolicy(Qt::NoFocus);

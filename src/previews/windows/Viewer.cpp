@@ -4,10 +4,11 @@
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "ui/BoxAsk.h"
-#include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
+#include "ui/Named.h"
 #include "ui/ToolRow.h"
+#include "ui/Windows.h"
 #include <QApplication>
 #include <QLabel>
 #include <QToolButton>
@@ -19,44 +20,39 @@ constexpr int SoonMs = 250, CheckMs = 5000, RetryMs = 30000, BlinkMs = 500;
 } // namespace
 
 TfrmViewer::TfrmViewer(TPreviewEvents &events, int index)
-    : TTradForm("frmViewer"), events_(events), index_(index), bar_(new TToolRow), canvas_(new TPictureCanvas),
-      wait_(new TWaitRing(canvas_)), status_(new QLabel), client_(new QLabel(canvas_)), hint_(new QLabel) {
+    : TTradForm("frmViewer"), events_(events), index_(index), bar_(new TToolRow),
+      canvas_(Named<TPictureCanvas>("pb_display")), wait_(new TWaitRing(canvas_)), status_(Named<QLabel>("StatusBar")),
+      client_(new QLabel(canvas_)), hint_(Named<QLabel>("lblClickFullscreen")) {
   setMinimumSize(400, 250);
   resize(900, 720);
-  Add("aZoomPlus", "magnifying-glass-plus", [this] { canvas_->ZoomUnZoom(true); });
-  Add("aZoomMoins", "magnifying-glass-minus", [this] { canvas_->ZoomUnZoom(false); });
-  Add("aZoomAll", "frame-corners", [this] { canvas_->Fit(); });
+  bar_->Add("aZoomPlus", "magnifying-glass-plus", [this] { canvas_->ZoomUnZoom(true); });
+  bar_->Add("aZoomMoins", "magnifying-glass-minus", [this] { canvas_->ZoomUnZoom(false); });
+  bar_->Add("aZoomAll", "frame-corners", [this] { canvas_->Fit(); });
   bar_->AddSpace();
-  Add("aHideBar", "eye-slash", [this] { SetView(View::WithoutBar); });
-  Add("aFullScreen", "corners-out", [this] {
+  bar_->Add("aHideBar", "eye-slash", [this] { SetView(View::WithoutBar); });
+  bar_->Add("aFullScreen", "corners-out", [this] {
     HtmlModalMessage(Loc("frmViewerMessageShowWindowAlert"), Loc("qsDialogCaptionAttention"));
     SetView(View::FullScreen);
   });
   bar_->AddStretch();
-  first_ = Add("aFirst", "caret-double-left", [this] { Go(0); });
-  previous_ = Add("aPrevious", "caret-left", [this] { Go(index_ - 1); });
-  next_ = Add("aNext", "caret-right", [this] { Go(index_ + 1); });
-  last_ = Add("aLast", "caret-double-right", [this] { Go(static_cast<int>(events_.Captures().Items.size()) - 1); });
-  canvas_->setObjectName("pb_display");
-  status_->setObjectName("StatusBar");
+  first_ = bar_->Add("aFirst", "caret-double-left", [this] { Go(0); });
+  previous_ = bar_->Add("aPrevious", "caret-left", [this] { Go(index_ - 1); });
+  next_ = bar_->Add("aNext", "caret-right", [this] { Go(index_ + 1); });
+  last_ =
+      bar_->Add("aLast", "caret-double-right", [this] { Go(static_cast<int>(events_.Captures().Items.size()) - 1); });
+  for (QToolButton *button : bar_->findChildren<QToolButton *>())
+    button->setFocusPolicy(Qt::NoFocus); // keys go to the picture
   status_->setMargin(Space::Near);
   client_->setObjectName("lblClientMailFullScreen");
   client_->setMargin(Space::Near);
   client_->setAutoFillBackground(true);
   client_->hide();
-  hint_->setObjectName("lblClickFullscreen");
   hint_->setAlignment(Qt::AlignCenter);
   hint_->setMargin(Space::Tight);
   hint_->hide();
   hint_->installEventFilter(this);
   bar_->installEventFilter(this);
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(bar_);
-  column->addWidget(hint_);
-  column->addWidget(canvas_, 1);
-  column->addWidget(status_);
+  FillColumn(*this, {bar_, hint_, canvas_})->addWidget(status_);
   connect(canvas_, &TPictureCanvas::KeyReleased, this, &TfrmViewer::KeyUp);
   connect(&blink_, &QTimer::timeout, this, &TfrmViewer::Blink);
   start_.setSingleShot(true);
@@ -64,16 +60,6 @@ TfrmViewer::TfrmViewer(TPreviewEvents &events, int index)
   TradControls();
   canvas_->setFocus();
   Go(index);
-}
-
-QToolButton *TfrmViewer::Add(const char *name, const char *icon, std::function<void()> run) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
-  button->setIcon(Icon(icon));
-  button->setFocusPolicy(Qt::NoFocus); // keys go to the picture
-  connect(button, &QToolButton::clicked, this, std::move(run));
-  bar_->Add(button);
-  return button;
 }
 
 const TCapture &TfrmViewer::Capture() const { return events_.Captures().Items[static_cast<size_t>(index_)]; }

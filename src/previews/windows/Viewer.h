@@ -25,7 +25,6 @@ protected:
 
 private:
   enum class View { Normal, WithoutBar, FullScreen };
-  QToolButton *Add(const char *name, const char *icon, std::function<void()> run);
   const TCapture &Capture() const;
   void Go(int index);
   void ShowCapture();

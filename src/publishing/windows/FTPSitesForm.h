@@ -18,7 +18,6 @@ public:
 
 private:
   QWidget *MakeFields();
-  QWidget *MakeLogin();
   std::vector<std::string> Names() const override;
   void AddSite() override { sites_.AddSite(); }
   void DeleteSite(int index) override { sites_.Sites.erase(sites_.Sites.begin() + index); }

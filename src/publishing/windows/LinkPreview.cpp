@@ -2,6 +2,8 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
+#include "ui/Windows.h"
 #include "ui/web/IE4WebBrowser.h"
 #include <QHBoxLayout>
 #include <QLabel>
@@ -28,7 +30,9 @@ private:
 
 } // namespace
 
-TLinkPreview::TLinkPreview() : pages_(new QStackedWidget), nothing_(new QLabel), address_(new QLineEdit) {
+TLinkPreview::TLinkPreview()
+    : pages_(new QStackedWidget), nothing_(Named<QLabel>("PreviewFiltered")),
+      address_(Named<QLineEdit>("TBXUrlPreview")) {
   setObjectName("LinkPreview");
   const auto bar = new QFrame;
   const auto row = new QHBoxLayout(bar);
@@ -39,21 +43,15 @@ TLinkPreview::TLinkPreview() : pages_(new QStackedWidget), nothing_(new QLabel),
   reload_ = Add("TBXReloadPreview", "arrow-clockwise", [this] { browser_->reload(); });
   stop_ = Add("TBXStopPreview", "x", [this] { browser_->stop(); });
   go_ = Add("TBXGoPreview", "arrow-right", [this] { Go(); });
-  address_->setObjectName("TBXUrlPreview");
   for (QWidget *widget : std::initializer_list<QWidget *>{back_, forward_, reload_, stop_}) row->addWidget(widget);
   row->addWidget(address_, 1);
   row->addWidget(go_);
 
-  nothing_->setObjectName("PreviewFiltered");
   nothing_->setAlignment(Qt::AlignCenter);
   nothing_->setWordWrap(true);
   nothing_->setForegroundRole(QPalette::PlaceholderText);
   pages_->addWidget(nothing_);
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(bar);
-  column->addWidget(pages_, 1);
+  FillColumn(*this, {bar, pages_});
 
   connect(address_, &QLineEdit::textChanged, this, &TLinkPreview::Update);
   connect(address_, &QLineEdit::returnPressed, go_, &QToolButton::click);
@@ -61,8 +59,7 @@ TLinkPreview::TLinkPreview() : pages_(new QStackedWidget), nothing_(new QLabel),
 }
 
 QToolButton *TLinkPreview::Add(const char *name, const char *icon, std::function<void()> run) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
+  const auto button = Named<QToolButton>(name);
   button->setIcon(Icon(icon));
   button->setAutoRaise(true);
   connect(button, &QToolButton::clicked, this, [run = std::move(run)] { run(); });
@@ -70,8 +67,7 @@ QToolButton *TLinkPreview::Add(const char *name, const char *icon, std::function
 }
 
 void TLinkPreview::MakeBrowser() {
-  browser_ = new TIE4WebBrowser(PageKind::Web);
-  browser_->setObjectName("PreviewLinkwb");
+  browser_ = Named<TIE4WebBrowser>("PreviewLinkwb", PageKind::Web);
   pages_->addWidget(browser_);
   browser_->OnProxyCredentials = OnProxyCredentials;
   const auto mayFetch = [this](const std::string &address) { return MayFetch(address); };

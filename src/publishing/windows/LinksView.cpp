@@ -5,12 +5,11 @@
 #include "publishing/windows/LinksGrid.h"
 #include "recipients/Recipients.h"
 #include "ui/FormTexts.h"
-#include "ui/Icons.h"
 #include "ui/ToolRow.h"
+#include "ui/Windows.h"
 #include "workspace/Workspace.h"
 #include <QSplitter>
 #include <QToolButton>
-#include <QVBoxLayout>
 
 namespace {
 constexpr int PreviewDelay = 250; // milliseconds
@@ -25,11 +24,7 @@ TLinksView::TLinksView(TWorkspace &workspace)
   halves->addWidget(preview_);
   halves->setSizes({300, 300});
   halves->setChildrenCollapsible(false);
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(MakeToolBar());
-  column->addWidget(halves, 1);
+  FillColumn(*this, {MakeToolBar(), halves});
   setFocusProxy(grid_);
 
   preview_->MayShow = [this](const std::string &address, const std::string &asked) {
@@ -64,22 +59,13 @@ TLinksView::TLinksView(TWorkspace &workspace)
   texts->OnLanguageChange = refresh;
 }
 
-QToolButton *TLinksView::Add(const char *name, const char *icon, std::function<void()> run) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
-  button->setIcon(Icon(icon));
-  connect(button, &QToolButton::clicked, this, [run = std::move(run)] { run(); });
-  return button;
-}
-
 QWidget *TLinksView::MakeToolBar() {
   const auto bar = new TToolRow;
-  bar->Add(check_ = Add("TBXVerifLinks", "seal-check", [this] { links_.InitCheck(); }));
-  bar->Add(stop_ = Add("TBXStopLinks", "stop", [this] { links_.StopCheck(); }));
+  check_ = bar->Add("TBXVerifLinks", "seal-check", [this] { links_.InitCheck(); });
+  stop_ = bar->Add("TBXStopLinks", "stop", [this] { links_.StopCheck(); });
   bar->AddSpace();
-  bar->Add(tracked_ =
-               Add("BtnLinkTracked", "cursor-click", [this] { links_.SetTracked(Index(), tracked_->isChecked()); }));
-  bar->Add(unsubscribe_ = Add("BtnLinkUSB", "sign-out", [this] { UnsubscribeClicked(); }));
+  tracked_ = bar->Add("BtnLinkTracked", "cursor-click", [this] { links_.SetTracked(Index(), tracked_->isChecked()); });
+  unsubscribe_ = bar->Add("BtnLinkUSB", "sign-out", [this] { UnsubscribeClicked(); });
   tracked_->setCheckable(true);
   unsubscribe_->setCheckable(true);
   bar->AddStretch();

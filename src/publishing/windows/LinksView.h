@@ -24,7 +24,6 @@ protected:
 
 private:
   QWidget *MakeToolBar();
-  QToolButton *Add(const char *name, const char *icon, std::function<void()> run);
   /// Of the chosen link.
   size_t Index() const;
   void UnsubscribeClicked();

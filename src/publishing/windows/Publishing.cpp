@@ -6,7 +6,6 @@
 #include "publishing/windows/PublishMenu.h"
 #include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
-#include <QToolButton>
 
 void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
   const auto tell = [&page](const QString &status) { emit page.StatusChanged(status); };
@@ -23,12 +22,7 @@ void ConnectPublishing(TMessagePage &page, TWorkspace &workspace) {
 
   const auto objects = page.findChild<TObjectsGrid *>();
   const auto menu = new TPublishMenu(workspace, *objects, &page);
-  const auto publish = new QToolButton;
-  publish->setObjectName("tbxPublish");
-  publish->setMenu(menu);
-  publish->setIcon(menu->icon());
-  publish->setPopupMode(QToolButton::InstantPopup);
-  page.findChild<TToolRow *>("TBXToolbarObjects")->Add(publish);
+  page.findChild<TToolRow *>("TBXToolbarObjects")->Add("tbxPublish", menu);
   QObject::connect(menu, &TPublishMenu::StatusChanged, &page, tell);
   QObject::connect(objects, &TObjectsGrid::MenuWanted, menu, [&page, menu](const QPoint &at) {
     page.Commands().Update();

@@ -5,6 +5,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
+#include "ui/Named.h"
 #include "ui/PostOnce.h"
 #include <QCheckBox>
 #include <QComboBox>
@@ -18,12 +19,6 @@
 #include <QToolButton>
 
 namespace {
-
-template <class TWidget> TWidget *NamedPart(const char *name) {
-  const auto widget = new TWidget;
-  widget->setObjectName(name);
-  return widget;
-}
 
 QWidget *InRow(std::initializer_list<QWidget *> widgets) {
   const auto both = new QWidget;
@@ -44,11 +39,11 @@ TWebCopyTextItem WithText(TWebCopyTextItem link) {
 TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
     : TTradForm("WebCopyEdit"), session_(session),
       copy_(copy), before_{copy.Before}, link_{WithText(copy.Link)}, after_{copy.After},
-      name_(NamedPart<QLineEdit>("EdNameContent")), advanced_(NamedPart<QCheckBox>("btnAdvanced")),
-      php_(new QRadioButton("PHP")), asp_(new QRadioButton("ASP")), sites_(NamedPart<QComboBox>("CbFTP")),
+      name_(Named<QLineEdit>("EdNameContent")), advanced_(Named<QCheckBox>("btnAdvanced")),
+      php_(new QRadioButton("PHP")), asp_(new QRadioButton("ASP")), sites_(Named<QComboBox>("CbFTP")),
       form_(new QFormLayout) {
   const auto label = [](const char *name, QWidget *field) {
-    const auto text = NamedPart<QLabel>(name);
+    const auto text = Named<QLabel>(name);
     text->setBuddy(field);
     return text;
   };
@@ -61,13 +56,13 @@ TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
   AddPiece(*form_, link_, "lblLink", "edLink", "btnLink");
   AddPiece(*form_, after_, "lblAfter", "edAfter", "btnAfter");
   form_->addRow("", advanced_);
-  const auto manage = NamedPart<QPushButton>("btnFTPSites");
+  const auto manage = Named<QPushButton>("btnFTPSites");
   manage->setAutoDefault(false);
   sites_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
   form_->addRow(label("lblFTP", sites_), InRow({sites_, manage}));
   const auto types = InRow({php_, asp_});
   static_cast<QHBoxLayout *>(types->layout())->addStretch();
-  form_->addRow(NamedPart<QLabel>("lblType"), types);
+  form_->addRow(Named<QLabel>("lblType"), types);
   (copy.PageType == TWebCopyPageType::wcptASP ? asp_ : php_)->setChecked(true);
   advanced_->setChecked(copy.UseAdvanced);
 
@@ -91,15 +86,15 @@ TWebCopyEdit::TWebCopyEdit(TSession &session, const TWebCopyInfos &copy)
 
 void TWebCopyEdit::AddPiece(QFormLayout &form, TPiece &piece, const char *label, const char *field,
                             const char *button) {
-  piece.text = NamedPart<QLineEdit>(field);
+  piece.text = Named<QLineEdit>(field);
   piece.text->setText(QString::fromStdString(Loc(piece.item.Text)));
   piece.text->setCursorPosition(0);
-  piece.font = NamedPart<QToolButton>(button);
+  piece.font = Named<QToolButton>(button);
   piece.font->setIcon(Icon("text-aa"));
   connect(piece.font, &QToolButton::clicked, this,
           [this, &piece] { PostOnce(this, "font", [this, &piece] { ChooseFont(piece.item); }); });
   piece.row = InRow({piece.text, piece.font});
-  const auto text = NamedPart<QLabel>(label);
+  const auto text = Named<QLabel>(label);
   text->setBuddy(piece.text);
   form.addRow(text, piece.row);
 }

@@ -5,7 +5,6 @@ void TTrackingTowns::ClearTrackingTowns() {
   towns_.clear();
   places_.clear();
   names_.clear();
-  hasSeenPlaces_ = false;
 }
 
 int TTrackingTowns::AddTrackingTown(std::string_view place) {
@@ -16,7 +15,6 @@ int TTrackingTowns::AddTrackingTown(std::string_view place) {
 }
 
 int TTrackingTowns::Find(const TPlace &place) {
-  if (!place.Country.empty()) hasSeenPlaces_ = true;
   if (!place.IsOnMap()) return -1;
   const int known = FindTrackingTown(*map_, place);
   if (known < 0 && !place.Position) return -1;

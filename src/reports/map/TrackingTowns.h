@@ -22,8 +22,6 @@ public:
   }
   void ClearTrackingTowns();
   const std::vector<TTown> &Towns() const { return towns_; }
-  /// Places that were asked for and can't be on the map count, too: this tells whether any hit had one.
-  bool HasSeenPlaces() const { return hasSeenPlaces_; }
 
 private:
   struct THash {
@@ -34,5 +32,4 @@ private:
   std::shared_ptr<const TMapData> map_;
   std::vector<TTown> towns_;
   std::unordered_map<std::string, int, THash, std::equal_to<>> places_, names_;
-  bool hasSeenPlaces_ = false;
 };

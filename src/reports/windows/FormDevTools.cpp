@@ -7,6 +7,7 @@
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/NumberEdit.h"
 #include "ui/PostOnce.h"
 #include "workspace/Workspace.h"
@@ -21,7 +22,7 @@ constexpr int MostDays = 62, MostHits = 500;
 }
 
 TFormDevTools::TFormDevTools(TWorkspace &workspace)
-    : TTradForm("FormDevTools"), workspace_(workspace), links_(new QListWidget) {
+    : TTradForm("FormDevTools"), workspace_(workspace), links_(Named<QListWidget>("CLBLien")) {
   const auto form = new QFormLayout(this);
   form->setContentsMargins(Space::Page, Space::Page, Space::Page, Space::Page);
   form->setVerticalSpacing(Space::Row);
@@ -34,12 +35,10 @@ TFormDevTools::TFormDevTools(TWorkspace &workspace)
           [this](int most) { least_->setValue(std::min(least_->value(), most)); });
   connect(least_, &QSpinBox::valueChanged, this,
           [this](int least) { most_->setValue(std::max(most_->value(), least)); });
-  links_->setObjectName("CLBLien");
   links_->setMinimumWidth(420);
   form->addRow(links_);
   LoadTrackingLink();
-  const auto run = new QPushButton(QString::fromStdString(Loc("qsOk")));
-  run->setObjectName("Btn");
+  const auto run = Named<QPushButton>("Btn", QString::fromStdString(Loc("qsOk")));
   run->setDefault(true);
   connect(run, &QPushButton::clicked, this, [this] { PostOnce(this, "simulate", [this] { BtnClick(); }); });
   form->addRow(run);
@@ -47,8 +46,7 @@ TFormDevTools::TFormDevTools(TWorkspace &workspace)
 }
 
 TNumberEdit *TFormDevTools::AddNumber(const char *name, int least, int most, int value) {
-  const auto edit = new TNumberEdit;
-  edit->setObjectName(name);
+  const auto edit = Named<TNumberEdit>(name);
   edit->setRange(least, most);
   edit->setValue(value);
   const auto label = new QLabel;

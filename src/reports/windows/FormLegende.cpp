@@ -1,6 +1,7 @@
 #include "reports/windows/FormLegende.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include <QGridLayout>
 #include <QLabel>
 
@@ -22,8 +23,7 @@ TFormLegende::TFormLegende(QWidget *owner) : TTradForm("FormLegende", owner) {
   grid->setHorizontalSpacing(Space::Row);
   grid->setVerticalSpacing(Space::Near);
   const auto addText = [&](const char *name, int row, int column) {
-    const auto label = new QLabel;
-    label->setObjectName(name);
+    const auto label = Named<QLabel>(name);
     label->setWordWrap(true);
     label->setMinimumWidth(TextWidth);
     grid->addWidget(label, row, column, 1, 2 - column);

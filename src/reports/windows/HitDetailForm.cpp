@@ -4,6 +4,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/grids/CustomGrille.h"
 #include <QLabel>
 #include <QPainter>
@@ -38,8 +39,7 @@ protected:
 };
 
 TCustomGrille *MakeList(const std::vector<std::vector<std::string>> &hits) {
-  const auto list = new TCustomGrille;
-  list->setObjectName("HitsDateTimeList");
+  const auto list = Named<TCustomGrille>("HitsDateTimeList");
   list->SetOptions(goIndex | goColSize);
   list->OnGetStringCell = [hits](const TCol &col, int row) {
     const std::vector<std::string> &hit = hits[static_cast<size_t>(row)];
@@ -79,8 +79,7 @@ THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email
   for (const auto &[name, text, type] : {std::tuple("PbEmail", email, Type::Strong),
                                          {"pbUrl", link.Address, Type::Body},
                                          {"pbNbHits", LocFormat("qsHitCount", count), Type::Body}}) {
-    const auto label = new TCutLabel(text, type);
-    label->setObjectName(name);
+    const auto label = Named<TCutLabel>(name, text, type);
     texts->addWidget(label);
   }
   const auto top = new QHBoxLayout;
@@ -88,8 +87,7 @@ THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email
   top->addWidget(picture, 0, Qt::AlignTop);
   top->addLayout(texts, 1);
 
-  const auto close = new QPushButton(QString::fromStdString(Loc("qsClose")));
-  close->setObjectName("CloseBut");
+  const auto close = Named<QPushButton>("CloseBut", QString::fromStdString(Loc("qsClose")));
   close->setDefault(true);
   connect(close, &QPushButton::clicked, this, &QDialog::accept);
   const auto list = MakeList(hits);

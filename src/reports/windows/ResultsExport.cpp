@@ -5,6 +5,7 @@
 #include "reports/LinkResults.h"
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
+#include "ui/Named.h"
 #include "ui/PostOnce.h"
 #include "ui/grids/KeyView.h"
 #include "workspace/Workspace.h"
@@ -26,8 +27,7 @@ std::vector<TExportColumn> ColumnsOf(const TRecipientsGrid &grid, TWorkspace &wo
 
 TResultsMenus MakeResultsMenus(QWidget &page, TWorkspace &workspace, TRecipientsView &view) {
   const auto marking = std::make_shared<TRememberedCriteria>();
-  const auto mark = new QMenu(&page);
-  mark->setObjectName("TBXMarquerResultats");
+  const auto mark = Named<QMenu>("TBXMarquerResultats", &page);
   mark->setIcon(Icon("check-square"));
   QAction *more = mark->addAction(Icon("funnel"), "");
   more->setObjectName("TBXItem34");

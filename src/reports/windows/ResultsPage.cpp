@@ -31,10 +31,12 @@
 #include "ui/DrawTab.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PageKeys.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "ui/Windows.h"
 #include "ui/grids/KeyView.h"
 #include "ui/grids/SeekBar.h"
 #include "ui/grids/SortMenu.h"
@@ -46,7 +48,6 @@
 #include <QHideEvent>
 #include <QSplitter>
 #include <QToolButton>
-#include <QVBoxLayout>
 
 namespace {
 
@@ -66,7 +67,6 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
     : TMainPage("ResultsPage", workspace), menu_(new QMenu(this)), devTools_(new QMenu(this)),
       view_(new TRecipientsView(workspace, true)), hits_(new THitBar(workspace, view_->Grid())),
       dock_(new TFormDock(workspace, *view_, *new TPersonForm(workspace, *view_, true))), links_(new TLinkResultsGrid),
-      download_(new QToolButton), distinct_(new QToolButton), mapButton_(new QToolButton),
       statistics_(new TStatisticsView(workspace)), map_(new TFormMapFrance(workspace, view_->Grid(), results_)) {
   MakeMenu();
   const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
@@ -78,12 +78,7 @@ TResultsPage::TResultsPage(TWorkspace &workspace)
   splitter->setSizes({600, 170});
   splitter->setChildrenCollapsible(false);
   const auto content = new QWidget;
-  const auto column = new QVBoxLayout(content);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
-  column->addWidget(MakeToolBar());
-  column->addWidget(hint);
-  column->addWidget(splitter, 1);
+  FillColumn(*content, {MakeToolBar(), hint, splitter});
   AddTab(content, "tsResults");
   AddTab(map_, "tsFranceRes");
   AddTab(statistics_, "tsStatistiques");
@@ -190,8 +185,7 @@ void TResultsPage::MakeMenu() {
 
 /// What can be done with the chosen rows, and sorting by the chosen column or, for a link, by when people hit it.
 void TResultsPage::MakePopup() {
-  const auto popup = new QMenu(this);
-  popup->setObjectName("TBXDVDestPopup");
+  const auto popup = Named<QMenu>("TBXDVDestPopup", this);
   if (const auto marks = findChild<QMenu *>("TBXMarquerResultats")) popup->addMenu(marks);
   popup->addMenu(new TSortMenu(view_->Grid(), this));
   for (const auto &[name, icon, view] : {std::tuple("TBXTriPremier", "calendar-check", TrackingView::FirstDate),
@@ -230,85 +224,43 @@ std::vector<QAction *> TResultsPage::EditActions() { return {menu_->findChild<QA
 
 QWidget *TResultsPage::MakeToolBar() {
   const auto row = new TToolRow;
-  const auto run = [this](QToolButton *button, const char *name, const char *action) {
-    QAction *command = menu_->findChild<QAction *>(action);
-    button->setObjectName(name);
-    button->setIcon(command->icon());
-    connect(button, &QToolButton::clicked, command, &QAction::trigger);
-    return button;
+  const auto command = [this](const char *name) {
+    return [action = menu_->findChild<QAction *>(name)] { action->trigger(); };
   };
-  row->Add(run(download_, "BtnDownload", "TBXItemUpdateResultats"));
-  const auto groups = new QToolButton;
-  groups->setObjectName("BtnIndex");
-  const auto groupMenu = new TGroupMenu(Workspace(), *view_);
-  groupMenu->setParent(this, groupMenu->windowFlags()); // which gives it its texts
-  groups->setMenu(groupMenu);
-  groups->setIcon(groupMenu->icon());
-  groups->setPopupMode(QToolButton::InstantPopup);
-  row->Add(groups);
-  for (const auto &[name, menu] : {std::pair("BtnMark", "TBXMarquerResultats"), {"BtnExport", "TBXExport"}}) {
-    const auto button = new QToolButton;
-    button->setObjectName(name);
-    button->setMenu(findChild<QMenu *>(menu));
-    button->setIcon(button->menu()->icon());
-    button->setPopupMode(QToolButton::InstantPopup);
-    row->Add(button);
-  }
-  row->Add(run(new QToolButton, "BtnLegend", "TBXToggleLegend"));
-  const auto form = new QToolButton;
-  form->setObjectName("BtnForm");
-  form->setMenu(dock_->Menu());
-  form->setIcon(dock_->Menu()->icon());
-  form->setPopupMode(QToolButton::InstantPopup);
-  row->Add(form);
-  mapButton_->setObjectName("BtnMap");
-  mapButton_->setMenu(map_->PlacesMenu());
-  mapButton_->setIcon(map_->PlacesMenu()->icon());
-  mapButton_->setPopupMode(QToolButton::InstantPopup);
-  row->Add(mapButton_);
-  const auto fold = new QToolButton;
-  fold->setObjectName("BtnShowHideTrackedLinks");
-  fold->setIcon(Icon("list-bullets"));
+  download_ = row->Add("BtnDownload", "cloud-arrow-down", command("TBXItemUpdateResultats"));
+  const auto groups = new TGroupMenu(Workspace(), *view_);
+  groups->setParent(this, groups->windowFlags()); // which gives it its texts
+  row->Add("BtnIndex", groups);
+  row->Add("BtnMark", findChild<QMenu *>("TBXMarquerResultats"));
+  row->Add("BtnExport", findChild<QMenu *>("TBXExport"));
+  row->Add("BtnLegend", "info", command("TBXToggleLegend"));
+  row->Add("BtnForm", dock_->Menu());
+  mapButton_ = row->Add("BtnMap", map_->PlacesMenu());
+  QToolButton *fold = row->Add("BtnShowHideTrackedLinks", "list-bullets");
   fold->setCheckable(true);
   fold->setChecked(true);
   connect(fold, &QToolButton::toggled, links_, &QWidget::setVisible);
-  row->Add(fold);
-  row->Add(MakeDistinctSwitch());
-  row->AddStretch();
-  const auto views = new QButtonGroup(this);
-  for (QToolButton *button : {MakeViewButton("BtnHits", "check-circle", TrackingView::Hits),
-                              MakeViewButton("BtnFirstDates", "calendar-check", TrackingView::FirstDate),
-                              MakeViewButton("BtnLastDates", "clock-clockwise", TrackingView::LastDate)}) {
-    views->addButton(button);
-    row->Add(button);
-  }
-  return row;
-}
-
-/// The list of links counts hits, or people.
-QToolButton *TResultsPage::MakeDistinctSwitch() {
-  distinct_->setObjectName("BtnDistinct");
-  distinct_->setIcon(Icon("users"));
-  distinct_->setCheckable(true);
-  connect(distinct_, &QToolButton::clicked, this, [this](bool on) {
-    if (on && statistics_->ParamsChanged()) statistics_->Entered(); // it counts people, and tells when it has
+  distinct_ = row->Add("BtnDistinct", "users", [this] {
+    // It counts people, and tells when it has.
+    if (distinct_->isChecked() && statistics_->ParamsChanged()) statistics_->Entered();
     ShowLinks();
   });
-  return distinct_;
-}
-
-QToolButton *TResultsPage::MakeViewButton(const char *name, const char *icon, TrackingView view) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
-  button->setIcon(Icon(icon));
-  button->setCheckable(true);
-  button->setChecked(view == shown_);
-  connect(button, &QToolButton::clicked, this, [this, view] {
-    if (view == shown_) return;
-    ShowColumns(view);
-    SelectLink();
-  });
-  return button;
+  distinct_->setCheckable(true);
+  row->AddStretch();
+  const auto views = new QButtonGroup(this);
+  for (const auto &[name, icon, view] : {std::tuple("BtnHits", "check-circle", TrackingView::Hits),
+                                         {"BtnFirstDates", "calendar-check", TrackingView::FirstDate},
+                                         {"BtnLastDates", "clock-clockwise", TrackingView::LastDate}}) {
+    QToolButton *button = row->Add(name, icon, [this, view = view] {
+      if (view == shown_) return;
+      ShowColumns(view);
+      SelectLink();
+    });
+    button->setCheckable(true);
+    button->setChecked(view == shown_);
+    views->addButton(button);
+  }
+  return row;
 }
 
 /// Made anew each time: its pictures have the colours of then.

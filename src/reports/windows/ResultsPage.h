@@ -34,8 +34,6 @@ private:
   void MakePopup();
   QAction *AddCommand(const char *name, const char *icon, std::function<void()> run);
   QWidget *MakeToolBar();
-  QToolButton *MakeDistinctSwitch();
-  QToolButton *MakeViewButton(const char *name, const char *icon, TrackingView view);
   /// What is shown may be another campaign's now: it is read again once somebody looks at it.
   void Outdated();
   /// Reads results that another program has brought.

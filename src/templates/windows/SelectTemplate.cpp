@@ -14,6 +14,7 @@
 #include "templates/windows/TemplatePreview.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/RichText.h"
 #include <QApplication>
 #include <QCheckBox>
@@ -55,8 +56,7 @@ QIcon IconOf(const QImage &picture) {
 }
 
 QLabel *MakeNote(const char *name) {
-  const auto note = new QLabel;
-  note->setObjectName(name);
+  const auto note = Named<QLabel>(name);
   note->setWordWrap(true);
   note->setFont(Face(Type::Small));
   note->setForegroundRole(QPalette::PlaceholderText);
@@ -106,8 +106,7 @@ TFormSelectTemplate::~TFormSelectTemplate() {
 }
 
 QWidget *TFormSelectTemplate::MakeCategories() {
-  lbTheme_ = new QListWidget;
-  lbTheme_->setObjectName("lbTheme");
+  lbTheme_ = Named<QListWidget>("lbTheme");
   lbTheme_->setIconSize({CategoryIcon, CategoryIcon});
   connect(lbTheme_, &QListWidget::currentRowChanged, this, [this] {
     if (isFilling_) return;
@@ -115,8 +114,7 @@ QWidget *TFormSelectTemplate::MakeCategories() {
     SelectCategory();
   });
   state_ = MakeNote("OnlineState");
-  oldTemplates_ = new QPushButton;
-  oldTemplates_->setObjectName("BtnOldTemplates");
+  oldTemplates_ = Named<QPushButton>("BtnOldTemplates");
   oldTemplates_->setAutoDefault(false);
   oldTemplates_->setProperty("plain", true);
   connect(oldTemplates_, &QPushButton::clicked, this, [this] {
@@ -135,8 +133,7 @@ QWidget *TFormSelectTemplate::MakeCategories() {
 }
 
 QWidget *TFormSelectTemplate::MakeTemplates() {
-  list_ = new TTemplateList;
-  list_->setObjectName("LVEx");
+  list_ = Named<TTemplateList>("LVEx");
   list_->OnPicture = [this](int row) { return PictureOf(templates_.at(static_cast<size_t>(row))); };
   connect(list_, &QListWidget::currentRowChanged, this, [this] {
     if (isFilling_) return;
@@ -149,8 +146,7 @@ QWidget *TFormSelectTemplate::MakeTemplates() {
 
 QToolButton *TFormSelectTemplate::AddTool(QHBoxLayout &row, const char *name, const char *icon,
                                           std::function<void()> run) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
+  const auto button = Named<QToolButton>(name);
   button->setIcon(Icon(icon));
   button->setAutoRaise(true);
   connect(button, &QToolButton::clicked, this, std::move(run));
@@ -159,11 +155,9 @@ QToolButton *TFormSelectTemplate::AddTool(QHBoxLayout &row, const char *name, co
 }
 
 QWidget *TFormSelectTemplate::MakePreview() {
-  preview_ = new TTemplatePreview;
-  preview_->setObjectName("Preview");
+  preview_ = Named<TTemplatePreview>("Preview");
   connect(preview_, &TTemplatePreview::RenewAll, this, [this] { CalcMissingThumbs(true); });
-  title_ = new QLabel;
-  title_->setObjectName("TemplateTitle");
+  title_ = Named<QLabel>("TemplateTitle");
   title_->setFont(Face(Type::Strong));
   title_->setWordWrap(true);
   title_->setTextFormat(Qt::PlainText);
@@ -210,8 +204,7 @@ QWidget *TFormSelectTemplate::MakeFooter() {
   credentials_ = AddTool(*row, "SpeedSetCredentials", "key", [this] { online_.ChangeLogin(); });
   for (QToolButton *button : {refresh_, credentials_}) button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
   row->addSpacing(Space::Row);
-  news_ = new QCheckBox;
-  news_->setObjectName("cbNewsMailing");
+  news_ = Named<QCheckBox>("cbNewsMailing");
   connect(news_, &QCheckBox::clicked, this, &TFormSelectTemplate::NewsClicked);
   row->addWidget(news_);
   row->addStretch(1);

@@ -51,6 +51,14 @@ protected:
     window.close();
     QTest::qWait(50);
   }
+  /// Chooses a command and answers the dialog that it opens.
+  static void Answer(TMainCRM &window, const char *command, std::function<void(QWidget &dialog)> answer) {
+    TPerson person;
+    person.Then(std::move(answer));
+    Trigger(window, command);
+    ASSERT_TRUE(WaitUntil([] { return !QApplication::activeModalWidget(); }));
+    QTest::qWait(100);
+  }
   /// What a second program reads in the file.
   std::vector<std::string> Stored(const std::string &sql, int columns = 1) {
     TDatabase database(workspace.Folders.Crm + TCRM::FileName);
@@ -382,8 +390,8 @@ TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {
   const auto window = Open();
   const auto groups = [&] { return Stored("SELECT Nom FROM GROUPE ORDER BY IDGr"); };
   for (const bool confirms : {false, true}) {
-    TPerson person;
-    person.Then([&](QWidget &dialog) {
+    Grid(*window).SetSelectedRow(0);
+    Answer(*window, "AcChangeGroupSelectedContact", [&](QWidget &dialog) {
       const auto tree = dialog.findChild<TGroupTree *>();
       tree->setCurrentItem(tree->topLevelItem(0)->child(0));
       ask.AnswerText("New");
@@ -393,10 +401,6 @@ TEST_F(MainCRMTest, CancelTakesBackWhatWasDoneToGroups) {
       Trigger(dialog, "AcRemoveGroup");
       Click(dialog, confirms ? "OkBut" : "CancelBut");
     });
-    Grid(*window).SetSelectedRow(0);
-    Trigger(*window, "AcChangeGroupSelectedContact");
-    ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
-    QTest::qWait(100);
     if (confirms) EXPECT_THAT(groups(), ElementsAre("Customers", "New"));
     else EXPECT_THAT(groups(), ElementsAre("Customers", "<b>Good"));
     // The check of the deleted group has gone to the one above.
@@ -412,12 +416,8 @@ TEST_F(MainCRMTest, ConfirmingGroupsWithoutAChangeMovesNobody) {
   Trigger(*window, "AcMarkAll"); // two in one group, one in none
   for (const char *command : {"AcChangeGroupSelectedContact", "AcChangeGroupMarkedContact"}) {
     SCOPED_TRACE(command);
-    TPerson person;
-    person.Then([](QWidget &dialog) { Click(dialog, "OkBut"); });
     Grid(*window).SetSelectedRow(0);
-    Trigger(*window, command);
-    ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
-    QTest::qWait(100);
+    Answer(*window, command, [](QWidget &dialog) { Click(dialog, "OkBut"); });
     EXPECT_EQ(codes(), before);
   }
 }
@@ -432,17 +432,13 @@ TEST_F(MainCRMTest, NobodyLeavesGroupsThatAColleagueMadeMeanwhile) {
                  " FROM CONTACT; UPDATE CONTACT SET IDGr = " + (group == 50 ? id : "-777"));
   };
   putAllInto(50, "Unsubscribed");
-  TPerson person;
-  person.Then([&](QWidget &dialog) {
+  Answer(*window, "AcChangeGroupMarkedContact", [&](QWidget &dialog) {
     const auto tree = dialog.findChild<TGroupTree *>();
     EXPECT_EQ(tree->Chosen(), TMembership{50});
     putAllInto(51, "Press");
     tree->topLevelItem(0)->setCheckState(0, Qt::Checked);
     Click(dialog, "OkBut");
   });
-  Trigger(*window, "AcChangeGroupMarkedContact");
-  ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
-  QTest::qWait(100);
   EXPECT_THAT(Stored("SELECT DISTINCT IDGr FROM CONGROU ORDER BY IDGr"), ElementsAre("0", "50", "51"));
   EXPECT_THAT(Stored("SELECT COUNT(*) FROM CONGROU"), ElementsAre("9"));
 }
@@ -455,8 +451,7 @@ TEST_F(MainCRMTest, TheSelectionOutlivesItsGroups) {
     SCOPED_TRACE(makesGroup);
     const std::string other = Cell(*window, 0, ContactField::Email);
     grid.SelectRows(1, 2);
-    TPerson person;
-    person.Then([&](QWidget &dialog) {
+    Answer(*window, "AcChangeGroupSelectedContact", [&](QWidget &dialog) {
       if (makesGroup) {
         ask.AnswerText("New");
         Trigger(dialog, "AcRootGroup");
@@ -465,9 +460,6 @@ TEST_F(MainCRMTest, TheSelectionOutlivesItsGroups) {
       tree->topLevelItem(tree->topLevelItemCount() - 1)->setCheckState(0, Qt::Checked);
       Click(dialog, "OkBut");
     });
-    Trigger(*window, "AcChangeGroupSelectedContact");
-    ASSERT_TRUE(WaitUntil([&] { return !QApplication::activeModalWidget(); }));
-    QTest::qWait(100);
     EXPECT_EQ(grid.GetLastRow() - grid.GetFirstRow(), 1);
     for (int row = 0; row < grid.GetRowCount(); ++row)
       EXPECT_EQ(grid.IsSelected(row), Cell(*window, row, ContactField::Email) != other) << row;

@@ -1,8 +1,8 @@
 // A million addresses put into a hash file, saved and loaded again, beside std::unordered_set<std::string>.
 // Run: build/benchmarks/hash_file_benchmark [folder]
 #include "engine/hashing/HashFile.h"
+#include "support/Seconds.h"
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <malloc.h>
 #include <random>
@@ -14,12 +14,6 @@
 namespace {
 
 constexpr int addressCount = 1000000, rounds = 5;
-
-template <class TAction> double Seconds(TAction action) {
-  const auto start = std::chrono::steady_clock::now();
-  action();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 double Median(std::vector<double> times) {
   std::sort(times.begin(), times.end());

@@ -5,20 +5,13 @@
 #include "base/Paths.h"
 #include "exchange/sheets/SheetFile.h"
 #include "shared/Loc.h"
+#include "support/Seconds.h"
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <fmt/format.h>
-#include <functional>
 
 namespace {
-
-double Seconds(const std::function<void()> &work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 std::string Quoted(const std::string &text) { return "'" + text + "'"; }
 

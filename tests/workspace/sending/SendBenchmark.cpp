@@ -6,19 +6,13 @@
 #include "sending/MailRun.h"
 #include "sending/RecipientPass.h"
 #include "support/MailServer.h"
+#include "support/Seconds.h"
 #include "support/TemporaryFolder.h"
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <numeric>
 
 namespace {
-
-double Seconds(const std::function<void()> &work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 TDataList MakeList(int rows) {
   std::string text = "Email\tName\r\n";

@@ -16,6 +16,7 @@
 #include "ui/Icons.h"
 #include "ui/ImagePrintJob.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
 #include "ui/Windows.h"
@@ -51,12 +52,11 @@ bool HaveAnyPlace(std::string_view results) {
 
 TFormMapFrance::TFormMapFrance(TWorkspace &workspace, TRecipientsGrid &grid, const TCampaignResults &results)
     : workspace_(workspace), grid_(grid), results_(results), places_(new QMenu(this)), views_(new QMenu(this)),
-      targets_(new QMenu(this)), toolBar_(new TToolRow), hint_(new QLabel) {
+      targets_(new QMenu(this)), toolBar_(new TToolRow), hint_(Named<QLabel>("MapHint")) {
   options_.LoadFromIni(TOptionsFile(workspace.Folders.ApplicationData()).ReadIfPossible(), OptionsSection);
   MakePlacesMenu();
   MakeTargetMenu();
   MakeToolBar();
-  hint_->setObjectName("MapHint");
   hint_->setWordWrap(true);
   hint_->setMargin(Space::Row);
   hint_->setTextInteractionFlags(Qt::TextSelectableByMouse);
@@ -84,25 +84,16 @@ QAction *TFormMapFrance::AddCommand(QMenu &menu, const char *name, std::function
 }
 
 QToolButton *TFormMapFrance::AddButton(const char *name, const char *icon, std::function<void()> run) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
-  button->setIcon(Icon(icon));
-  if (run)
-    connect(button, &QToolButton::clicked, this, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
-  toolBar_->Add(button);
-  return button;
+  return toolBar_->Add(name, icon, [this, name, run = std::move(run)] { PostOnce(this, name, run); });
 }
 
 void TFormMapFrance::MakeToolBar() {
-  const auto addMenu = [this](const char *name, const char *icon, QMenu *menu) {
-    QToolButton *button = AddButton(name, icon, {});
-    button->setMenu(menu);
-    button->setPopupMode(QToolButton::InstantPopup);
-  };
-  addMenu("BtnPlaces", "map-pin", places_);
+  views_->setIcon(Icon("map-trifold"));
+  targets_->setIcon(Icon("selection-plus"));
+  toolBar_->Add("BtnPlaces", places_);
   AddButton("TBXMarkDests", "user-check", [this] { MarkTargeted(); });
   toolBar_->AddSpace();
-  addMenu("TBXBtnMapSubMenu", "map-trifold", views_);
+  toolBar_->Add("TBXBtnMapSubMenu", views_);
   connect(views_, &QMenu::aboutToShow, this, &TFormMapFrance::PrepareViews);
   AddButton("TBXZoomPlus", "magnifying-glass-plus", [this] { map_->Zoom(true); });
   AddButton("TBXZoomMoins", "magnifying-glass-minus", [this] { map_->Zoom(false); });
@@ -110,13 +101,12 @@ void TFormMapFrance::MakeToolBar() {
   for (const auto &[name, icon, mode] :
        {std::tuple("TBXmmZoom", "frame-corners", MouseMode::Zoom), std::tuple("TBXmmMove", "hand", MouseMode::Move),
         std::tuple("TBXmmSelect", "target", MouseMode::Select)}) {
-    QToolButton *button = AddButton(name, icon, {});
+    QToolButton *button = toolBar_->Add(name, icon, [this, mode = mode] { map_->SetMouseMode(mode); });
     button->setCheckable(true);
     button->setChecked(mode == MouseMode::Select);
-    connect(button, &QToolButton::clicked, this, [this, mode = mode] { map_->SetMouseMode(mode); });
     modes->addButton(button);
   }
-  addMenu("BtnTarget", "selection-plus", targets_);
+  toolBar_->Add("BtnTarget", targets_);
   toolBar_->AddStretch();
   QToolButton *labels = AddButton("TBXMapHints", "tag", [this] {
     TMapOptions options = options_;
@@ -395,9 +385,7 @@ void TFormMapFrance::OnApplyPrefs(const TMapOptions &options) {
 }
 
 void TFormMapFrance::ShowPrefs() {
-  TMapOptionsForm form(options_, MapOptionsPage::Map | MapOptionsPage::Hints | MapOptionsPage::Shortcuts,
-                       MapOptionsPage::Map, [this](const TMapOptions &options) { OnApplyPrefs(options); });
-  form.Execute();
+  TMapOptionsForm(options_, [this](const TMapOptions &options) { OnApplyPrefs(options); }).Execute();
 }
 
 void TFormMapFrance::ExportPicture() {

@@ -9,7 +9,6 @@
 
 class QLabel;
 class QMenu;
-class QStackedLayout;
 class QToolButton;
 class TCampaignResults;
 class TFormTexts;
@@ -91,6 +90,5 @@ private:
   std::vector<QAction *> links_;
   TToolRow *toolBar_;
   QLabel *hint_; // why the map is empty, or isn't there
-  QStackedLayout *area_;
   TFormTexts *texts_;
 };

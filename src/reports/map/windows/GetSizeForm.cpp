@@ -4,6 +4,7 @@
 #include "ui/HtmlLabel.h"
 #include "ui/Look.h"
 #include "ui/Messages.h"
+#include "ui/Named.h"
 #include "ui/OkCancel.h"
 #include <QApplication>
 #include <QFormLayout>
@@ -14,8 +15,7 @@ namespace {
 constexpr int MostPixels = 5000;
 
 TSizeEdit *MakeEdit(const char *name, int value, int step) {
-  const auto edit = new TSizeEdit;
-  edit->setObjectName(name);
+  const auto edit = Named<TSizeEdit>(name);
   edit->setRange(0, MostPixels);
   edit->setSingleStep(step);
   edit->setValue(value);
@@ -44,13 +44,11 @@ void TSizeEdit::fixup(QString &input) const {
 TGetSizeForm::TGetSizeForm(const QSize &size, int step, const std::string &html)
     : TTradForm("GetSizeForm"), width_(MakeEdit("EditImageWidth", size.width(), step)),
       height_(MakeEdit("EditImageHeight", size.height(), step)) {
-  const auto hint = new THtmlLabel;
-  hint->setObjectName("lblHint");
+  const auto hint = Named<THtmlLabel>("lblHint");
   hint->SetCaption(QString::fromStdString(html));
   const auto rows = new QFormLayout;
   for (const auto &[name, edit] : {std::pair("Label1", width_), std::pair("Label2", height_)}) {
-    const auto label = new QLabel;
-    label->setObjectName(name);
+    const auto label = Named<QLabel>(name);
     label->setBuddy(edit);
     rows->addRow(label, edit);
   }

@@ -18,10 +18,8 @@ public:
   TMapView(std::shared_ptr<const TMapData> map, const TTrackingTowns &towns, const TMapOptions &options);
 
   void SetMouseMode(MouseMode mode);
-  MouseMode GetMouseMode() const { return mode_; }
   void SetTargetKind(TargetKind target) { target_ = target; }
   TargetKind Target() const { return target_; }
-  TargetKind GetTargetKind() const { return target_; }
   /// One step in or out.
   void Zoom(bool in);
   void ShowView(const std::string &key);

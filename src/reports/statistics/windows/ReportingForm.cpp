@@ -2,17 +2,16 @@
 #include "base/Errors.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include <QLabel>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QVBoxLayout>
 
 TReportingForm::TReportingForm(TJobs &jobs)
-    : jobs_(jobs), state_(new QLabel), bar_(new QProgressBar), cancel_(new QPushButton) {
+    : jobs_(jobs), state_(Named<QLabel>("StateLabel")), bar_(Named<QProgressBar>("ProgressBar")),
+      cancel_(Named<QPushButton>("CancelButton")) {
   setObjectName("ReportingForm");
-  state_->setObjectName("StateLabel");
-  bar_->setObjectName("ProgressBar");
-  cancel_->setObjectName("CancelButton");
   bar_->setFixedWidth(360);
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Row);

@@ -23,9 +23,11 @@
 #include "ui/FormTexts.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/Named.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "ui/Windows.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/Help.h"
 #include <QButtonGroup>
@@ -95,14 +97,12 @@ TMessageToPaint PageOf(const TPersonalMessage &message, const TCampaign &campaig
 TStatisticsView::TStatisticsView(TWorkspace &workspace)
     : workspace_(workspace), texts_(new TFormTexts(this, "StatisticsView")), stack_(new QStackedWidget),
       browser_(new TIE4WebBrowser(PageKind::Program)), reporting_(new TReportingForm(workspace.Jobs)),
-      message_(new QWidget), messageText_(new QLabel), repeat_(new QPushButton) {
+      message_(new QWidget), messageText_(Named<QLabel>("Message")), repeat_(Named<QPushButton>("BtnRepeat")) {
   setObjectName("StatisticsView");
   browser_->setObjectName("wbTrackingStats");
   browser_->SetExternal(MakeExternal());
-  messageText_->setObjectName("Message");
   messageText_->setAlignment(Qt::AlignCenter);
   messageText_->setWordWrap(true);
-  repeat_->setObjectName("BtnRepeat");
   const auto centred = new QVBoxLayout(message_);
   centred->setSpacing(Space::Group);
   centred->addStretch(2);
@@ -111,13 +111,9 @@ TStatisticsView::TStatisticsView(TWorkspace &workspace)
   centred->addStretch(3);
   for (QWidget *shown : std::initializer_list<QWidget *>{message_, reporting_, browser_}) stack_->addWidget(shown);
 
-  const auto column = new QVBoxLayout(this);
-  column->setContentsMargins(0, 0, 0, 0);
-  column->setSpacing(0);
   const auto row = new TToolRow;
   MakeToolBar(*row);
-  column->addWidget(row);
-  column->addWidget(stack_, 1);
+  FillColumn(*this, {row, stack_});
 
   PageServer()->AddMade(Made, this, [this](const std::string &name) { return Serve(name); });
   browser_->OnNewWindow2([](const std::string &address) { BrowseUrl(address); });
@@ -175,47 +171,39 @@ void TStatisticsView::Follow(const std::string &address) {
 void TStatisticsView::MakeToolBar(TToolRow &row) {
   const auto pages = new QButtonGroup(this);
   for (const TPageButton &known : PageButtons) {
-    const auto button = new QToolButton;
-    button->setObjectName(known.Name);
-    button->setIcon(Icon(known.Icon));
+    QToolButton *button = row.Add(known.Name, known.Icon, [this, page = known.Page] { ShowPage(page); });
     button->setCheckable(true);
-    connect(button, &QToolButton::clicked, this, [this, page = known.Page] { ShowPage(page); });
     pages->addButton(button);
     pageButtons_[known.Page] = button;
-    row.Add(button);
   }
   row.AddStretch();
   const std::vector<TDocumentPage> list{{ReportPage::LinksList}};
-  row.Add(MakeMenu("BtnPrint", "printer",
-                   {{"TBXPrintStats", [this] { Print({Shown()}); }},
-                    {"TBXPrintLinksList", [this, list] { Print(list); }},
-                    {"TBXPrintMore", [this] { PrintMore(); }}}));
-  row.Add(MakeMenu("BtnExportWord", "file-doc",
-                   {{"TBXExportStatsRTFWordCurrent", [this] { Export({Shown()}, RtfForm::Word); }},
-                    {"TBXExportStatsRTFWordLinksList", [this, list] { Export(list, RtfForm::Word); }},
-                    {"TBXExportStatsRTFWordMore", [this] { ExportMore(RtfForm::Word); }}}));
-  row.Add(MakeMenu("BtnExportSimple", "file-text",
-                   {{"TBXExportStatsRTFSimpleCurrent", [this] { Export({Shown()}, RtfForm::Simple); }},
-                    {"TBXExportStatsRTFSimpleLinksList", [this, list] { Export(list, RtfForm::Simple); }},
-                    {"TBXExportStatsRTFSimpleMore", [this] { ExportMore(RtfForm::Simple); }}}));
+  AddMenu(row, "BtnPrint", "printer",
+          {{"TBXPrintStats", [this] { Print({Shown()}); }},
+           {"TBXPrintLinksList", [this, list] { Print(list); }},
+           {"TBXPrintMore", [this] { PrintMore(); }}});
+  AddMenu(row, "BtnExportWord", "file-doc",
+          {{"TBXExportStatsRTFWordCurrent", [this] { Export({Shown()}, RtfForm::Word); }},
+           {"TBXExportStatsRTFWordLinksList", [this, list] { Export(list, RtfForm::Word); }},
+           {"TBXExportStatsRTFWordMore", [this] { ExportMore(RtfForm::Word); }}});
+  AddMenu(row, "BtnExportSimple", "file-text",
+          {{"TBXExportStatsRTFSimpleCurrent", [this] { Export({Shown()}, RtfForm::Simple); }},
+           {"TBXExportStatsRTFSimpleLinksList", [this, list] { Export(list, RtfForm::Simple); }},
+           {"TBXExportStatsRTFSimpleMore", [this] { ExportMore(RtfForm::Simple); }}});
 }
 
 /// The second entry is that of the list of links.
-QToolButton *TStatisticsView::MakeMenu(const char *name, const char *icon,
-                                       const std::vector<std::pair<const char *, std::function<void()>>> &entries) {
-  const auto button = new QToolButton;
-  button->setObjectName(name);
-  button->setIcon(Icon(icon));
-  button->setPopupMode(QToolButton::InstantPopup);
-  const auto menu = new QMenu(button);
+void TStatisticsView::AddMenu(TToolRow &row, const char *name, const char *icon,
+                              const std::vector<std::pair<const char *, std::function<void()>>> &entries) {
+  const auto menu = new QMenu(this);
+  menu->setIcon(Icon(icon));
   for (const auto &[entry, run] : entries) {
     const auto action = menu->addAction("");
     action->setObjectName(entry);
     connect(action, &QAction::triggered, this, [this, run = run] { PostCommand(this, "command", run); });
     (menu->actions().size() == 2 ? listCommands_ : pageCommands_).push_back(action);
   }
-  button->setMenu(menu);
-  return button;
+  row.Add(name, menu);
 }
 
 void TStatisticsView::FillTexts() {

@@ -46,8 +46,8 @@ signals:
 
 private:
   void MakeToolBar(TToolRow &row);
-  QToolButton *MakeMenu(const char *name, const char *icon,
-                        const std::vector<std::pair<const char *, std::function<void()>>> &entries);
+  void AddMenu(TToolRow &row, const char *name, const char *icon,
+               const std::vector<std::pair<const char *, std::function<void()>>> &entries);
   std::shared_ptr<TIEExternalAutoObject> MakeExternal();
   void Follow(const std::string &address);
   std::optional<TContentFile> Serve(const std::string &path) const;

@@ -3,12 +3,11 @@
 // GMime only undoes the transfer encodings; this room also brings the texts to Windows-1252 and chooses the
 // readable ones, but decodes only the beginning of application data.
 #include "engine/scoring/mime/BlockMsg.h"
+#include "support/Seconds.h"
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <gmime/gmime.h>
 #include <iterator>
 
@@ -63,12 +62,6 @@ size_t ParseWithGMime(const std::vector<std::string> &messages) {
     g_object_unref(stream);
   }
   return decoded;
-}
-
-double Seconds(const std::function<void()> &action) {
-  auto start = std::chrono::steady_clock::now();
-  action();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 double PythonSeconds(const std::vector<std::string> &folders) {
