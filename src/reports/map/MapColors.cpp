@@ -24,9 +24,7 @@ TColorRef Channels(double red, double green, double blue) {
   return byte(red) | byte(green) << 8 | byte(blue) << 16;
 }
 
-struct THsl {
-  int Hue = 0, Saturation = 0, Lightness = 0;
-};
+} // namespace
 
 THsl RGBtoHSLRange(TColorRef color) {
   const double red = (color & 0xFF) / 255.0, green = (color >> 8 & 0xFF) / 255.0, blue = (color >> 16 & 0xFF) / 255.0;
@@ -51,17 +49,24 @@ TColorRef HSLRangeToRGB(const THsl &color) {
   return Channels(HueToRGB(m1, m2, hue + 1.0 / 3), HueToRGB(m1, m2, hue), HueToRGB(m1, m2, hue - 1.0 / 3));
 }
 
-} // namespace
-
-TColorRef HSLTowards(TColorRef color, int percent, int limit) {
+TColorRef HSLLighten(TColorRef color, int percent, int limit) {
   THsl hsl = RGBtoHSLRange(color);
   hsl.Lightness += Round((limit - hsl.Lightness) / 100.0 * percent);
+  return HSLRangeToRGB(hsl);
+}
+
+TColorRef HSLDarken(TColorRef color, int percent, int limit) {
+  THsl hsl = RGBtoHSLRange(color);
+  hsl.Lightness -= Round((hsl.Lightness - limit) / 100.0 * percent);
   return HSLRangeToRGB(hsl);
 }
 
 TShades MakeShades(TColorRef base, bool lighten) {
   TShades shades{};
   for (int percent = 0; percent <= 100; ++percent)
-    shades[static_cast<size_t>(percent)] = HSLTowards(base, percent, lighten ? LightLimit : DarkLimit);
+    shades[static_cast<size_t>(percent)] =
+        lighten ? HSLLighten(base, percent, LightLimit) : HSLDarken(base, percent, DarkLimit);
   return shades;
 }
+
+int ShadeAt(int place, int length) { return std::clamp(Round(place * 100.0 / std::max(length, 1)), 0, 100); }

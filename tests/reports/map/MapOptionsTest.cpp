@@ -15,6 +15,8 @@ TEST(MapColors, ShadesRunFromTheColourTowardsLightOrDark) {
     EXPECT_EQ(shades.front(), first) << std::hex << base;
     EXPECT_EQ(shades.back(), last) << std::hex << base;
   }
+  EXPECT_EQ(ShadeAt(326, 327), 100);
+  EXPECT_EQ(ShadeAt(0, 327), 0);
 }
 
 TEST(MapOptions, SurviveTheirFile) {

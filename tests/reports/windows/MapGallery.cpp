@@ -6,7 +6,6 @@
 #include "reports/windows/ResultsPage.h"
 #include "support/Gallery.h"
 #include <QAction>
-#include <QTabWidget>
 
 int main(int argc, char **argv) {
   return MakeGallery(argc, argv, [](TWindowWorkspace &windows, const QString &folder, const std::string &own) {
@@ -29,13 +28,14 @@ int main(int argc, char **argv) {
       Save(page, folder + "map-france.png");
       map->MakePicture({800, 600}).save(folder + "export.png");
     }
-    TMapOptionsForm options(TMapOptions(), [](const TMapOptions &) {});
-    options.show();
-    const auto tabs = options.findChild<QTabWidget *>();
-    for (int tab = 0; tab < tabs->count(); ++tab) {
-      tabs->setCurrentIndex(tab);
-      Save(options, folder + "options-" + QString::number(tab) + ".png", 100);
+    for (const unsigned part : {MapOptionsPage::Map, MapOptionsPage::Hints, MapOptionsPage::Shortcuts}) {
+      TMapOptionsForm form(TMapOptions(), 22, part, [](const TMapOptions &) {});
+      form.show();
+      Save(form, folder + "options-" + QString::number(part) + ".png", 100);
     }
+    TMapOptionsForm all(TMapOptions(), 0, MapOptionsPage::Popup, [](const TMapOptions &) {});
+    all.show();
+    Save(all, folder + "options-all.png", 100);
     TGetSizeForm size({800, 600}, 100, Loc("qsInputImageSize"));
     size.show();
     Save(size, folder + "size.png", 100);

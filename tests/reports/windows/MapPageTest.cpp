@@ -326,7 +326,7 @@ TEST(MapOptionsForm, RecordsShortcutsAndSizes) {
   SetLanguage("fr");
   ASSERT_TRUE(LoadLanguage());
   TMapOptions applied;
-  TMapOptionsForm form(applied, [&](const TMapOptions &options) { applied = options; });
+  TMapOptionsForm form(applied, 22, MapOptionsPage::Shortcuts, [&](const TMapOptions &options) { applied = options; });
   form.show();
   QWidget *field = Find(form, "ShortcutEdit");
   field->setFocus();

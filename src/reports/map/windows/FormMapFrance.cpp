@@ -385,7 +385,9 @@ void TFormMapFrance::OnApplyPrefs(const TMapOptions &options) {
 }
 
 void TFormMapFrance::ShowPrefs() {
-  TMapOptionsForm(options_, [this](const TMapOptions &options) { OnApplyPrefs(options); }).Execute();
+  TMapOptionsForm form(options_, MapOptionsPage::Map | MapOptionsPage::Hints | MapOptionsPage::Shortcuts,
+                       MapOptionsPage::Map, [this](const TMapOptions &options) { OnApplyPrefs(options); });
+  form.Execute();
 }
 
 void TFormMapFrance::ExportPicture() {

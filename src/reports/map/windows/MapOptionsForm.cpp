@@ -6,21 +6,26 @@
 #include "shared/Loc.h"
 #include "ui/ColorButton.h"
 #include "ui/Look.h"
-#include "ui/Named.h"
 #include "ui/OkCancel.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
+#include <QGroupBox>
+#include <QImage>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QRadioButton>
 #include <QSignalBlocker>
 #include <QSlider>
+#include <QSpinBox>
 #include <QTabWidget>
 
 namespace {
 
 constexpr int RadiusStep = 500; // metres
+constexpr int LeastThumb = 50, MostThumb = 300;
+constexpr QSize ShadesSize(327, 18);
 
 struct TItem {
   int number;
@@ -39,12 +44,22 @@ constexpr TItem Actions[] = {{0, "qsMPF_sdmmZoom"}, {1, "qsMPF_sdmmSelectSingle"
                              {3, "qsMPF_sdmmMove"}, {4, "qsMPF_sdZoomPlus"},        {5, "qsMPF_sdZoomMinus"},
                              {6, "qsMPF_sdHelp"},   {13, "qsMPF_sdDeleteSelection"}};
 constexpr TItem Contours[] = {{0, "qsMPF_mmFrance"}, {1, "qsMPF_mmDepartements"}, {2, "qsMPF_mmRegions"}};
+constexpr TItem FocusKinds[] = {
+    {0, "qsMPF_mfRgnOnly"}, {1, "qsMPF_mfRgnAndDpt"}, {2, "qsMPF_mfRgnAndDptAndDom"}, {3, "qsMPF_mfRgnAndDom"}};
+constexpr TItem Positions[] = {{0, "qsMPF_MtpTopLeft"},
+                               {1, "qsMPF_MtpBottomLeft"},
+                               {2, "qsMPF_MtpTopRight"},
+                               {3, "qsMPF_MtpBottomRight"},
+                               {4, "qsMPF_MtpNone"}};
+constexpr TItem ViewKinds[] = {{0, "qsMPF_vkRect"}, {1, "qsMPF_vkCircle"}};
+constexpr int NoFocus = 4;
 
-template <size_t Count> void Fill(QComboBox &list, const TItem (&items)[Count]) {
+template <size_t Count> void Fill(QComboBox &list, const TItem (&items)[Count], int without = -1) {
   const QSignalBlocker quiet(list);
   const QVariant chosen = list.currentData();
   list.clear();
-  for (const TItem &item : items) list.addItem(QString::fromStdString(Loc(item.key)), item.number);
+  for (const TItem &item : items)
+    if (item.number != without) list.addItem(QString::fromStdString(Loc(item.key)), item.number);
   list.setCurrentIndex(std::max(0, list.findData(chosen)));
 }
 
@@ -61,21 +76,26 @@ TColorRef ColorOf(const TColorButton &button) {
   return static_cast<TColorRef>(color.red() | color.green() << 8 | color.blue() << 16);
 }
 
+template <class TWidget> TWidget *Named(TWidget *widget, const char *name) {
+  widget->setObjectName(name);
+  return widget;
+}
+
 QLabel *LabelOf(QWidget *field, const char *name) {
-  const auto label = Named<QLabel>(name);
+  const auto label = Named(new QLabel, name);
   label->setBuddy(field);
   return label;
 }
 
 TColorButton *MakeColor(const char *name) {
-  const auto button = Named<TColorButton>(name);
+  const auto button = Named(new TColorButton, name);
   button->HideNone();
   return button;
 }
 
 /// Enter answers OK, wherever the focus is.
 QPushButton *MakeButton(const char *name) {
-  const auto button = Named<QPushButton>(name);
+  const auto button = Named(new QPushButton, name);
   button->setAutoDefault(false);
   return button;
 }
@@ -89,15 +109,23 @@ QFormLayout *MakeRows(QWidget *page) {
 
 } // namespace
 
-TMapOptionsForm::TMapOptionsForm(const TMapOptions &options, TApply onApply)
-    : TTradForm("MapOptionsForm"), options_(options), saved_(options), onApply_(std::move(onApply)) {
-  const auto tabs = Named<QTabWidget>("OptionsPageControl");
-  for (QWidget *page : {MakeMapPage(), MakeHintsPage(), MakeShortcutsPage()}) tabs->addTab(page, "");
+TMapOptionsForm::TMapOptionsForm(const TMapOptions &options, unsigned pages, unsigned first, TApply onApply)
+    : TTradForm("MapOptionsForm"), options_(options), saved_(options),
+      pages_(pages ? pages : unsigned(MapOptionsPage::All)), onApply_(std::move(onApply)),
+      tabs_(Named(new QTabWidget, "OptionsPageControl")) {
+  QWidget *const made[] = {MakeStatsPage(), MakeMapPage(),       MakeHintsPage(),
+                           MakePopupPage(), MakeShortcutsPage(), MakeThumbPage()};
+  unsigned bit = 1;
+  for (QWidget *page : made) {
+    tabs_->addTab(page, "");
+    tabs_->setTabVisible(tabs_->count() - 1, pages_ & bit);
+    if (first == bit) tabs_->setCurrentWidget(page);
+    bit <<= 1;
+  }
   const auto column = new QVBoxLayout(this);
-  column->addWidget(tabs);
+  column->addWidget(tabs_);
   const TOkCancel buttons = MakeOkCancel(*this, [this] { accept(); });
-  QPushButton *apply = buttons.Box->addButton("", QDialogButtonBox::ApplyRole);
-  apply->setObjectName("ApplyButton");
+  const auto apply = Named(buttons.Box->addButton("", QDialogButtonBox::ApplyRole), "ApplyButton");
   apply->setAutoDefault(false);
   connect(apply, &QPushButton::clicked, this, &TMapOptionsForm::Apply);
   column->addWidget(buttons.Box);
@@ -108,17 +136,37 @@ TMapOptionsForm::TMapOptionsForm(const TMapOptions &options, TApply onApply)
 
 // The pages
 
-QWidget *TMapOptionsForm::MakeMapPage() {
-  const auto page = Named<QWidget>("MapTabSheet");
+QWidget *TMapOptionsForm::MakeStatsPage() {
+  const auto page = Named(new QWidget, "StatsTabSheet");
   const auto rows = MakeRows(page);
-  elements_ = Named<QComboBox>("MapColorTypeCombo");
+  darken_ = Named(new QCheckBox, "DarkenCheck");
+  townShade_ = MakeColor("LightenLocColorPicker");
+  townShades_ = Named(new QLabel, "LightenLocPaintBox");
+  rows->addRow(darken_);
+  rows->addRow(LabelOf(townShade_, "LocGroupBox"), townShade_);
+  rows->addRow(townShades_);
+  connect(townShade_, &TColorButton::ColorChanged, this, [this] {
+    options_.MapColors[MapColor::StatsTowns] = ColorOf(*townShade_);
+    ShowShades();
+  });
+  connect(darken_, &QCheckBox::toggled, this, [this](bool darken) {
+    options_.Lighten = !darken;
+    ShowShades();
+  });
+  return page;
+}
+
+QWidget *TMapOptionsForm::MakeMapPage() {
+  const auto page = Named(new QWidget, "MapTabSheet");
+  const auto rows = MakeRows(page);
+  elements_ = Named(new QComboBox, "MapColorTypeCombo");
   mapColor_ = MakeColor("MapColorPicker");
   const auto defaults = MakeButton("Defaultcolorsbutton");
-  contours_ = Named<QComboBox>("ContoursCombo");
-  radius_ = Named<QSlider>("TownRadiusTrackBar", Qt::Horizontal);
+  contours_ = Named(new QComboBox, "ContoursCombo");
+  radius_ = Named(new QSlider(Qt::Horizontal), "TownRadiusTrackBar");
   radius_->setRange(1, 20);
   radius_->setPageStep(2);
-  discs_ = Named<QCheckBox>("DiscusCheck");
+  discs_ = Named(new QCheckBox, "DiscusCheck");
   const auto color = new QHBoxLayout;
   color->addWidget(mapColor_);
   color->addWidget(defaults);
@@ -141,11 +189,11 @@ QWidget *TMapOptionsForm::MakeMapPage() {
 }
 
 QWidget *TMapOptionsForm::MakeHintsPage() {
-  const auto page = Named<QWidget>("HintTabSheet");
+  const auto page = Named(new QWidget, "HintTabSheet");
   const auto rows = MakeRows(page);
-  hintsShown_ = Named<QCheckBox>("HintShowCheck");
-  shadow_ = Named<QCheckBox>("HintShadowCheck");
-  states_ = Named<QComboBox>("HintColorTypeCombo");
+  hintsShown_ = Named(new QCheckBox, "HintShowCheck");
+  shadow_ = Named(new QCheckBox, "HintShadowCheck");
+  states_ = Named(new QComboBox, "HintColorTypeCombo");
   hintBackground_ = MakeColor("HintBgColorPicker");
   hintText_ = MakeColor("HintTxtColorPicker");
   const auto defaults = MakeButton("DefaultcolorsHintsbutton");
@@ -169,14 +217,32 @@ QWidget *TMapOptionsForm::MakeHintsPage() {
   return page;
 }
 
-QWidget *TMapOptionsForm::MakeShortcutsPage() {
-  const auto page = Named<QWidget>("ShortcutsTabSheet");
+QWidget *TMapOptionsForm::MakePopupPage() {
+  const auto page = Named(new QWidget, "PopupTabSheet");
   const auto rows = MakeRows(page);
-  actions_ = Named<QComboBox>("ShortcutDescCombo");
-  shortcut_ = Named<QLineEdit>("ShortcutEdit");
+  const auto opens = Named(new QGroupBox, "PopupOpenGroup"), holds = Named(new QGroupBox, "PopupItemsGroup");
+  const auto opensRows = new QVBoxLayout(opens), holdsRows = new QVBoxLayout(holds);
+  opensRows->addWidget(onThumb_ = Named(new QRadioButton, "ThumbailOnlyRadio"));
+  opensRows->addWidget(onBoth_ = Named(new QRadioButton, "ThumbailAndMapRadio"));
+  holdsRows->addWidget(quickZoom_ = Named(new QCheckBox, "QuickZoomCheck"));
+  holdsRows->addWidget(mouseMode_ = Named(new QCheckBox, "MouseModeCheck"));
+  holdsRows->addWidget(edition_ = Named(new QCheckBox, "EditionCheck"));
+  holdsRows->addWidget(focus_ = Named(new QCheckBox, "FocusCheck"));
+  holdsRows->addWidget(focusKinds_ = Named(new QComboBox, "FocusKindCombo"));
+  rows->addRow(opens);
+  rows->addRow(holds);
+  connect(focus_, &QCheckBox::toggled, focusKinds_, &QWidget::setEnabled);
+  return page;
+}
+
+QWidget *TMapOptionsForm::MakeShortcutsPage() {
+  const auto page = Named(new QWidget, "ShortcutsTabSheet");
+  const auto rows = MakeRows(page);
+  actions_ = Named(new QComboBox, "ShortcutDescCombo");
+  shortcut_ = Named(new QLineEdit, "ShortcutEdit");
   shortcut_->setReadOnly(true);
   shortcut_->installEventFilter(this);
-  const auto hint = Named<QLabel>("ShortcutHint");
+  const auto hint = Named(new QLabel, "ShortcutHint");
   hint->setWordWrap(true);
   const auto defaults = MakeButton("DefaultKeyButton");
   rows->addRow(LabelOf(actions_, "Label14"), actions_);
@@ -188,23 +254,52 @@ QWidget *TMapOptionsForm::MakeShortcutsPage() {
   return page;
 }
 
+QWidget *TMapOptionsForm::MakeThumbPage() {
+  const auto page = Named(new QWidget, "ThumbTabSheet");
+  const auto rows = MakeRows(page);
+  positions_ = Named(new QComboBox, "MapThumbPosCombo");
+  viewKinds_ = Named(new QComboBox, "MapThumbViewKindCombo");
+  thumbSize_ = Named(new QSpinBox, "ThumbSizeEdit");
+  thumbSize_->setRange(LeastThumb, MostThumb);
+  rows->addRow(LabelOf(positions_, "Label16"), positions_);
+  rows->addRow(LabelOf(viewKinds_, "Label17"), viewKinds_);
+  rows->addRow(LabelOf(thumbSize_, "Label18"), thumbSize_);
+  return page;
+}
+
 // Between options and controls
 
 void TMapOptionsForm::FillLists() {
-  Fill(*elements_, Elements);
+  const bool hasStats = pages_ & MapOptionsPage::Stats; // which has the colour of towns
+  Fill(*elements_, Elements, hasStats ? static_cast<int>(MapColor::StatsTowns) : -1);
   Fill(*states_, States);
   Fill(*actions_, Actions);
   Fill(*contours_, Contours);
+  Fill(*focusKinds_, FocusKinds);
+  Fill(*positions_, Positions);
+  Fill(*viewKinds_, ViewKinds);
 }
 
 void TMapOptionsForm::ReadOptions() {
   const TMapOptions &options = saved_;
+  darken_->setChecked(!options.Lighten);
   Choose(*contours_, options.DrawOptions.MapMode);
   radius_->setValue(options.DrawOptions.TownRadius / RadiusStep);
   discs_->setChecked(options.DrawOptions.ShowSelectionFilled);
   hintsShown_->setChecked(options.Hints.Active);
   shadow_->setChecked(options.Hints.Shadow);
+  (options.MenuOptions.WorkMode == 0 ? onThumb_ : onBoth_)->setChecked(true);
+  quickZoom_->setChecked(options.MenuOptions.ShowZoomX2);
+  mouseMode_->setChecked(options.MenuOptions.ShowMouseMode);
+  edition_->setChecked(options.MenuOptions.ShowSelectionEdition);
+  focus_->setChecked(options.MenuOptions.ShowDefinedZoom != NoFocus);
+  focusKinds_->setEnabled(focus_->isChecked());
+  Choose(*focusKinds_, options.MenuOptions.ShowDefinedZoom);
+  Choose(*positions_, options.ThumbOptions.Pos);
+  Choose(*viewKinds_, options.ThumbOptions.ViewKind);
+  thumbSize_->setValue(options.ThumbOptions.Height);
   ShowColors();
+  ShowShades();
   ShowRadius();
   WriteShortcut(options_.Shortcuts[Action()]);
 }
@@ -219,6 +314,16 @@ void TMapOptionsForm::Apply() {
   else draw.TownRadius = saved_.DrawOptions.TownRadius;
   draw.ShowSelectionFilled = discs_->isChecked();
   options_.Hints = {hintsShown_->isChecked(), shadow_->isChecked()};
+  auto &menu = options_.MenuOptions;
+  menu.WorkMode = onThumb_->isChecked() ? 0 : 1;
+  menu.ShowZoomX2 = quickZoom_->isChecked();
+  menu.ShowMouseMode = mouseMode_->isChecked();
+  menu.ShowSelectionEdition = edition_->isChecked();
+  menu.ShowDefinedZoom = focus_->isChecked() ? Chosen(*focusKinds_, NoFocus) : NoFocus;
+  auto &thumb = options_.ThumbOptions;
+  thumb.Pos = Chosen(*positions_, thumb.Pos);
+  thumb.ViewKind = Chosen(*viewKinds_, thumb.ViewKind);
+  thumb.Width = thumb.Height = thumbSize_->value();
   onApply_(options_);
 }
 
@@ -241,9 +346,21 @@ MapAction TMapOptionsForm::Action() const { return static_cast<MapAction>(action
 
 void TMapOptionsForm::ShowColors() {
   mapColor_->SetColor(HtmlColor(options_.MapColors[Element()]));
+  townShade_->SetColor(HtmlColor(options_.MapColors[MapColor::StatsTowns]));
   const HintColor background = StateBackground();
   hintBackground_->SetColor(HtmlColor(options_.HintColors[background]));
   hintText_->SetColor(HtmlColor(options_.HintColors[static_cast<HintColor>(static_cast<int>(background) + 1)]));
+  ShowShades();
+}
+
+void TMapOptionsForm::ShowShades() {
+  const TShades shades = MakeShades(options_.MapColors[MapColor::StatsTowns], options_.Lighten);
+  QImage strip(ShadesSize, QImage::Format_RGB32);
+  for (int x = 0; x < strip.width(); ++x) {
+    const QRgb color = ToColor(shades[static_cast<size_t>(ShadeAt(x, strip.width()))]).rgb();
+    for (int y = 0; y < strip.height(); ++y) strip.setPixel(x, y, color);
+  }
+  townShades_->setPixmap(QPixmap::fromImage(strip));
 }
 
 void TMapOptionsForm::ShowRadius() {

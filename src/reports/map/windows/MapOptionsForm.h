@@ -9,14 +9,23 @@ class QCheckBox;
 class QComboBox;
 class QLabel;
 class QLineEdit;
+class QRadioButton;
 class QSlider;
+class QSpinBox;
+class QTabWidget;
 class TColorButton;
+
+/// Pages of the dialog, added up.
+struct MapOptionsPage {
+  enum : unsigned { Stats = 1, Map = 2, Hints = 4, Popup = 8, Shortcuts = 16, Thumb = 32, All = 63 };
+};
 
 class TMapOptionsForm : public TTradForm {
   Q_OBJECT
 public:
   using TApply = std::function<void(const TMapOptions &options)>;
-  TMapOptionsForm(const TMapOptions &options, TApply onApply);
+  /// 0 pages stand for all. `first` is the page that is seen first.
+  TMapOptionsForm(const TMapOptions &options, unsigned pages, unsigned first, TApply onApply);
   /// True when it was closed with OK.
   bool Execute();
 
@@ -25,14 +34,18 @@ protected:
   bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
+  QWidget *MakeStatsPage();
   QWidget *MakeMapPage();
   QWidget *MakeHintsPage();
+  QWidget *MakePopupPage();
   QWidget *MakeShortcutsPage();
+  QWidget *MakeThumbPage();
   void FillLists();
   void ReadOptions();
   /// The controls into the options, which the owner gets.
   void Apply();
   void ShowColors();
+  void ShowShades();
   void ShowRadius();
   void WriteShortcut(uint16_t shortcut);
   MapColor Element() const;
@@ -41,12 +54,16 @@ private:
 
   TMapOptions options_;
   const TMapOptions saved_;
+  const unsigned pages_;
   const TApply onApply_;
 
-  QCheckBox *discs_, *hintsShown_, *shadow_;
-  TColorButton *mapColor_, *hintBackground_, *hintText_;
-  QLabel *radiusText_;
-  QComboBox *elements_, *contours_, *states_, *actions_;
+  QTabWidget *tabs_;
+  QCheckBox *darken_, *discs_, *hintsShown_, *shadow_, *quickZoom_, *mouseMode_, *edition_, *focus_;
+  TColorButton *townShade_, *mapColor_, *hintBackground_, *hintText_;
+  QLabel *townShades_, *radiusText_;
+  QComboBox *elements_, *contours_, *states_, *focusKinds_, *actions_, *positions_, *viewKinds_;
   QSlider *radius_;
+  QRadioButton *onThumb_, *onBoth_;
   QLineEdit *shortcut_;
+  QSpinBox *thumbSize_;
 };

@@ -145,7 +145,7 @@ void TMapPainter::DrawTowns(QPainter &painter, const TMapFrame &frame, const TMa
   constexpr double PalestShade = 60;
   int64_t most = 1;
   for (const TTrackingTowns::TTown &town : towns_.Towns()) most = std::max(most, town.Hits);
-  const QColor edge = ToColor(HSLTowards(options_.MapColors[MapColor::StatsTowns], 80, 50));
+  const QColor edge = ToColor(HSLDarken(options_.MapColors[MapColor::StatsTowns], 80, 50));
   painter.setPen(QPen(edge, 1));
   for (const TTrackingTowns::TTown &town : towns_.Towns()) {
     if (!seen.Has(town.Place)) continue;
