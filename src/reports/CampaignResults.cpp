@@ -106,6 +106,13 @@ std::string TCampaignResults::Hint(std::string_view md5, int32_t link, bool plac
   return Loc(history.Count == 1 ? "qsLastHit" : "qsLastHits") + "\r\n" + history.Lines;
 }
 
+TDateTime TCampaignResults::GetFirstDateofHit() const {
+  if (IsEmpty()) return UTCTimeNow();
+  int32_t first = INT32_MAX;
+  for (std::string_view rest = hits_; !rest.empty();) first = std::min(first, ReadStoredHit(TakeLine(rest))->Minute);
+  return TimeOf(first);
+}
+
 void TCampaignResults::CalculTrackingDate(TDataList &list) const {
   list.BeginUpdate();
   ClearColumns(list, {ContentKind::FirstHitDate, ContentKind::LastHitDate});

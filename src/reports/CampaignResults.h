@@ -40,6 +40,8 @@ public:
   THitHistory GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form = {}) const;
   /// What a grid tells of the cell under the pointer.
   std::string Hint(std::string_view md5, int32_t link, bool places = false) const;
+  /// UTC; now when there is no hit.
+  TDateTime GetFirstDateofHit() const;
   /// Fills the columns with the dates of first and last hits, as stamps in UTC. Needed once after the results or the list
   /// were read, before such columns are shown.
   void CalculTrackingDate(TDataList &list) const;

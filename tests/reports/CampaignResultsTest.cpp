@@ -54,6 +54,7 @@ TEST_F(CampaignResults, FindsEachPersonAmongAll) {
   for (int i = 0; i < People; ++i)
     EXPECT_EQ(results.GetHistoryHitOnLink(lowercaseStringToMd5(AddressNumber(i)), -1).Count, i % 4) << i;
   EXPECT_EQ(results.GetHistoryHitOnLink("no key", -1).Count, 0);
+  EXPECT_EQ(results.GetFirstDateofHit(), TDateTime(2024, 7, 1, 12, 5));
 }
 
 TEST_F(CampaignResults, TellsTheTimesOfTheirOwnSeasonInTheLanguageOfThePage) {

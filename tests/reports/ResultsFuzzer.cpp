@@ -17,6 +17,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     MergeNewResults(campaign.campaign, {campaign.lists});
     TCampaignResults shown;
     shown.Load(campaign.campaign);
+    shown.GetFirstDateofHit();
     TPlacedHits(TMapData::Shared()).AddResults(shown.Hits(), {});
     std::string_view rest = shown.Hits();
     for (int i = 0; i < 3 && !rest.empty(); ++i) {

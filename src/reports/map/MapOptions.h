@@ -49,6 +49,8 @@ public:
 
   TColorRef &operator[](TElement element) { return values_[static_cast<size_t>(element)]; }
   TColorRef operator[](TElement element) const { return values_[static_cast<size_t>(element)]; }
+  /// Changes nothing that is seen.
+  void InitColors(const TValues &defaults) { defaults_ = defaults; }
   void DefaultColors() { values_ = defaults_; }
 
 private:
