@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListFiles.h"
@@ -114,6 +115,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
     WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
     ForgetCampaignId(campaignFolder);
   }
+  DoubtForeignSettings(campaignFolder);
   std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
   AskAboutFormerReaders(ask, campaignFolder, record, ownData);
   if (SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0)
