@@ -34,3 +34,21 @@ private:
   std::unordered_map<std::string, int> counts_; // by trait
   int people_ = 0;
 };
+
+/// Orders, points and amounts are others each time, and don't tell who somebody is. Which columns hold such values is seen from
+/// those who have kept their addresses. Names stay, though people marry.
+class TLastingColumns {
+public:
+  explicit TLastingColumns(const TFilledColumns &filled) : filled_(filled), changes_(filled.AreNames().size()) {}
+  void AddUnchanged() { ++people_; }
+  void AddChanged(const TRow &row, const TRow &answer);
+  /// Where nobody else has ordered, dates and amounts are known by their form.
+  void AddNewcomer(const TRow &answer);
+  /// Of all his traits.
+  std::string TraitsIn(std::string_view traits) const;
+
+private:
+  const TFilledColumns &filled_;
+  std::vector<int64_t> changes_;
+  int64_t people_ = 0;
+};
