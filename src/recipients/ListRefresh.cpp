@@ -371,8 +371,9 @@ private:
   const int email_, md5_;
   std::vector<TFilledColumns> fillings_; // of each table
   std::vector<TTellingValues> telling_;  // the same, once somebody asks
+  // Of people without numbers, by the values that last: see FindNamesakes.
   std::vector<TLastingColumns> lasting_;
-  std::unordered_map<std::string, TKeys> newcomers_; // by their values, see OnlyNamesake
+  std::unordered_map<std::string, TKeys> newcomers_;
   std::unordered_map<std::string, std::vector<const TRenewedPeople::TKnown *>> gone_;
   bool completes_ = false;
   std::unordered_map<std::string, int> rows_; // the first with this key

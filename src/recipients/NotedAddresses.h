@@ -1,6 +1,6 @@
-// People write beside an address what they know of it: "dave@x.example - unsubscribed 3/4/2025", "STOP: dave@x.example". That may be his "no", and it
-// holds for every row of the list with an address of that cell, such as those that come in with the orders of a shop, until somebody has
-// decided: the note is taken out of the cell, or the row deleted.
+// People write beside an address what they know of it: "dave@x.example - unsubscribed 3/4/2025", "STOP: dave@x.example". That
+// may be his "no", and it holds for every row of the list with an address of that cell, such as those that come in with the
+// orders of a shop, until somebody has decided: the note is taken out of the cell, or the row deleted.
 #pragma once
 #include "data/DataList.h"
 #include <string>

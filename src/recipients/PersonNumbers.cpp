@@ -139,8 +139,9 @@ void TLastingColumns::AddNewcomer(const TRow &answer) {
 }
 
 std::string TLastingColumns::TraitsIn(std::string_view traits) const {
-  constexpr int64_t few = 200; // one of so many moves to another town
   const std::vector<bool> areNames = filled_.AreNames();
+  const bool hasNames = std::ranges::find(areNames, true) != areNames.end();
+  const int64_t few = hasNames ? 200 : 1; // one of so many moves to another town; else any column may be the name
   std::string lasting;
   for (size_t i = 0; i < changes_.size(); ++i)
     if (areNames[i] || changes_[i] * few <= people_)
