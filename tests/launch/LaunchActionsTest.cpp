@@ -27,6 +27,7 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <QElapsedTimer>
+#include <QTimer>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <thread>
@@ -194,6 +195,7 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
     site.TimeOut = 700;
   }
   sites.Save(workspace->Folders.ApplicationData() + TPOPSites::FileName);
+  QTimer::singleShot(0, [] { std::this_thread::sleep_for(std::chrono::seconds(2)); }); // a busy machine
   const std::string lines = Run(std::nullopt);
   EXPECT_EQ(silent.Requests().size(), 1u);
   EXPECT_EQ(silentMail.Connections(), 1);
