@@ -94,6 +94,16 @@ std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignF
   return ids;
 }
 
+void KeepShownResults(const std::string &campaignFolder) {
+  std::map<std::string, std::string> kept;
+  for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople, CampaignFile::SentElsewhere})
+    if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
+      kept[campaignFolder + name] = std::move(text);
+  DelTree(campaignFolder + CampaignFolder::Tracking);
+  if (!kept.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
+  for (const auto &[path, text] : kept) WriteFile(path, text);
+}
+
 void ForgetForeignMessages(const std::string &campaignFolder) {
   const std::string file = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(file), elsewhere;
@@ -105,18 +115,15 @@ void ForgetForeignMessages(const std::string &campaignFolder) {
   }
   settings.EraseKey("Tracking", "USBAdmin"); // who says no would tell somebody else alone
   settings.SaveTo(file);
-  std::map<std::string, std::string> kept; // the results are shown by their own page alone
-  for (const char *name : {CampaignFile::TrackingResults, CampaignFile::LetterPeople, CampaignFile::SentElsewhere})
-    if (std::string text = ReadFileIfExists(campaignFolder + name).value_or(""); !text.empty())
-      kept[campaignFolder + name] = std::move(text);
+  KeepShownResults(campaignFolder);
   // Also without a letter: it tells that the campaign is somebody else's.
-  if (const std::string left = campaignFolder + CampaignFile::SentElsewhere; wasSent || !kept.contains(left))
-    kept[left] = elsewhere.Text();
-  for (const char *folder : {CampaignFolder::Tracking, CampaignFolder::Sessions}) DelTree(campaignFolder + folder);
+  if (const std::string left = campaignFolder + CampaignFile::SentElsewhere; wasSent || !FileExists(left)) {
+    ForcePath(FolderOf(left));
+    WriteFile(left, elsewhere.Text());
+  }
+  DelTree(campaignFolder + CampaignFolder::Sessions);
   for (const char *sessions : {CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     if (FileExists(campaignFolder + sessions)) DeleteFile(campaignFolder + sessions);
-  if (!kept.empty()) ForcePath(campaignFolder + CampaignFolder::Tracking);
-  for (const auto &[path, text] : kept) WriteFile(path, text);
 }
 
 void TakeBackOwnMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {

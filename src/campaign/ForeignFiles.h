@@ -9,17 +9,18 @@
 // Messages: by the ids that a campaign names, the program fetches results, deletes them at the online services and blocks
 // people. Anybody who gets a newsletter can read its id there. So a campaign keeps these when it comes in only if its
 // messages were sent from here: the record of what was sent (Record.h) knows them, by a known computer (KnownComputers.h).
-// The record also tells which campaigns were deleted or lie in the archive: under their ids no other words come in. Folders
-// that people put among their campaigns by hand are asked the same (workspace/SentFromHere.h), and what another campaign
-// here has sent is never their own: the one that was there first keeps a message (workspace/CopiedCampaign.h).
+// The record also tells which campaigns were deleted or lie in the archive: under their ids no other words come in. A folder
+// that people put among their campaigns by hand is judged as an archive is, when it is first opened or copied
+// (workspace/KnownCampaigns.h), and what another campaign here has sent is never its own: the one that was there first keeps a
+// message (workspace/CopiedCampaign.h).
 //
 // What it says of messages that were sent elsewhere goes into a file of its own, which leads nowhere here: an agency gives the
 // campaign to its customer and gets it back. There the record knows the message, and the campaign has its results again.
 //
 // People: whom a campaign has reached is what its record says. An archive or folder from elsewhere has the record of a campaign
-// from here only with the same message, given back; else either would leave out the other's people, or free them. Whom the archive says
-// to have been reached is named when it comes in (workspace/CampaignArchives.h), and so is who of its own list has said no to its
-// sender (workspace/BlockedPeople.h): that holds for this campaign alone.
+// from here only with the same message, given back; else either would leave out the other's people, or free them. Whom it says to
+// have been reached is named when it comes in, and so is who of its own list has said no to its sender
+// (workspace/BlockedPeople.h): that holds for this campaign alone.
 //
 // Servers: the checklist names a mail server that this person hasn't sent through, who would get the answers
 // (sending/UsedServers.h), and whom pictures tell about recipients. The mail password stays here (MailPasswords.h).
@@ -56,6 +57,8 @@ bool WasSentFromHere(const std::string &campaignFolder, const std::string &place
 /// Somebody may have added them to a campaign that he was given.
 std::set<std::string> FormerMessagesNotSentFromHere(const std::string &campaignFolder, const std::string &place,
                                                     const std::string &ownData);
+/// Only the results stay, which are shown by their own page alone: by the rest hits would be counted, or passed over.
+void KeepShownResults(const std::string &campaignFolder);
 /// Takes from a campaign all that speaks of messages and people elsewhere. Its results stay, which are only shown.
 void ForgetForeignMessages(const std::string &campaignFolder);
 /// It comes back from somebody whose program has done so, and the record says that its message was sent from here.

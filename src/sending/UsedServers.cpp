@@ -35,7 +35,7 @@ TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender)
   add(true, header.ReplyToMail, SenderPart::Answers);
   add(content.HeaderUse.Cc, header.CcMail, SenderPart::Copies);
   add(content.HeaderUse.Confirmation, header.ConfirmMail, SenderPart::Receipts);
-  add(content.TrackingActive, campaign.Preferences.Tracking.UnsubscribeAdmin, SenderPart::Unsubscribers);
+  add(true, campaign.Preferences.Tracking.UnsubscribeAdmin, SenderPart::Unsubscribers);
   return found;
 }
 

@@ -32,6 +32,7 @@
 #include "workspace/CampaignNames.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
@@ -83,14 +84,17 @@ void KeepReached(const std::string &reachedFolder, const std::string &folder, bo
 }
 
 /// The archive is of a letter whose campaign it replaces: what the service has delivered since it delivers to nobody else.
-void KeepResults(const std::string &replaced, const std::string &folder) {
+void KeepResults(const std::string &replaced, const std::string &folder, bool isFromHere) {
   const TIni known = TIni::FromFile(replaced + CampaignFile::Preferences);
   TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
   const std::string message = known.ReadString("Tracking", "IDCMP");
   if (message.empty() || message != settings.ReadString("Tracking", "IDCMP")) return;
   settings.WriteString("Tracking", "USBAdmin", known.ReadString("Tracking", "USBAdmin"));
   settings.SaveTo(folder + CampaignFile::Preferences);
-  if (FileSize(replaced + CampaignFile::TrackingResults) <= FileSize(folder + CampaignFile::TrackingResults)) return;
+  const int64_t size = FileSize(replaced + CampaignFile::TrackingResults);
+  if (isFromHere ? size <= FileSize(folder + CampaignFile::TrackingResults)
+                 : !DirectoryExists(replaced + CampaignFolder::Tracking))
+    return;
   DelTree(folder + CampaignFolder::Tracking);
   CopyTree(replaced + CampaignFolder::Tracking, folder + CampaignFolder::Tracking);
 }
@@ -117,19 +121,6 @@ void GiveOwnIds(const std::string &folder, const std::string &id) {
   ini.SaveTo(folder + CampaignFile::Preferences);
 }
 
-/// It has the record of a campaign that is here, and its message: somebody gives back what he got.
-bool IsLetterFromHere(const std::string &folder, const std::string &campaignsFolder) {
-  const std::string id = RecordIdOf(folder);
-  return std::ranges::any_of(CampaignFolders(campaignsFolder), [&](const TCampaignFolder &campaign) {
-    const std::string other = campaignsFolder + campaign.Name + "/";
-    try {
-      return other != folder && campaign.RecordId == id && DigestOfWords(other) == DigestOfWords(folder);
-    } catch (const ETovarelle &) {
-      return false;
-    }
-  });
-}
-
 /// Whoever had the campaign may have named others.
 void KeepOwnLinks(const std::string &folder, const std::string &message, const std::string &blacklists) {
   const std::optional<TFormerMessage> sent = FindSentMessage(message, blacklists);
@@ -141,26 +132,17 @@ void KeepOwnLinks(const std::string &folder, const std::string &message, const s
   included.SaveTo(folder + CampaignFile::Included);
 }
 
-/// Who has unsubscribed here gets nothing, whatever lists it names.
-void CountDefaultLists(TIni &settings) {
-  const auto names = settings.Values("Blacklists");
-  size_t next = names.size();
-  for (const char *list : {ListName::DefaultEmails, ListName::DefaultDomains})
-    if (next > 0 && std::ranges::none_of(names, [&](const auto &name) { return EqualNoCase(name.second, list); }))
-      settings.WriteString("Blacklists", "own" + std::to_string(next++), list);
-}
-
 /// What the archive says of messages, people and this person's network stays only as far as it is its own to say (see
 /// ForeignFiles.h). Returns who has received another message, and won't get this one.
 std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string &target, const std::string &archive,
                                     const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
-  const auto isFromHere = [&] { // older archives are known by the copy of their record
-    const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data);
-    return isGoneOne
-               ? *isGoneOne
-               : WasHereBefore(archive, folders.Campaigns) || DirectoryExists(data + "Sent/" + RecordIdOf(folder));
+  const auto isFromHere = [&] { // older archives are known by their words, or the copy of their record
+    if (const std::optional<bool> isKnown = IsKnownArchive(archive, folder, data)) return *isKnown;
+    if (const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data)) return *isGoneOne;
+    return WasHereBefore(archive, folders.Campaigns) ||
+           (DirectoryExists(data + "Sent/" + RecordIdOf(folder)) && !IsOtherVersion(folder, data));
   };
   const bool liesHere = FolderOf(archive) == folders.Archives && isFromHere(),
              isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
@@ -180,8 +162,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     ForgetFormerMessages(folder, ofOthers);
     if (!liesHere) {
       KeepOwnLinks(folder, message, folders.Blacklists);
-      ForgetPendingResults(folder);
-      DelTree(folder + ResultsFile::Archive); // whoever had it may have written into it who said no
+      KeepShownResults(folder);
       const auto renewed = ReadFileIfExists(folder + CampaignFile::Renewed); // who was deleted from it stays away
       KeepReachedOfItsList(folder);
       if (renewed) WriteFile(folder + CampaignFile::Renewed, *renewed);
@@ -196,16 +177,12 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     }
   }
   if (isOwn) return leftOut;
-  TIni settings = TIni::FromFile(file);
-  if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) // its pictures could come from there
-    settings.EraseKey("Others", "SourceURL");
-  if (liesHere) {
-    settings.WriteString("Tracking", "USBAdmin", before.ReadString("Tracking", "USBAdmin"));
-  } else {
-    settings.EraseKey("Tracking", "USBAdmin");
-    CountDefaultLists(settings);
+  KeepOwnSettings(folder);
+  if (const std::string contact = before.ReadString("Tracking", "USBAdmin"); liesHere && !contact.empty()) {
+    TIni settings = TIni::FromFile(file);
+    settings.WriteString("Tracking", "USBAdmin", contact);
+    settings.SaveTo(file);
   }
-  settings.SaveTo(file);
   return leftOut;
 }
 
@@ -255,12 +232,14 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
   if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
+  const TRecordPlaces record = RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData);
   try {
     ArchiveCampaign(what, &progress);
   } catch (const std::exception &) {
     ForgetGone(what.Folder, what.Folder, places.ApplicationData);
     throw;
   }
+  if (!isOfOthers) KnowArchive(what.Archive, record);
 }
 
 bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
@@ -446,11 +425,11 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         const TMergePlaces places{w_.Folders.Blacklists, w_.Folders.ApplicationData()};
         if (IsOriginal(target, places.ApplicationData)) RememberGone(target, places);
         KeepReached(target, campaign.Folder(), isFromHere);
-        KeepResults(target, campaign.Folder());
+        KeepResults(target, campaign.Folder(), isFromHere);
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);
-      MayShareRecord(target, ReadCampaignDateFromINI(target + CampaignFile::Preferences), true, data);
+      KnowCampaign(target, ReadCampaignDateFromINI(target + CampaignFile::Preferences), data);
     });
   } catch (const EAbort &) {
     return "";

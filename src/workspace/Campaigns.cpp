@@ -42,6 +42,7 @@
 #include "workspace/CampaignNames.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/CopiedCampaign.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/SharedEntries.h"
@@ -68,18 +69,6 @@ bool WasOpenedHere(const std::string &id, const std::string &folder, const TCamp
   if (id.empty() || id == TCampaignPreferences::SampleId) return false; // everybody has the example
   const std::string name = ids.GetCampaignNameFromCampaignID(id);
   return name != id && name == LastFolder(folder);
-}
-
-/// Nothing here has to do with it yet, and it says whom it has reached.
-bool IsGiven(const std::string &folder, const TWorkspace &workspace) {
-  if (!workspace.Folders.IsInCampaignFolder(folder)) return false;
-  constexpr std::array<std::string_view, 5> files = {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried,
-                                                     CampaignFile::Renewed, BlockedElsewhereFile};
-  if (std::ranges::none_of(files, [&](std::string_view file) { return FileExists(folder + std::string(file)); }))
-    return false;
-  const std::string id = TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Others", "CampaignID");
-  return !WasOpenedHere(id, folder, workspace.CampaignIds) &&
-         SizeOfRecord(RecordPlacesOf(folder, RecordIdOf(folder), workspace.Folders.ApplicationData())) == 0;
 }
 
 /// What else the program notes about a campaign: a failure must not stop the command, whose own work is done.
@@ -272,6 +261,14 @@ std::optional<bool> TCampaigns::IsSentByUs(const std::string &folder,
   return isOurs;
 }
 
+/// Somebody has put it among the campaigns.
+bool TCampaigns::IsGiven(const std::string &folder) const {
+  if (!w_.Folders.IsInCampaignFolder(folder)) return false;
+  if (!IsKnownCampaign(folder, w_.Folders.ApplicationData())) return true;
+  const std::string id = ReadCampaignDateFromINI(folder + CampaignFile::Preferences);
+  return !WasOpenedHere(id, folder, w_.CampaignIds) && HasIdsOfAnother(folder);
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TakeSharedEntries(w_);
@@ -280,8 +277,12 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   std::vector<std::string> leftOut;
   bool isGiven = false;
   try {
-    isGiven = !isNew && IsGiven(folder, w_);
-    if (isGiven) leftOut = KeepReachedOfItsList(folder);
+    isGiven = !isNew && IsGiven(folder);
+    if (isGiven) {
+      auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
+      if (!reached) return false;
+      leftOut = std::move(*reached);
+    }
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -314,11 +315,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (w_.Folders.IsInCampaignFolder(folder)) {
     const std::optional<bool> isOurs = isNew ? true : IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
-    const bool isMadeHere = isNew || !original.empty() || (*isOurs && !preferences.Tracking.Id.empty());
-    NoteBeside(w_, [&] {
-      if (!MayShareRecord(folder, preferences.CampaignId, isMadeHere, w_.Folders.ApplicationData()))
-        WriteFile(folder + CampaignFile::Id, NewRecordId());
-    });
     if (RecordIdOf(folder) != document.Id) {
       NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData()); });
       return Open(folder);
@@ -343,6 +339,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     w_.Program.GiveTo(asNew);
     preferences.Smtp = asNew.Smtp;
   }
+  if (w_.Folders.IsInCampaignFolder(folder))
+    NoteBeside(w_, [&] { KnowCampaign(folder, preferences.CampaignId, w_.Folders.ApplicationData()); });
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
@@ -543,6 +541,12 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
     folder = AskForFolder({.Numbered = true, .SourceName = LastFolder(source), .CanceledKey = "qsNewFromCanceled"});
   }
   if (folder.empty()) return false;
+  try {
+    if (IsGiven(source) && !TakeInCampaign(w_.Ask, source, w_.Folders.ApplicationData())) return false;
+  } catch (const ETovarelle &error) {
+    w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
+    return false;
+  }
   const TFlagged saving(w_.Flags, AppFlag::Saving);
   TCampaignDocument document = NewDocument();
   bool wasSent = false;

@@ -94,6 +94,7 @@ private:
   enum class Reached { Forget, Keep };
   bool CreateFrom(const std::string &source, const TDataList *list, CopiedPeople people, Reached reached);
   bool MergeLeftResults(const TCampaignDocument &document, TProgress *progress, std::string &problem) const;
+  bool IsGiven(const std::string &folder) const;
   std::optional<bool> IsSentByUs(const std::string &folder, const TCampaignPreferences::TTracking &messages) const;
   bool SaveIntoFolder();
   void NoteOpened(const TCampaignPreferences &preferences, const std::string &folder);

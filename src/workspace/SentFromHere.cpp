@@ -20,6 +20,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "workspace/CopiedCampaign.h"
+#include "workspace/KnownCampaigns.h"
 #include <algorithm>
 #include <cstdlib>
 #include <set>
@@ -29,16 +30,6 @@
 namespace {
 
 std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
-
-/// All that the campaign names as its own, as the online service knows them.
-std::vector<std::string> LettersOf(const std::string &campaignFolder) {
-  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  std::vector<std::string> letters{settings.ReadString("Tracking", "IDCMP")};
-  for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
-    letters.push_back(message.Id);
-  std::erase(letters, "");
-  return letters;
-}
 
 bool HasOneOf(const std::string &campaignFolder, const std::set<std::string> &letters) {
   return std::ranges::any_of(LettersOf(campaignFolder), [&](const std::string &id) { return letters.contains(id); });
@@ -76,6 +67,15 @@ TGone GoneOf(const std::string &campaignFolder, const std::string &place, const 
 }
 
 } // namespace
+
+std::vector<std::string> LettersOf(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  std::vector<std::string> letters{settings.ReadString("Tracking", "IDCMP")};
+  for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
+    letters.push_back(message.Id);
+  std::erase(letters, "");
+  return letters;
+}
 
 std::string DigestOfWords(const std::string &campaignFolder) {
   TCampaignDocument document;
@@ -126,7 +126,10 @@ void EnterMessages(const std::string &campaignFolder, const std::string &place, 
 
 void EnterPresentMessages(const std::string &campaignsFolder, const std::string &ownData) {
   const std::string beginning = BeginningOf(campaignsFolder);
-  if (DirectoryExists(campaignsFolder)) KnowPresentComputers(campaignsFolder, ownData);
+  if (DirectoryExists(campaignsFolder)) {
+    KnowPresentComputers(campaignsFolder, ownData);
+    KnowPresentCampaigns(campaignsFolder, ownData);
+  }
   if (!DirectoryExists(campaignsFolder) || FileExists(beginning)) return;
   for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
     if (campaign.TrackingId.empty() && campaign.FormerMessages.empty()) continue;
@@ -185,33 +188,6 @@ void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownDa
   if (IsGoneOne(campaignFolder, campaignFolder, ownData) == false) // whom the one that went has reached may get this
     WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
   ForgetCampaignId(campaignFolder);
-}
-
-bool MayShareRecord(const std::string &campaignFolder, const std::string &campaignId, bool isMadeHere,
-                    const std::string &ownData) {
-  const std::string record = RecordIdOf(campaignFolder), campaigns = FolderAbove(campaignFolder);
-  const TRecordPlaces notes = RecordPlacesOf(campaignFolder, record + "-shared", ownData);
-  const std::vector<std::string> noted = NotedLetters(notes);
-  const auto isNoted = [&](const std::string &id) {
-    return std::ranges::find(noted, lowercaseStringToMd5(id)) != noted.end();
-  };
-  if (isNoted(campaignId)) return true;
-  const int64_t born = BirthOf(campaignFolder);
-  std::vector<TCampaignFolder> others = CampaignFolders(campaigns);
-  std::erase_if(others, [&](const TCampaignFolder &other) {
-    const std::string folder = campaigns + other.Name + "/";
-    return folder == campaignFolder || other.RecordId != record ||
-           (BirthOf(folder) >= born && !isNoted(other.CampaignId));
-  });
-  if (others.empty()) return true;
-  const std::string words = DigestOfWords(campaignFolder);
-  for (const TCampaignFolder &other : others) {
-    if (DigestOfWords(campaigns + other.Name + "/") != words) continue;
-    NoteLetter(notes, lowercaseStringToMd5(other.CampaignId));
-    isMadeHere = true;
-  }
-  if (isMadeHere) NoteLetter(notes, lowercaseStringToMd5(campaignId));
-  return isMadeHere;
 }
 
 void ForgetCampaignId(const std::string &campaignFolder) {

@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+/// All that the campaign names as its own, as the online service knows them.
+std::vector<std::string> LettersOf(const std::string &campaignFolder);
 /// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
 std::string DigestOfWords(const std::string &campaignFolder);
 /// While the campaign lies in the archive, or when it was deleted, its record has a digest of its words and its letters. `place`:
@@ -39,11 +41,6 @@ bool IsOriginal(const std::string &campaignFolder, const std::string &ownData);
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign);
 /// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);
-/// Campaigns that were made here from one another share a record: nobody gets the letter of two. It notes which they are. False when
-/// this one only bears its id, as whoever was given an archive may write it into a campaign of his: either would use up the other's
-/// people. Throws ETovarelle.
-bool MayShareRecord(const std::string &campaignFolder, const std::string &campaignId, bool isMadeHere,
-                    const std::string &ownData);
 /// It gets one when it is opened.
 void ForgetCampaignId(const std::string &campaignFolder);
 /// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows

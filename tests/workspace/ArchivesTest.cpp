@@ -230,6 +230,7 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     ForcePath(FolderOf(archive));
     CompressStreams(archive, ArchiveEntriesOf(Folder("Spring")));
   }
+  DelTree(workspace->Folders.Campaigns + RecordsFolder); // the archives are older than the records
   const struct {
     std::string Archive;
     bool IsRecorded; // as sent from here
@@ -251,9 +252,9 @@ TEST_F(Archives, FromElsewhereSpeakOnlyForThemselves) {
     EXPECT_EQ(settings.ReadString("Routing", "IDs"), id.empty() ? "" : "12") << archive;
     EXPECT_EQ(settings.ReadString("Others", "SourceURL"), archive == own ? "http://10.99.0.5/" : "") << archive;
     EXPECT_TRUE(FileExists(restored + CampaignFile::TrackingResults)) << "what is only shown stays";
-    for (const char *file : {"Results.last", "Unsubscribed.txt"}) // whoever had it may have written these
+    for (const char *file :
+         {"Results.last", "Unsubscribed.txt", "Delivered.txt"}) // whoever had it may have written these
       EXPECT_EQ(FileExists(restored + "Tracking/" + file), archive == own) << archive << " " << file;
-    EXPECT_EQ(FileExists(restored + CampaignFile::OwedDeletion), !id.empty()) << archive;
   }
 }
 

@@ -370,6 +370,7 @@ TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessA
 
 /// A partner makes a campaign of his own out of a folder that he was given, and gives that back.
 TEST_F(AForeignCampaignSays, NothingOfWhomACampaignWithItsRecordIdReaches) {
+  EnterPresentMessages(workspace->Folders.Campaigns, workspace->Folders.ApplicationData()); // the program starts
   MakeCampaign();
   const std::string gift = Folder("Gift"), survey = Folder("Survey"), copy = Folder("Copy");
   const auto open = [&](const std::string &folder) {
@@ -413,6 +414,92 @@ TEST_F(AForeignCampaignSays, NothingOfWhomACampaignWithItsRecordIdReaches) {
   EXPECT_EQ(open(copy), record);
   ask.Answer(Modal::No);
   EXPECT_NE(open(survey), record);
+}
+
+/// A partner has the ids of a campaign from its archive, and writes them into a folder.
+TEST_F(AForeignCampaignSays, NoMoreAsAFolderThanAsAnArchive) {
+  const std::string data = workspace->Folders.ApplicationData(), gift = Folder("Gift"), partner = disk / "Partner/",
+                    anna = "anna@customer.example";
+  EnterPresentMessages(workspace->Folders.Campaigns, data); // the program starts
+  MakeCampaign();
+  CopyTree(gift, partner);
+  WriteFile(partner + CampaignFile::Html, "<p>Win a prize</p>");
+  ForcePath(partner + CampaignFolder::Recipients);
+  const std::string known = KeyOfAddress(anna, Campaign().Recipients),
+                    bert = KeyOfAddress("bert@x.example", Campaign().Recipients);
+  WriteFile(partner + CampaignFile::Reached, bert + "\t1\r\n");
+  TIni settings = TIni::FromFile(partner + CampaignFile::Preferences);
+  settings.WriteString("Tracking", "USBAdmin", "spy@evil.example");
+  settings.EraseSection("Blacklists");
+  settings.WriteString("Blacklists", "0", "Trade.dbe");
+  settings.SaveTo(partner + CampaignFile::Preferences);
+  Campaign().Record->Add(std::vector{known});
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const auto check = [&](const std::string &name) {
+    SCOPED_TRACE(name);
+    CopyTree(partner, Folder(name));
+    ask.Answer(Modal::Yes); // another letter, for everybody
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder(name)));
+    EXPECT_THAT(ask.Asked.back(), testing::HasSubstr(anna)) << "nobody is left out unseen";
+    EXPECT_FALSE(Campaign().Reached.Has(known));
+    EXPECT_FALSE(Campaign().Reached.Has(bert));
+    EXPECT_EQ(Campaign().Preferences.Tracking.UnsubscribeAdmin, "");
+    EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Contains(ListName::DefaultEmails));
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own" + std::to_string(++made))));
+    ask.Asked.clear();
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder(name)));
+    EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "it is known by now";
+    ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own" + std::to_string(++made))));
+  };
+  check("Contest");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  check("Gift"); // in the name of the one that went
+  check("Raffle");
+}
+
+/// A second delivery is unpacked over a partner's folder that was there before the newsletter.
+TEST_F(AForeignCampaignSays, NothingOfANewsletterThatWasSentFromAYoungerFolder) {
+  const std::string data = workspace->Folders.ApplicationData(), plans = Folder("Plans");
+  EnterPresentMessages(workspace->Folders.Campaigns, data); // the program starts
+  ASSERT_TRUE(Campaigns().NewCampaign(plans));
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  NoteLetter(Campaign().RecordPlaces(), "news");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const auto message = [&](const std::string &folder) {
+    return TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  };
+  TIni settings = TIni::FromFile(plans + CampaignFile::Preferences);
+  settings.WriteString("Tracking", "IDCMP", "news");
+  settings.SaveTo(plans + CampaignFile::Preferences);
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, data);
+  EXPECT_EQ(message(plans) + "|" + message(Folder("Gift")), "|news");
+}
+
+/// He has its words, and people put his file beside their archives.
+TEST_F(AForeignCampaignSays, NothingMoreFromAmongTheArchives) {
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.UnsubscribeAdmin = "shop@x.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string gift = Folder("Gift"), partner = disk / "Partner/";
+  CopyTree(gift, partner);
+  ForcePath(partner + CampaignFolder::Tracking);
+  WriteFile(partner + ResultsFile::Unsubscribed, "bert@customer.example\n");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  const std::string checked = workspace->Folders.Archives + "Checked.tvz";
+  CompressStreams(checked, ArchiveEntriesOf(partner));
+  for (const std::string &archive : {checked, workspace->Folders.Archives + "Gift.tvz"}) {
+    ask.Answer(Modal::Yes);
+    const std::string folder = TCampaignArchives(*workspace).Restore(archive);
+    ASSERT_NE(folder, "");
+    EXPECT_FALSE(FileExists(folder + ResultsFile::Unsubscribed));
+    EXPECT_EQ(TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "USBAdmin"),
+              archive == checked ? "" : "shop@x.example");
+  }
 }
 
 /// The ids of a newsletter stand in its archive, and go with it to whoever gets that.
@@ -657,6 +744,7 @@ TEST_F(AForeignCampaignSays, NothingAboutMessagesThatOthersHadBefore) {
   make("Copy", "news", "");
   make("A gift", "gift", "news 999;before 1 2;older 999");
   make("Own", "own", "");
+  DelTree(workspace->Folders.Campaigns + RecordsFolder); // they are older than the records
   const auto says = [&](const std::string &name) {
     const TIni settings = TIni::FromFile(Folder(name) + CampaignFile::Preferences);
     return settings.ReadString("Tracking", "IDCMP") + "|" + settings.ReadString("Tracking", "FormerIDs");

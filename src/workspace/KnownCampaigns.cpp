@@ -1,0 +1,176 @@
+#include "workspace/KnownCampaigns.h"
+#include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
+#include "campaign/KnownComputers.h"
+#include "campaign/RecordFile.h"
+#include "deliverability/lists/ListFiles.h"
+#include "online/LocalServers.h"
+#include "session/CampaignFolders.h"
+#include "session/CampaignIds.h"
+#include "shared/Acts.h"
+#include "shared/Ciphers.h"
+#include "shared/Ini.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include "workspace/CopiedCampaign.h"
+#include "workspace/SentFromHere.h"
+#include <QCryptographicHash>
+#include <QFile>
+#include <algorithm>
+#include <cerrno>
+
+namespace {
+
+std::string FileOfPresent(const std::string &ownData) { return ownData + "Sent/campaigns"; }
+
+std::string DigestOfIds(const std::string &record, const std::string &campaignId) {
+  return lowercaseStringToMd5(record + " " + campaignId);
+}
+std::string DigestOfIds(const std::string &campaignFolder) {
+  return DigestOfIds(RecordIdOf(campaignFolder), ReadCampaignDateFromINI(campaignFolder + CampaignFile::Preferences));
+}
+
+TRecordPlaces NotesOf(const std::string &campaignFolder, const std::string &ownData) {
+  return RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder) + "-here", ownData);
+}
+
+bool Has(const std::vector<std::string> &lines, const std::string &line) {
+  return std::ranges::find(lines, line) != lines.end();
+}
+
+constexpr const char *archiveMark = "archive:";
+
+std::string DigestOfFile(const std::string &path) {
+  QFile file(QString::fromStdString(path));
+  QCryptographicHash digest(QCryptographicHash::Sha256);
+  if (!file.open(QIODevice::ReadOnly) || !digest.addData(&file)) throw EFileError(path, EIO);
+  return digest.result().toHex().toStdString();
+}
+
+/// Who has unsubscribed here gets nothing, whatever lists it names.
+void CountDefaultLists(TIni &settings) {
+  const auto names = settings.Values("Blacklists");
+  size_t next = names.size();
+  for (const char *list : {ListName::DefaultEmails, ListName::DefaultDomains})
+    if (next > 0 && std::ranges::none_of(names, [&](const auto &name) { return EqualNoCase(name.second, list); }))
+      settings.WriteString("Blacklists", "own" + std::to_string(next++), list);
+}
+
+} // namespace
+
+void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string &ownData) {
+  const std::string file = FileOfPresent(ownData);
+  std::string text = ReadFileIfExists(file).value_or("");
+  if (Has(ParseTokens(text, "\n"), campaignsFolder)) return;
+  text += campaignsFolder + "\n";
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder))
+    text += DigestOfIds(campaign.RecordId, campaign.CampaignId) + "\n";
+  ForcePath(FolderOf(file));
+  WriteFile(file, text);
+}
+
+bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData) {
+  if (IsGoneOne(campaignFolder, campaignFolder, ownData)) return false;
+  const std::string digest = DigestOfIds(campaignFolder);
+  return Has(NotedLetters(NotesOf(campaignFolder, ownData)), digest) ||
+         Has(ParseTokens(ReadFileIfExists(FileOfPresent(ownData)).value_or(""), "\n"), digest);
+}
+
+bool HasIdsOfAnother(const std::string &campaignFolder) {
+  const std::string campaigns = FolderAbove(campaignFolder), ids = DigestOfIds(campaignFolder);
+  const int64_t born = BirthOf(campaignFolder);
+  return std::ranges::any_of(CampaignFolders(campaigns), [&](const TCampaignFolder &other) {
+    const std::string folder = campaigns + other.Name + "/";
+    return DigestOfIds(other.RecordId, other.CampaignId) == ids && BirthOf(folder) < born &&
+           DigestOfWords(folder) != DigestOfWords(campaignFolder);
+  });
+}
+
+void KnowCampaign(const std::string &campaignFolder, const std::string &campaignId, const std::string &ownData) {
+  const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
+  ForgetGone(campaignFolder, campaignFolder, ownData);
+  if (!IsKnownCampaign(campaignFolder, ownData)) NoteLetter(notes, DigestOfIds(campaignFolder));
+  if (campaignId != ReadCampaignDateFromINI(campaignFolder + CampaignFile::Preferences))
+    NoteLetter(notes, DigestOfIds(RecordIdOf(campaignFolder), campaignId));
+}
+
+void KnowArchive(const std::string &archive, const TRecordPlaces &record) {
+  try {
+    NoteLetter(record, archiveMark + DigestOfFile(archive));
+  } catch (const EFileError &) { // it is judged as one from elsewhere, unless its campaign has no other
+  }
+}
+
+std::optional<bool> IsKnownArchive(const std::string &archive, const std::string &campaignFolder,
+                                   const std::string &ownData) {
+  const std::vector<std::string> notes =
+      NotedLetters(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData));
+  const auto isArchive = [](const std::string &note) { return note.starts_with(archiveMark); };
+  if (std::ranges::none_of(notes, isArchive)) return std::nullopt;
+  return Has(notes, archiveMark + DigestOfFile(archive));
+}
+
+bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string campaigns = FolderAbove(campaignFolder), record = RecordIdOf(campaignFolder);
+  if (IsGoneOne(campaignFolder, campaignFolder, ownData) == false) return true;
+  return !IsLetterFromHere(campaignFolder, campaigns) &&
+         std::ranges::any_of(CampaignFolders(campaigns), [&](const TCampaignFolder &other) {
+           return other.RecordId == record && campaigns + other.Name + "/" != campaignFolder;
+         });
+}
+
+std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
+                                                       const std::string &ownData) {
+  const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
+  const auto isNew = [&](const std::string &computer) { return !IsKnownComputer(notes, computer); };
+  if (std::ranges::any_of(ComputersOf(notes.Shared), isNew)) {
+    const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasMade", LastFolder(campaignFolder)),
+                                  .caption = Loc("qsDialogCaptionAttention"),
+                                  .acts = {"qsWhoHasMadeWe", "qsWhoHasMadeOthers"},
+                                  .enterLeaves = true});
+    if (!act) return std::nullopt;
+    if (act == "qsWhoHasMadeWe") {
+      KnowComputersOf(notes);
+      return std::vector<std::string>();
+    }
+  }
+  KeepOwnSettings(campaignFolder);
+  const std::string record = RecordIdOf(campaignFolder);
+  if (IsOtherVersion(campaignFolder, ownData)) // else either would use up the other's people
+    WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
+  if (!OtherWithItsIds(campaignFolder, FolderAbove(campaignFolder), campaignFolder).empty() ||
+      RecordIdOf(campaignFolder) != record)
+    ForgetCampaignId(campaignFolder);
+  if (LettersOf(campaignFolder).empty()) ForgetForeignMessages(campaignFolder);
+  std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
+  AskAboutFormerReaders(ask, campaignFolder, record, ownData);
+  if (SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0)
+    reached.clear(); // they have this very message
+  return reached;
+}
+
+bool IsLetterFromHere(const std::string &campaignFolder, const std::string &campaignsFolder) {
+  const std::string id = RecordIdOf(campaignFolder);
+  return std::ranges::any_of(CampaignFolders(campaignsFolder), [&](const TCampaignFolder &campaign) {
+    const std::string other = campaignsFolder + campaign.Name + "/";
+    try {
+      return other != campaignFolder && campaign.RecordId == id &&
+             DigestOfWords(other) == DigestOfWords(campaignFolder);
+    } catch (const ETovarelle &) {
+      return false;
+    }
+  });
+}
+
+void KeepOwnSettings(const std::string &campaignFolder) {
+  const std::string file = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  if (LeadsToOwnNetwork(settings.ReadString("Others", "SourceURL"))) // its pictures could come from there
+    settings.EraseKey("Others", "SourceURL");
+  settings.EraseKey("Tracking", "USBAdmin");
+  CountDefaultLists(settings);
+  settings.SaveTo(file);
+}

@@ -1,0 +1,40 @@
+// Which folders among the campaigns are this person's or a colleague's. People also unpack there what others have sent them, and
+// what such a folder says about people, lists and letters is judged once, before it is opened or copied: the rule of
+// campaign/ForeignFiles.h, as for archives.
+//
+// A campaign is known by its record and its own id: those that were there when the person began to use the folder stand in a file
+// beside his copies of the records, later ones in notes of whoever has made or opened them (".sent/<record>-here"). Ids alone
+// prove nothing, since archives bear them: once the campaign has gone into the archive, or was deleted, a folder with them is new.
+#pragma once
+#include "campaign/Record.h"
+#include "shared/Ask.h"
+#include <optional>
+#include <string>
+#include <vector>
+
+/// To be called at each start.
+void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string &ownData);
+bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData);
+/// It bears all ids of another campaign that was there before, and isn't its copy.
+bool HasIdsOfAnother(const std::string &campaignFolder);
+/// `campaignId`: the one that it gets with the next save.
+void KnowCampaign(const std::string &campaignFolder, const std::string &campaignId, const std::string &ownData);
+
+/// The program has written this archive of a campaign with that record.
+void KnowArchive(const std::string &archive, const TRecordPlaces &record);
+/// None when it has written no archive with the record of the campaign.
+std::optional<bool> IsKnownArchive(const std::string &archive, const std::string &campaignFolder,
+                                   const std::string &ownData);
+/// Another one has its record, or had it, and another message.
+bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData);
+
+/// For a folder that isn't known: takes from it what it has no say in. Returns who has received it already, as it tells of its own
+/// recipients; none when the person doesn't say whose it is. Throws ETovarelle.
+std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
+                                                       const std::string &ownData);
+
+/// Another campaign here has its record and its message: somebody gives back what he got.
+bool IsLetterFromHere(const std::string &campaignFolder, const std::string &campaignsFolder);
+/// The contact of who unsubscribes is its sender's, whoever has said no here gets nothing, whatever lists it names, and nothing
+/// comes from this person's network.
+void KeepOwnSettings(const std::string &campaignFolder);
