@@ -186,6 +186,8 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
+    if (other.Preferences.Tracking.IsLinkGiven || !session_.Folders.IsInCampaignFolder(folder))
+      session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.IsLinkGiven = true; });
     if (act == "qsReplace") SetText(other.Content.GetText());
     session_.Campaign.Content.EndReplacing();
     return true;

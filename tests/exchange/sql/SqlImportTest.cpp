@@ -258,6 +258,45 @@ TEST_F(SqlImport, AColleagueLogsInAndSeesTheSameDates) {
   }
 }
 
+/// Somebody else may have written to whom it goes, and links that tell him what stands beside them.
+TEST_F(SqlImport, ACampaignFromElsewhereWritesToNoCustomersUnasked) {
+  server->Run("CREATE TABLE shop.clients (email VARCHAR(40), name VARCHAR(40), debt VARCHAR(40))");
+  server->Run("INSERT INTO shop.clients VALUES ('c1@x.example','Ann','120.50')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT email, name, debt FROM clients", true))), 1);
+  const auto comeBack = [&](const std::string &record, bool withDebt) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      TAutoUpdateListInfos &infos = settings.AutoUpdate.front();
+      infos.Given = record;
+      infos.Mapping[2].Targets = withDebt ? std::vector<std::string>{"debt"} : std::vector<std::string>();
+    });
+    session.Person.Asked.clear();
+  };
+  const auto asks = testing::Contains(AllOf(HasSubstr("email, name, debt"), HasSubstr("FROM clients")));
+  comeBack("gift", true);
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.UpdateRecipients());
+  EXPECT_THAT(session.Person.Asked, asks) << "the request is known from another campaign";
+  EXPECT_NE(imports.FetchOfRecipients()().Error, "") << "nobody is there to be asked";
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(session.Campaign.Preferences.AutoUpdate.front().Given, "") << "its copies are this person's";
+  for (const bool isGivenBack : {false, true}) { // by an agency, each week
+    if (isGivenBack) comeBack("gift", true);
+    session.Person.Asked.clear();
+    EXPECT_TRUE(imports.UpdateRecipients());
+    EXPECT_THAT(session.Person.Asked, testing::IsEmpty());
+  }
+  for (const auto &[record, withDebt] : {std::pair("gift", false), {"other", true}}) {
+    comeBack(record, withDebt);
+    session.Person.Answer(Modal::No);
+    EXPECT_FALSE(imports.UpdateRecipients()) << record;
+  }
+}
+
 /// This server offers no encryption. No own network gives such a name, which leads here without a name server.
 TEST_F(SqlImport, AServerOutsideGetsThePasswordByEncryptionOrOnceAgreed) {
   server->Run("CREATE TABLE shop.far (email VARCHAR(40))");

@@ -770,6 +770,30 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
 }
 
+/// It may be the offer of somebody who has sent the campaign: whoever clicks it would get nothing more.
+TEST_F(SendSession, ALinkThatSomebodyElseChoseUnsubscribesNobodyUnasked) {
+  Track(campaign(), 0, false);
+  for (const char *offer : {"https://shop.example/offer", "http://YourUnsubscribeLink"}) {
+    campaign().Content.SetSource("<a href=\"" + std::string(offer) +
+                                 "\">See the <b>offer</b></a><a href=\"https://shop.example/bye\">Unsubscribe</a>");
+    campaign().Content.Change([&](TMessageRecords &message) {
+      message.Links.AddTrackedLink(offer, true);
+      message.Links.Add({.Url = "https://shop.example", .Tracked = false, .Unsubscribe = true, .LinkId = 77});
+    });
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = true; });
+    for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
+      ask.Answer(answer);
+      EXPECT_EQ(PrepareUnsubscribing(*workspace, windows), answer == Modal::Yes);
+      EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("See the offer"), Not(HasSubstr("\tUnsubscribe"))));
+    }
+    EXPECT_EQ(windows.Places.back(), SendPlace::Links);
+    EXPECT_FALSE(campaign().Content.Links.Find("https://shop.example")->Unsubscribe) << "it may come into the message";
+    ask.Asked.clear();
+    EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+    EXPECT_THAT(ask.Asked, IsEmpty());
+  }
+}
+
 TEST_F(SendSession, PeopleUnsubscribeFromAMessageInTextOnly) {
   Track(campaign(), 0, false);
   const std::string blank = campaign().Content.GetSource(); // as the design leaves it
