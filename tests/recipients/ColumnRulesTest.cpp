@@ -3,6 +3,8 @@
 #include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
+#include <ctime>
+#include <set>
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -35,6 +37,28 @@ TEST(ColumnRules, EachCaptionStandsForOneColumn) {
     list.LoadFromText(std::string(header) + "\r\na\tb\r\n", {.Header = HeaderLine::Present});
     NormaliseColumns(list, {});
     EXPECT_THAT(OwnCaptions(list), ElementsAreArray(captions)) << header;
+  }
+}
+
+TEST(ColumnRules, AnyCaptionsTakeAMoment) {
+  constexpr int columns = 998;
+  const auto header = [](const std::string &caption) {
+    std::string line = "Email";
+    for (int i = 0; i < columns; ++i) line += "\t" + caption;
+    return line + "\r\n";
+  };
+  std::string surplus = "a@x.example";
+  for (int i = 0; i < columns; ++i) surplus += "\tb";
+  std::string few = "Email\r\n"; // the first lines tell how many columns there are
+  for (int i = 0; i < 30; ++i) few += "a@x.example\r\n";
+  for (const std::string &text : {header(std::string(1000, 'V')), header("{}"), few + surplus}) {
+    TDataList list;
+    list.LoadFromText(text + "a@x.example\r\n", {.Header = HeaderLine::Present});
+    const std::clock_t start = std::clock();
+    NormaliseColumns(list, {});
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC) << text.substr(0, 20);
+    const std::vector<std::string> captions = OwnCaptions(list);
+    EXPECT_EQ(std::set(captions.begin(), captions.end()).size(), columns + 1u);
   }
 }
 
