@@ -28,6 +28,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <fmt/format.h>
+#include <unordered_set>
 
 namespace {
 
@@ -180,16 +181,24 @@ std::string WithoutEscapes(std::string_view style) {
 /// from more places than anybody can list: all count but those of links, and of texts that people read.
 std::vector<std::string> HostsThatAreTold(const std::string &html) {
   std::vector<std::string> hosts;
+  std::unordered_set<std::string> known;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
     if (item.Kind == HtmlItemKind::Text || item.Kind == HtmlItemKind::ClosingTag) return;
     const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
     const std::string text =
         WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source)));
+    size_t end = 0, field = 0; // of the address, and of the last field in it
     for (size_t at = text.find("//"); at != text.npos; at = text.find("//", at + 2)) {
-      const std::string address = text.substr(at, text.find_first_of("\"' \t\r\n<>)", at) - at);
-      if (FieldsOf(address).empty()) continue;
-      const std::string host = ParseURL("http:" + address).Host;
-      if (!host.empty() && std::ranges::find(hosts, host) == hosts.end()) hosts.push_back(host);
+      if (at >= end) {
+        end = std::min(text.find_first_of("\"' \t\r\n<>)", at), text.size());
+        const std::string_view address = std::string_view(text).substr(at, end - at);
+        const size_t close = address.rfind('}'), open = close == address.npos ? close : address.rfind('{', close);
+        field = open == address.npos ? 0 : at + open;
+      }
+      if (at > field) continue;
+      const size_t path = std::min(text.find('/', at + 2), end); // of an address within an address there may be many
+      const std::string host = ParseURL("http:" + text.substr(at, path - at)).Host;
+      if (!host.empty() && known.insert(host).second) hosts.push_back(host);
     }
   });
   return hosts;

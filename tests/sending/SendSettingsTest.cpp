@@ -9,7 +9,9 @@
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "support/TestSession.h"
+#include <ctime>
 #include <gmock/gmock.h>
 #include <set>
 
@@ -289,10 +291,24 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
         "<p style='background:u\\72l(https://a.example/{Email})'>",
         "<object data='https&#58;//a.example/?{Email}'></object>"})
     EXPECT_EQ(told(html), "a.example") << html;
+  EXPECT_THAT(told("<p style='/**//**/;background:url(//a.example/{Email})'>"), testing::HasSubstr("a.example"))
+      << "nor is it hidden";
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
   EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
   EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
             "");
+}
+
+TEST_F(Checklist, AnyPageIsCheckedInAMoment) {
+  const auto repeat = [](const char *pattern) { return Replace(std::string(100'000, '.'), ".", pattern); };
+  for (const std::string &html :
+       {"<!-- " + repeat("//////") + " -->", "<!-- " + repeat("//a{") + "} -->", "<img alt='" + repeat("//a{b}") + "'>",
+        "<!-- " + repeat("href='") + " -->", "<p title='" + repeat("\\") + "'>"}) {
+    session.Campaign.Content.SetSource("<p>Hello</p>" + html);
+    const std::clock_t start = std::clock();
+    const TChecklist list(session, recipients, true, {});
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC) << html.substr(0, 20);
+  }
 }
 
 TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {
