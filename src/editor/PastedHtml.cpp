@@ -75,16 +75,20 @@ std::string Chosen(std::string_view html) {
 }
 
 /// Other programs write "%7BFirst%20name%7D" for a field in an address.
-std::string WithFields(std::string address) {
-  for (size_t open = 0; (open = PosFromNoCase("%7B", address, open)) != address.npos; ++open) {
-    const size_t close = PosFromNoCase("%7D", address, open);
-    if (close == address.npos) break;
-    const auto written = QByteArray::fromStdString(address.substr(open, close + 3 - open));
-    const std::string field = QByteArray::fromPercentEncoding(written).toStdString();
-    if (field.find_first_of("\"':,<>&=") == field.npos)
-      address.replace(open, close + 3 - open, field); // else it is data
+std::string WithFields(std::string_view address) {
+  constexpr std::string_view Open = "%7B", Close = "%7D";
+  std::string out;
+  for (size_t close; (close = PosFromNoCase(Close, address)) != address.npos;) {
+    size_t open = address.npos; // the last one: no field holds another
+    for (size_t at = 0; (at = PosFromNoCase(Open, address, at, close)) != address.npos; at += Open.size()) open = at;
+    const size_t end = close + Close.size(), from = std::min(open, end);
+    const std::string_view written = address.substr(from, end - from);
+    const std::string field = QByteArray::fromPercentEncoding(QByteArray(written.data(), written.size())).toStdString();
+    const bool isData = field.find_first_of("\"':,<>&=") != field.npos;
+    out.append(address.substr(0, from)).append(isData ? written : field);
+    address.remove_prefix(end);
   }
-  return address;
+  return out.append(address);
 }
 
 std::string InQuotes(std::string_view value) {

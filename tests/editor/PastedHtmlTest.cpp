@@ -1,4 +1,5 @@
 #include "editor/PastedHtml.h"
+#include <ctime>
 #include <gmock/gmock.h>
 
 namespace {
@@ -31,6 +32,17 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
   };
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;
+}
+
+TEST(PastedHtml, AnyLinkTakesAMoment) {
+  std::string open, both;
+  for (int i = 0; i < 100'000; ++i) open += "%7B", both += "%7B:%7D";
+  for (const std::string &address : {open, open + ":%7D", both, open + "a%7D"}) {
+    const std::clock_t start = std::clock();
+    EXPECT_THAT(Cleaned("<a href=\"https://e.org/" + address + "\">a</a>"),
+                testing::HasSubstr(address.ends_with("a%7D") ? "%7B{a}" : address));
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+  }
 }
 
 TEST(PastedHtml, BringsTheRulesOfItsPage) {
