@@ -20,6 +20,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/TextImport.h"
+#include <chrono>
 
 namespace {
 
@@ -54,6 +55,8 @@ bool TMessageImport::Try(const std::function<bool()> &import) {
     const bool isDone = import();
     session_.MessageBuilds.BuildMessage(true);
     return isDone;
+  } catch (const EAbort &) {
+    return false;
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Stopped);
     return false;
@@ -81,10 +84,16 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
     objects.IsUnasked = objects.Page.empty();
     bool isMissing = false;
+    using TClock = std::chrono::steady_clock;
+    std::optional<TClock::time_point> end; // for all style sheets: a page may name thousands that never come
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
+      if (end && TClock::now() > *end) return std::nullopt;
       std::vector<TGetUrl> page{{url}};
       objects.MultipleGetUrl(page);
+      if (objects.IsStopped()) throw EAbort();
+      objects.Room -= std::ssize(page[0].Content);
       isMissing = page[0].Content.empty();
+      if (!end && !isMissing) end = TClock::now() + std::chrono::milliseconds(4 * session_.Options.TimeOut_Get);
       // The person has named the page alone. All that follows is the page's wish, its own address too.
       objects.IsUnasked |= !isMissing;
       return isMissing ? std::nullopt : std::optional(std::move(page[0].Content));
