@@ -138,11 +138,11 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
                                     const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
-  const auto isFromHere = [&] { // older archives are known by the copy of their record
-    const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data);
-    return isGoneOne
-               ? *isGoneOne
-               : WasHereBefore(archive, folders.Campaigns) || DirectoryExists(data + "Sent/" + RecordIdOf(folder));
+  const auto isFromHere = [&] { // older archives are known by their words, or the copy of their record
+    if (const std::optional<bool> isKnown = IsKnownArchive(archive, folder, data)) return *isKnown;
+    if (const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data)) return *isGoneOne;
+    return WasHereBefore(archive, folders.Campaigns) ||
+           (DirectoryExists(data + "Sent/" + RecordIdOf(folder)) && !IsOtherVersion(folder, data));
   };
   const bool liesHere = FolderOf(archive) == folders.Archives && isFromHere(),
              isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
@@ -232,12 +232,14 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
   if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
+  const TRecordPlaces record = RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData);
   try {
     ArchiveCampaign(what, &progress);
   } catch (const std::exception &) {
     ForgetGone(what.Folder, what.Folder, places.ApplicationData);
     throw;
   }
+  if (!isOfOthers) KnowArchive(what.Archive, record);
 }
 
 bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {

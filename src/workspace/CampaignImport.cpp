@@ -22,6 +22,8 @@
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/Campaigns.h"
+#include "workspace/KnownCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
 #include <map>
@@ -271,11 +273,13 @@ void TCampaignImport::ImportFolder(const std::string &source) {
     const std::string id = w_.CampaignIds.GetCampaignID();
     const std::string hidden = MakeTempFileName(w_.Folders.Campaigns) + "/";
     const std::vector<std::string> leftOut = ForeignEntries(source);
+    std::vector<std::string> reached;
     try {
       w_.Ask.RunWithProgress(Loc("qsOpeningCampaign"), false, [&](TProgress &) {
         CopyTree(source, hidden);
         NormaliseNames(hidden);
         ForgetForeignMessages(hidden);
+        WriteFile(hidden + CampaignFile::Id, NewRecordId());
         const std::string settings = hidden + CampaignFile::Preferences;
         TIni ini = TIni::FromFile(settings);
         ini.WriteString("Others", "StartSendCmp", "");
@@ -286,13 +290,17 @@ void TCampaignImport::ImportFolder(const std::string &source) {
         ini.WriteInteger("Others", "Version", TCampaignPreferences::CurrentVersion);
         ini.SaveTo(settings);
         DelTree(hidden + CampaignFolder::Tracking);
+        KeepOwnSettings(hidden);
+        reached = KeepReachedOfItsList(hidden);
         MovePath(hidden, target);
+        KnowCampaign(target, id, w_.Folders.ApplicationData());
       });
     } catch (...) {
       DelTree(hidden);
       throw;
     }
     TellLeftOut(w_.Ask, leftOut);
+    TellLeftOutByArchive(w_.Ask, reached);
   } catch (const ETovarelle &error) {
     return tell(LocFormat("qsImportTovarelle2CopyError", error.what()), Picture::Error);
   }

@@ -38,7 +38,11 @@ std::vector<std::string> MessagesOf(const TCampaignFolder &campaign) {
   return ids;
 }
 
-/// The folder that came first of those that name a message.
+bool HasSentMessage(const std::string &folder, const std::string &id) {
+  return HasSent(RecordPlacesOf(folder, RecordIdOf(folder)), id);
+}
+
+/// The folder that came first of those that name a message, unless only the record of a later one has sent it.
 using TOwners = std::map<std::string, std::string>;
 TOwners OwnersOfMessages(const std::string &campaignsFolder, const std::vector<TCampaignFolder> &campaigns) {
   TOwners owners;
@@ -46,7 +50,9 @@ TOwners OwnersOfMessages(const std::string &campaignsFolder, const std::vector<T
     const std::string folder = campaignsFolder + campaign.Name + "/";
     for (const std::string &id : MessagesOf(campaign)) {
       const auto [owner, isFirst] = owners.emplace(id, folder);
-      if (!isFirst && BirthOf(folder) < BirthOf(owner->second)) owner->second = folder;
+      if (isFirst) continue;
+      const bool hasSent = HasSentMessage(folder, id), isOlder = BirthOf(folder) < BirthOf(owner->second);
+      if (hasSent == HasSentMessage(owner->second, id) ? isOlder : hasSent) owner->second = folder;
     }
   }
   return owners;
@@ -92,10 +98,9 @@ std::string CampaignWithIds(const TCampaignPreferences &ids, const std::string &
 }
 
 std::set<std::string> MessagesOfOthers(const std::string &campaignsFolder, const std::string &campaign) {
-  const int64_t birth = BirthOf(campaign);
   std::set<std::string> ids;
   for (const auto &[id, owner] : OwnersOfMessages(campaignsFolder, CampaignFolders(campaignsFolder)))
-    if (owner != campaign && (!birth || BirthOf(owner) < birth)) ids.insert(id);
+    if (owner != campaign) ids.insert(id);
   return ids;
 }
 

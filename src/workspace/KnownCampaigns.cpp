@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListFiles.h"
@@ -14,8 +15,12 @@
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "workspace/CopiedCampaign.h"
 #include "workspace/SentFromHere.h"
+#include <QCryptographicHash>
+#include <QFile>
 #include <algorithm>
+#include <cerrno>
 
 namespace {
 
@@ -36,14 +41,13 @@ bool Has(const std::vector<std::string> &lines, const std::string &line) {
   return std::ranges::find(lines, line) != lines.end();
 }
 
-/// Another one has its record, or had it, and another message.
-bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData) {
-  const std::string campaigns = FolderAbove(campaignFolder), record = RecordIdOf(campaignFolder);
-  if (IsGoneOne(campaignFolder, campaignFolder, ownData) == false) return true;
-  return !IsLetterFromHere(campaignFolder, campaigns) &&
-         std::ranges::any_of(CampaignFolders(campaigns), [&](const TCampaignFolder &other) {
-           return other.RecordId == record && campaigns + other.Name + "/" != campaignFolder;
-         });
+constexpr const char *archiveMark = "archive:";
+
+std::string DigestOfFile(const std::string &path) {
+  QFile file(QString::fromStdString(path));
+  QCryptographicHash digest(QCryptographicHash::Sha256);
+  if (!file.open(QIODevice::ReadOnly) || !digest.addData(&file)) throw EFileError(path, EIO);
+  return digest.result().toHex().toStdString();
 }
 
 /// Who has unsubscribed here gets nothing, whatever lists it names.
@@ -93,6 +97,31 @@ void KnowCampaign(const std::string &campaignFolder, const std::string &campaign
     NoteLetter(notes, DigestOfIds(RecordIdOf(campaignFolder), campaignId));
 }
 
+void KnowArchive(const std::string &archive, const TRecordPlaces &record) {
+  try {
+    NoteLetter(record, archiveMark + DigestOfFile(archive));
+  } catch (const EFileError &) { // it is judged as one from elsewhere, unless its campaign has no other
+  }
+}
+
+std::optional<bool> IsKnownArchive(const std::string &archive, const std::string &campaignFolder,
+                                   const std::string &ownData) {
+  const std::vector<std::string> notes =
+      NotedLetters(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData));
+  const auto isArchive = [](const std::string &note) { return note.starts_with(archiveMark); };
+  if (std::ranges::none_of(notes, isArchive)) return std::nullopt;
+  return Has(notes, archiveMark + DigestOfFile(archive));
+}
+
+bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData) {
+  const std::string campaigns = FolderAbove(campaignFolder), record = RecordIdOf(campaignFolder);
+  if (IsGoneOne(campaignFolder, campaignFolder, ownData) == false) return true;
+  return !IsLetterFromHere(campaignFolder, campaigns) &&
+         std::ranges::any_of(CampaignFolders(campaigns), [&](const TCampaignFolder &other) {
+           return other.RecordId == record && campaigns + other.Name + "/" != campaignFolder;
+         });
+}
+
 std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
                                                        const std::string &ownData) {
   const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
@@ -110,10 +139,12 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
   }
   KeepOwnSettings(campaignFolder);
   const std::string record = RecordIdOf(campaignFolder);
-  if (IsOtherVersion(campaignFolder, ownData)) { // else either would use up the other's people
+  if (IsOtherVersion(campaignFolder, ownData)) // else either would use up the other's people
     WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
+  if (!OtherWithItsIds(campaignFolder, FolderAbove(campaignFolder), campaignFolder).empty() ||
+      RecordIdOf(campaignFolder) != record)
     ForgetCampaignId(campaignFolder);
-  }
+  if (LettersOf(campaignFolder).empty()) ForgetForeignMessages(campaignFolder);
   std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
   AskAboutFormerReaders(ask, campaignFolder, record, ownData);
   if (SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0)

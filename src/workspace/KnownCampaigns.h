@@ -6,6 +6,7 @@
 // beside his copies of the records, later ones in notes of whoever has made or opened them (".sent/<record>-here"). Ids alone
 // prove nothing, since archives bear them: once the campaign has gone into the archive, or was deleted, a folder with them is new.
 #pragma once
+#include "campaign/Record.h"
 #include "shared/Ask.h"
 #include <optional>
 #include <string>
@@ -18,6 +19,14 @@ bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownDa
 bool HasIdsOfAnother(const std::string &campaignFolder);
 /// `campaignId`: the one that it gets with the next save.
 void KnowCampaign(const std::string &campaignFolder, const std::string &campaignId, const std::string &ownData);
+
+/// The program has written this archive of a campaign with that record.
+void KnowArchive(const std::string &archive, const TRecordPlaces &record);
+/// None when it has written no archive with the record of the campaign.
+std::optional<bool> IsKnownArchive(const std::string &archive, const std::string &campaignFolder,
+                                   const std::string &ownData);
+/// Another one has its record, or had it, and another message.
+bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData);
 
 /// For a folder that isn't known: takes from it what it has no say in. Returns who has received it already, as it tells of its own
 /// recipients; none when the person doesn't say whose it is. Throws ETovarelle.

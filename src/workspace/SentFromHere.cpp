@@ -31,16 +31,6 @@ namespace {
 
 std::string BeginningOf(const std::string &campaignsFolder) { return campaignsFolder + RecordsFolder + "/begun"; }
 
-/// All that the campaign names as its own, as the online service knows them.
-std::vector<std::string> LettersOf(const std::string &campaignFolder) {
-  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
-  std::vector<std::string> letters{settings.ReadString("Tracking", "IDCMP")};
-  for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
-    letters.push_back(message.Id);
-  std::erase(letters, "");
-  return letters;
-}
-
 bool HasOneOf(const std::string &campaignFolder, const std::set<std::string> &letters) {
   return std::ranges::any_of(LettersOf(campaignFolder), [&](const std::string &id) { return letters.contains(id); });
 }
@@ -77,6 +67,15 @@ TGone GoneOf(const std::string &campaignFolder, const std::string &place, const 
 }
 
 } // namespace
+
+std::vector<std::string> LettersOf(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  std::vector<std::string> letters{settings.ReadString("Tracking", "IDCMP")};
+  for (const TFormerMessage &message : ReadFormerMessages(settings.ReadString("Tracking", "FormerIDs")))
+    letters.push_back(message.Id);
+  std::erase(letters, "");
+  return letters;
+}
 
 std::string DigestOfWords(const std::string &campaignFolder) {
   TCampaignDocument document;

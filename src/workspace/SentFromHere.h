@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+/// All that the campaign names as its own, as the online service knows them.
+std::vector<std::string> LettersOf(const std::string &campaignFolder);
 /// Of what people read. Whoever once got the archive of a newsletter has its ids, and may write another one under them.
 std::string DigestOfWords(const std::string &campaignFolder);
 /// While the campaign lies in the archive, or when it was deleted, its record has a digest of its words and its letters. `place`:

@@ -458,6 +458,50 @@ TEST_F(AForeignCampaignSays, NoMoreAsAFolderThanAsAnArchive) {
   check("Raffle");
 }
 
+/// A second delivery is unpacked over a partner's folder that was there before the newsletter.
+TEST_F(AForeignCampaignSays, NothingOfANewsletterThatWasSentFromAYoungerFolder) {
+  const std::string data = workspace->Folders.ApplicationData(), plans = Folder("Plans");
+  EnterPresentMessages(workspace->Folders.Campaigns, data); // the program starts
+  ASSERT_TRUE(Campaigns().NewCampaign(plans));
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "news"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  NoteLetter(Campaign().RecordPlaces(), "news");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const auto message = [&](const std::string &folder) {
+    return TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "IDCMP");
+  };
+  TIni settings = TIni::FromFile(plans + CampaignFile::Preferences);
+  settings.WriteString("Tracking", "IDCMP", "news");
+  settings.SaveTo(plans + CampaignFile::Preferences);
+  ForgetMessagesOfOthers(workspace->Folders.Campaigns, data);
+  EXPECT_EQ(message(plans) + "|" + message(Folder("Gift")), "|news");
+}
+
+/// He has its words, and people put his file beside their archives.
+TEST_F(AForeignCampaignSays, NothingMoreFromAmongTheArchives) {
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.UnsubscribeAdmin = "shop@x.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string gift = Folder("Gift"), partner = disk / "Partner/";
+  CopyTree(gift, partner);
+  ForcePath(partner + CampaignFolder::Tracking);
+  WriteFile(partner + ResultsFile::Unsubscribed, "bert@customer.example\n");
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  const std::string checked = workspace->Folders.Archives + "Checked.tvz";
+  CompressStreams(checked, ArchiveEntriesOf(partner));
+  for (const std::string &archive : {checked, workspace->Folders.Archives + "Gift.tvz"}) {
+    ask.Answer(Modal::Yes);
+    const std::string folder = TCampaignArchives(*workspace).Restore(archive);
+    ASSERT_NE(folder, "");
+    EXPECT_FALSE(FileExists(folder + ResultsFile::Unsubscribed));
+    EXPECT_EQ(TIni::FromFile(folder + CampaignFile::Preferences).ReadString("Tracking", "USBAdmin"),
+              archive == checked ? "" : "shop@x.example");
+  }
+}
+
 /// The ids of a newsletter stand in its archive, and go with it to whoever gets that.
 TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   MakeCampaign();
