@@ -51,6 +51,31 @@ TEST_F(MessageImport, APageOfTheWebTakesThePlaceOfTheMessage) {
   EXPECT_THAT(Content().GetText(), HasSubstr("News"));
 }
 
+TEST_F(MessageImport, WhoStopsOneStyleSheetStopsTheImport) {
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &) {
+    session.Person.StopAtStep(1); // of what follows the page
+    connection.Send(TRawServer::Ok("<link rel=stylesheet href=a.css><link rel=stylesheet href=b.css>News"));
+  });
+  Content().SetSource("former");
+  EXPECT_FALSE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_EQ(Content().GetSource(), "former");
+  EXPECT_THAT(session.Person.Asked, testing::Not(testing::Contains(""))) << "who has stopped it knows";
+}
+
+TEST_F(MessageImport, StyleSheetsThatNeverComeAreLeftOut) {
+  std::string page = "News";
+  for (int i = 0; i < 60; ++i) page += "<link rel=stylesheet href=" + std::to_string(i) + ".css>";
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &request) {
+    if (request.find(".css") != std::string::npos) return connection.WaitForEnd();
+    session.Options.TimeOut_Get = 50;
+    connection.Send(TRawServer::Ok(page));
+  });
+  Content().SetSource("");
+  EXPECT_TRUE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_THAT(Content().GetSource(), testing::StartsWith("News"));
+  EXPECT_LT(server.Requests().size(), 10u);
+}
+
 TEST_F(MessageImport, APageFromElsewhereReachesNoServerOfThisMachine) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &) {
     connection.Send(TRawServer::Ok("p{content:'secret'}"));
