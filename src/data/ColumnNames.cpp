@@ -1,14 +1,20 @@
 #include "data/ColumnNames.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <unordered_set>
 
 bool CanMakeColWithCaption(std::string_view caption, const TCustomDataList &table) {
   return table.Fields().FindByCaption(caption) < 0;
 }
 
 std::string GetNewColCaption(const TCustomDataList &table) {
-  const std::string word = Loc("qsDTL_ChampStr") + "_";
+  const std::string word = Loc("qsDTL_ChampStr") + "_", begin = LowerText(word);
+  std::unordered_set<std::string> taken;
+  for (const TFieldDef &column : table.Fields())
+    if (BeginsNoCase(column.GetCaption(), word)) taken.insert(LowerText(column.GetCaption()));
   int number = 1;
-  while (!CanMakeColWithCaption(word + std::to_string(number), table)) ++number;
+  while (taken.contains(begin + std::to_string(number))) ++number;
   return word + std::to_string(number);
 }
 

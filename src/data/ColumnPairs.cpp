@@ -1,6 +1,7 @@
 #include "data/ColumnPairs.h"
 #include "data/ColumnNames.h"
 #include "data/Folding.h"
+#include "shared/Loc.h"
 #include <algorithm>
 
 namespace {
@@ -99,6 +100,7 @@ bool TColumnPairs::AllNeededFieldsAssociated() const {
 
 std::vector<int> TColumnPairs::MakeColumns(TCustomDataList &target) {
   const bool hasEmail = target.GetFieldByContent(ContentKind::Email) >= 0;
+  TTakenCaptions taken(target);
   target.BeginUpdate();
   for (TPair &pair : pairs_) {
     if (pair.Target != New || pair.Source == Nothing) continue;
@@ -107,7 +109,7 @@ std::vector<int> TColumnPairs::MakeColumns(TCustomDataList &target) {
     std::replace(caption.begin(), caption.end(), ' ', '_');
     const bool isSecondEmail = hasEmail && source.Content == ContentKind::Email;
     pair.Target = target.InsertColumn(-1, source.Type, isSecondEmail ? ContentKind::None : source.Content,
-                                      CanMakeColWithCaption(caption, target) ? caption : GetNewColCaption(target));
+                                      taken.Take(caption) ? caption : taken.TakeNumbered(Loc("qsDTL_ChampStr")));
     TFieldDef &made = target.Fields()[pair.Target];
     made.Width = source.Width;
     made.ContentOption = source.ContentOption;

@@ -75,16 +75,19 @@ std::string Chosen(std::string_view html) {
 }
 
 /// Other programs write "%7BFirst%20name%7D" for a field in an address.
-std::string WithFields(std::string address) {
-  for (size_t open = 0; (open = PosFromNoCase("%7B", address, open)) != address.npos; ++open) {
-    const size_t close = PosFromNoCase("%7D", address, open);
-    if (close == address.npos) break;
-    const auto written = QByteArray::fromStdString(address.substr(open, close + 3 - open));
+std::string WithFields(std::string_view address) {
+  std::string text;
+  for (size_t close; (close = PosFromNoCase("%7D", address)) != address.npos;) {
+    const size_t end = close + 3;
+    size_t open = end; // the last one: a name holds no brace
+    for (size_t at = 0; (at = PosFromNoCase("%7B", address, at, close)) != address.npos; ++at) open = at;
+    const auto written = QByteArray::fromStdString(std::string(address.substr(open, end - open)));
     const std::string field = QByteArray::fromPercentEncoding(written).toStdString();
-    if (field.find_first_of("\"':,<>&=") == field.npos)
-      address.replace(open, close + 3 - open, field); // else it is data
+    const bool isData = field.find_first_of("\"':,<>&=") != field.npos;
+    text.append(address.substr(0, open)).append(isData ? address.substr(open, end - open) : field);
+    address.remove_prefix(end);
   }
-  return address;
+  return text.append(address);
 }
 
 std::string InQuotes(std::string_view value) {

@@ -20,6 +20,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/TextImport.h"
+#include <chrono>
 
 namespace {
 
@@ -54,6 +55,8 @@ bool TMessageImport::Try(const std::function<bool()> &import) {
     const bool isDone = import();
     session_.MessageBuilds.BuildMessage(true);
     return isDone;
+  } catch (const EAbort &) {
+    return false;
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Stopped);
     return false;
@@ -81,9 +84,15 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     objects.Page = PathOfReference(address) ? "" : IsExternal(address) ? address : "http://" + address;
     objects.IsUnasked = objects.Page.empty();
     bool isMissing = false;
+    using TClock = std::chrono::steady_clock;
+    TClock::duration waited{}; // for style sheets, of which a page may name thousands that never come
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
+      if (waited > std::chrono::milliseconds(4 * session_.Options.TimeOut_Get)) return std::nullopt;
       std::vector<TGetUrl> page{{url}};
+      const auto start = TClock::now();
       objects.MultipleGetUrl(page);
+      if (objects.WasStopped()) throw EAbort();
+      if (objects.IsUnasked) waited += TClock::now() - start;
       isMissing = page[0].Content.empty();
       // The person has named the page alone. All that follows is the page's wish, its own address too.
       objects.IsUnasked |= !isMissing;

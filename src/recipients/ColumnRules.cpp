@@ -9,6 +9,8 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -126,16 +128,16 @@ void OnlyOneSameCaption(TDataList &list) {
   const auto bearsFixed = [&](int field) {
     return SameCaption(list.getFieldCaption(field), FixedCaption(list.GetFieldContent(field)));
   };
+  std::unordered_set<std::string> taken{LowerText(FixedCaption(ContentKind::Email))};
+  for (int i = 0; i < list.GetfieldCount(); ++i)
+    if (bearsFixed(i)) taken.insert(LowerText(list.getFieldCaption(i)));
+  std::unordered_map<std::string, int> numbers; // the next one of each name
   for (int i = 0; i < list.GetfieldCount(); ++i) {
     if (bearsFixed(i)) continue;
     const std::string own = list.getFieldCaption(i);
     std::string caption = own;
-    const auto isTaken = [&] {
-      for (int j = 0; j < list.GetfieldCount(); ++j)
-        if (j != i && (j < i || bearsFixed(j)) && SameCaption(list.getFieldCaption(j), caption)) return true;
-      return SameCaption(caption, FixedCaption(ContentKind::Email));
-    };
-    for (int number = 0; isTaken(); ++number) caption = own + "_" + std::to_string(number);
+    for (int &number = numbers[LowerText(own)]; !taken.insert(LowerText(caption)).second; ++number)
+      caption = own + "_" + std::to_string(number);
     list.Fields()[i].FName = caption;
   }
 }

@@ -149,12 +149,14 @@ char MostUsedSeparator(std::string_view text) {
   return *most * 2 > lines ? Separators[static_cast<size_t>(most - with)] : '\0';
 }
 
-void CountUnevenRows(TImportedList &imported) {
+void CountUnevenRows(TImportedList &imported, const std::string &name) {
   const int columns = imported.List.GetfieldCount();
   int number = imported.List.GetFormatFlags() & ffHeader ? 1 : 0;
   for (const TRow row : imported.List.Rows()) {
     ++number;
     if (row.GetfieldCount() <= columns) continue;
+    if (std::ranges::count(TrimRightChars(row.TabLine(), "\t"), '\t') >= MostColumns)
+      Refuse("qsImportTooManyColumns", name);
     if (!imported.UnevenRows++) imported.FirstUneven = number;
   }
 }
@@ -264,7 +266,7 @@ TImportedList RecipientsTextImport(std::string text, const std::string &name, ch
     if (const char used = MostUsedSeparator(list)) imported.List.LoadFromText(list, {.Separator = used});
   if (imported.List.GetfieldCount() > MostColumns) Refuse("qsImportTooManyColumns", name);
   imported.LineBreaks = BreaksInCells(list, imported.List);
-  CountUnevenRows(imported);
+  CountUnevenRows(imported, name);
   MendRows(imported.List);
   DropClosingLines(imported.List);
   return imported;

@@ -9,7 +9,9 @@
 #include "message/ReferenceFiles.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/RecipientRules.h"
+#include "shared/Charsets.h"
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -37,10 +39,10 @@ std::string Between(size_t index) { return "¤" + std::to_string(index) + "¤"; 
 
 bool ReplaceEverywhereNewNames(TCampaignDocument &campaign, const TEquivNames &names) {
   std::vector<size_t> renamed;
+  std::unordered_set<std::string> seen;
   for (size_t i = 0; i < names.size(); ++i) {
     const std::string &initial = names[i].Initial, &modified = names[i].Modified;
-    const auto isSame = [&](const TEquivName &other) { return SameCaption(other.Initial, initial); };
-    const bool isFirst = std::none_of(names.begin(), names.begin() + static_cast<std::ptrdiff_t>(i), isSame);
+    const bool isFirst = seen.insert(LowerText(initial)).second;
     if (isFirst && !initial.empty() && !modified.empty() && !SameCaption(initial, modified)) renamed.push_back(i);
   }
   for (const size_t i : renamed) ReplaceField(campaign, names[i].Initial, Between(i));

@@ -5,6 +5,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <deque>
 
 namespace {
 
@@ -57,28 +58,27 @@ std::string_view TCampaignResults::From(const TRecipientKey &recipient) const {
   return hits_.substr(begin);
 }
 
-std::vector<THit> TCampaignResults::HitsOn(std::string_view md5, int32_t link) const {
-  std::vector<THit> hits;
+THitHistory TCampaignResults::GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form) const {
+  THitHistory history;
   const auto recipient = TRecipientKey::From(TrimView(md5));
-  if (!recipient) return hits;
+  if (!recipient) return history;
+  std::deque<THit> hits; // the newest, in the order of their times
+  int32_t first = 0, last = 0;
   for (std::string_view rest = From(*recipient); !rest.empty();) {
     const THit hit = *ReadStoredHit(TakeLine(rest));
     if (hit.Recipient != *recipient) break;
-    if (hit.Link == link) hits.push_back(hit);
+    if (hit.Link != link) continue;
+    if (!history.Count++) first = hit.Minute;
+    last = hit.Minute;
+    hits.push_back(hit);
+    if (form.MostLines >= 0 && std::ssize(hits) > form.MostLines) hits.pop_front();
   }
-  return hits;
-}
-
-THitHistory TCampaignResults::GetHistoryHitOnLink(std::string_view md5, int32_t link, const THistoryForm &form) const {
-  THitHistory history;
-  const std::vector<THit> hits = HitsOn(md5, link);
-  if (hits.empty()) return history;
-  history.Count = static_cast<int>(hits.size());
-  history.First = UTCToLocal(TimeOf(hits.front().Minute));
-  history.Last = UTCToLocal(TimeOf(hits.back().Minute));
+  if (!history.Count) return history;
+  history.First = UTCToLocal(TimeOf(first));
+  history.Last = UTCToLocal(TimeOf(last));
   const bool places =
       form.Places && std::ranges::any_of(hits, [](const THit &hit) { return !PlaceText(hit.Place).empty(); });
-  const int lines = form.MostLines < 0 ? history.Count : std::min(form.MostLines, history.Count);
+  const int lines = static_cast<int>(hits.size());
   for (int i = 0; i < lines; ++i) {
     const THit &hit = hits[hits.size() - 1 - static_cast<size_t>(i)];
     const TDateTime time = UTCToLocal(TimeOf(hit.Minute));

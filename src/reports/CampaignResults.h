@@ -49,8 +49,6 @@ public:
 private:
   /// From the first hit of the person on.
   std::string_view From(const TRecipientKey &recipient) const;
-  /// In the order of their times.
-  std::vector<THit> HitsOn(std::string_view md5, int32_t link) const;
   std::string file_, ordered_;
   std::string_view hits_;
 };

@@ -1,4 +1,5 @@
 #include "editor/PastedHtml.h"
+#include <chrono>
 #include <gmock/gmock.h>
 
 namespace {
@@ -31,6 +32,14 @@ TEST(PastedHtml, KeepsLooksAndLeavesProgramsOut) {
       {"<o:p>&nbsp;</o:p><form><input>x</form>", "&nbsp;x"},
   };
   for (const auto &[html, clean] : cases) EXPECT_EQ(Cleaned(html), clean) << html;
+}
+
+TEST(PastedHtml, ALongLinkTakesAMoment) {
+  std::string link = "<a href=\"http://e.org/?";
+  for (int i = 0; i < 250'000; ++i) link += "%7B";
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_NE(Cleaned(link + ":%7D\">a</a>"), "");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 TEST(PastedHtml, BringsTheRulesOfItsPage) {

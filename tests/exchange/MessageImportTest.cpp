@@ -51,6 +51,31 @@ TEST_F(MessageImport, APageOfTheWebTakesThePlaceOfTheMessage) {
   EXPECT_THAT(Content().GetText(), HasSubstr("News"));
 }
 
+TEST_F(MessageImport, WhoStopsOneStyleSheetStopsTheImport) {
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &) {
+    session.Person.StopAtStep(1); // of what follows the page
+    connection.Send(TRawServer::Ok("<link rel=stylesheet href=a.css><link rel=stylesheet href=b.css>News"));
+  });
+  Content().SetSource("former");
+  EXPECT_FALSE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_EQ(Content().GetSource(), "former");
+  EXPECT_THAT(session.Person.Asked, testing::Not(testing::Contains(""))) << "who has stopped it knows";
+}
+
+TEST_F(MessageImport, StyleSheetsThatNeverComeAreLeftOut) {
+  std::string page = "News";
+  for (int i = 0; i < 60; ++i) page += "<link rel=stylesheet href=" + std::to_string(i) + ".css>";
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &request) {
+    if (request.find(".css") != std::string::npos) return connection.WaitForEnd();
+    session.Options.TimeOut_Get = 50;
+    connection.Send(TRawServer::Ok(page));
+  });
+  Content().SetSource("");
+  EXPECT_TRUE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_THAT(Content().GetSource(), testing::StartsWith("News"));
+  EXPECT_LT(server.Requests().size(), 10u);
+}
+
 TEST_F(MessageImport, APageFromElsewhereReachesNoServerOfThisMachine) {
   TRawServer server([](TRawServer::TConnection &connection, const std::string &) {
     connection.Send(TRawServer::Ok("p{content:'secret'}"));
@@ -77,6 +102,31 @@ TEST_F(MessageImport, APageThatNamesItselfAsItsStyleSheetReachesNoOtherNetwork) 
   unsetenv("http_proxy");
   EXPECT_EQ(asked, 2);
   EXPECT_EQ(Content().GetSource().find("secret"), std::string::npos);
+}
+
+TEST_F(MessageImport, StyleSheetsThatNeverComeHoldNobodyUp) {
+  std::string page = "<p>News</p>";
+  for (int i = 0; i < 30; ++i) page += "<link rel=stylesheet href=" + std::to_string(i) + ".css>";
+  bool stops = true;
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &request) {
+    if (request.find(".css") != std::string::npos) return connection.WaitForEnd();
+    session.Person.StopAtStep(stops ? 1 : 0); // what follows this page
+    session.Options.TimeOut_Get = 100;
+    connection.Send(TRawServer::Ok(page));
+  });
+  const int timeout = session.Options.TimeOut_Get;
+  Content().SetSource("former");
+  session.Person.Answer(Modal::Yes);
+  EXPECT_FALSE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_EQ(Content().GetSource(), "former");
+
+  session.Person.StopAtStep(0);
+  session.Options.TimeOut_Get = timeout;
+  stops = false;
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_THAT(Content().GetSource(), HasSubstr("News"));
+  EXPECT_THAT(server.Requests().size(), testing::Lt(10u));
 }
 
 TEST_F(MessageImport, AnEmptyTextIsReplacedWithoutAQuestion) {

@@ -3,6 +3,8 @@
 #include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
+#include <chrono>
+#include <set>
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
@@ -35,6 +37,20 @@ TEST(ColumnRules, EachCaptionStandsForOneColumn) {
     list.LoadFromText(std::string(header) + "\r\na\tb\r\n", {.Header = HeaderLine::Present});
     NormaliseColumns(list, {});
     EXPECT_THAT(OwnCaptions(list), ElementsAreArray(captions)) << header;
+  }
+}
+
+TEST(ColumnRules, AThousandColumnsOfOneNameTakeAMoment) {
+  for (const std::string &name : {std::string(1000, 'e'), std::string("{}")}) {
+    std::string header = "Email";
+    for (int i = 0; i < 998; ++i) header += "\t" + name;
+    TDataList list;
+    list.LoadFromText(header + "\r\na@x.example\r\n", {.Header = HeaderLine::Present});
+    const auto start = std::chrono::steady_clock::now();
+    NormaliseColumns(list, {});
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << name.substr(0, 5);
+    const std::vector<std::string> captions = OwnCaptions(list);
+    EXPECT_EQ(std::set<std::string>(captions.begin(), captions.end()).size(), 999u);
   }
 }
 

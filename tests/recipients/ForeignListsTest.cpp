@@ -4,6 +4,7 @@
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "shared/Charsets.h"
+#include "shared/Strings.h"
 
 namespace {
 
@@ -169,7 +170,9 @@ TEST_F(ForeignLists, ComeInAndGoOutWithoutAChangedValue) {
 
 TEST_F(ForeignLists, WhatHoldsNoRowsIsRefused) {
   Open("Email\r\nold@x.example\r\n");
-  const std::pair<const char *, const char *> files[] = {
+  const std::string rows = Replace(std::string(30, '.'), ".", "a@x.example\n"), far = std::string(100'000, '\t') + "x";
+  const std::pair<std::string, const char *> files[] = {
+      {"Email\n" + rows + "b@x.example" + far, "columns"},
       {"<html><body><table><tr><td>a@x.example</td></tr></table>", "is a web page"},
       {"\n<?xml version=\"1.0\"?><people/>", "is a web page"},
       {"[\n  {\"email\": \"a@x.example\"}\n]", "rows and columns"},

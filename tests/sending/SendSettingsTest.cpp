@@ -10,6 +10,7 @@
 #include "session/Senders.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
+#include <chrono>
 #include <gmock/gmock.h>
 #include <set>
 
@@ -287,12 +288,23 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
        {"<style>@import \"https://a.example/x.css?{Email}\";</style>",
         "<video poster='https://a.example/?{Email}'></video>", "<svg><image href='https://a.example/?{Email}'/></svg>",
         "<p style='background:u\\72l(https://a.example/{Email})'>",
-        "<object data='https&#58;//a.example/?{Email}'></object>"})
+        "<object data='https&#58;//a.example/?{Email}'></object>", "<img src='https:///a.example/?{Email}'>"})
     EXPECT_EQ(told(html), "a.example") << html;
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
   EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
   EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),
             "");
+}
+
+TEST_F(Checklist, ALongCommentTakesAMoment) {
+  for (const char *letter : {"/", "a", "//a{b}"}) {
+    std::string html = "<p>Hello</p><!--";
+    while (html.size() < 600'000) html += letter;
+    session.Campaign.Content.SetSource(html + "-->");
+    const auto start = std::chrono::steady_clock::now();
+    TChecklist(session, recipients, true, {});
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << letter;
+  }
 }
 
 TEST_F(Checklist, NamesAServerThatCameWithTheCampaign) {

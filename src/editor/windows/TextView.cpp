@@ -13,6 +13,29 @@
 #include <QStringTokenizer>
 #include <QTextDocumentFragment>
 
+namespace {
+
+/// The layout of a line takes the square of its length, and each blink of the cursor goes through it: a line that no person
+/// has written is shown in pieces.
+QString WithoutEndlessLines(const QString &text) {
+  constexpr qsizetype longest = 50'000, piece = 900; // letters
+  QString shown;
+  for (const QStringView line : QStringTokenizer(text, u'\n')) {
+    QStringView rest = line;
+    while (line.size() > longest && rest.size() > piece) {
+      const qsizetype blank = rest.first(piece).lastIndexOf(u' ');
+      const qsizetype end = blank >= 0 ? blank + 1 : piece - rest[piece - 1].isHighSurrogate();
+      (shown += rest.first(end)) += u'\n';
+      rest = rest.sliced(end);
+    }
+    (shown += rest) += u'\n';
+  }
+  shown.chop(1);
+  return shown;
+}
+
+} // namespace
+
 TTextView::TTextView(TWorkspace &workspace, std::unique_ptr<TEditedText> text)
     : workspace_(workspace), text_(text ? std::move(text) : std::make_unique<TMessageText>(workspace)) {
   setObjectName("TextMemo");
@@ -77,13 +100,9 @@ std::string TTextView::ChosenHtml() const { return HtmlToText(textCursor().selec
 
 void TTextView::ShowContent() {
   const std::string stored = text_->Get();
-  const QString text = QString::fromStdString(Replace(WithEuroSign(stored, false), "\r\n", "\n"));
+  const QString text = WithoutEndlessLines(QString::fromStdString(Replace(WithEuroSign(stored, false), "\r\n", "\n")));
   if (text == toPlainText()) return;
   const QScopedValueRollback showing(isShowing_, true);
-  constexpr qsizetype longestWrapped = 50'000; // letters: twice as many take four times as long
-  qsizetype longest = 0;
-  for (const QStringView line : QStringTokenizer(text, u'\n')) longest = std::max(longest, line.size());
-  setLineWrapMode(longest > longestWrapped ? NoWrap : WidgetWidth);
   setPlainText(text);
   document()->setModified(false);
   pause_.stop();

@@ -107,12 +107,12 @@ private:
   }
   void EndRow() {
     rowBytes_ = 0;
-    const int times = cells_.empty() ? 1 : times_; // a sheet ends with a million empty rows
+    int times = cells_.empty() ? 1 : std::min(times_, RowCount); // a sheet ends with a million empty rows
     for (int i = 0; i < times && !IsDone; ++i) {
       rows_.StartRow(row_ + i);
       for (const auto &[column, end, text] : cells_)
         for (int next = column; next < end; ++next) rows_.Cell(next, text);
-      if (isHidden_) rows_.HideRow();
+      if (isHidden_ && rows_.HideRow(times)) times = 1;
       IsDone = !rows_.EndRow(BytesRead, BytesTotal);
     }
     row_ = std::min(row_ + std::min(times_, RowCount), RowCount);

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int RowsOfStep = 1 << 8;
+constexpr size_t BytesOfStep = 1 << 24;
 
 /// A value with a quote in front would be taken for a quoted one.
 void AppendCell(std::string &line, std::string_view value, bool keepsBreaks = false) {
@@ -110,6 +111,7 @@ void TSheetRows::Append(int column, std::string_view value) {
   column_ = column;
   AppendCell(text_, value, keepsBreaks_);
   breaks_ += static_cast<int>(std::ranges::count(value, '\n'));
+  unasked_ += value.size();
   CheckSize(text_.size());
 }
 
@@ -130,10 +132,11 @@ void TSheetRows::CheckSize(size_t bytes) {
   if (bytes > most) throw ETovarelle(Loc("qsSheetTooLarge"));
 }
 
-void TSheetRows::HideRow() {
-  if (takesHidden_ || text_.size() == rowStart_) return;
-  ++hidden_;
+bool TSheetRows::HideRow(int times) {
+  if (takesHidden_) return false;
+  if (text_.size() > rowStart_) hidden_ += times;
   text_.resize(rowStart_);
+  return true;
 }
 
 bool TSheetRows::EndRow(int64_t done, int64_t total) {
@@ -148,7 +151,9 @@ bool TSheetRows::EndRow(int64_t done, int64_t total) {
   }
   rowStart_ = text_.size();
   column_ = 0;
-  return ++seen_ % RowsOfStep || WantsMore(done, total);
+  if (++seen_ % RowsOfStep && unasked_ < BytesOfStep) return true;
+  unasked_ = 0;
+  return WantsMore(done, total);
 }
 
 bool TSheetRows::WantsMore(int64_t done, int64_t total) const {

@@ -38,8 +38,9 @@ public:
   std::string ZeroColumns() const;
   /// `done` of `total` in any unit. False when no more rows are wanted. Throws EAbort when the person gave up.
   bool EndRow(int64_t done = 0, int64_t total = 0);
-  /// The cells of this row so far aren't seen in the sheet, by a filter, say: they are left out and counted.
-  void HideRow();
+  /// The cells of this row so far aren't seen in the sheet, by a filter, say: they are left out and counted, with as many
+  /// rows like it. False when they are wanted all the same.
+  bool HideRow(int times = 1);
   void TakeHiddenRows() { takesHidden_ = true; }
   /// The same for readers that wait for something.
   bool WantsMore(int64_t done = 0, int64_t total = 0) const;
@@ -71,6 +72,7 @@ private:
   std::string text_;           // the line of names, whole rows, and the present one from rowStart_ on
   std::vector<bool> hasValue_; // of each column, up to the last one with a value
   size_t firstRow_ = 0, rowStart_ = 0;
+  size_t unasked_ = 0;                 // bytes that came since the person could give up
   int row_ = 0, column_ = 0;           // the present ones
   std::map<int, TMergedCells> merged_; // by column
   int count_ = 0;

@@ -63,10 +63,10 @@ TCustomGrille *MakeList(const std::vector<std::vector<std::string>> &hits) {
 
 } // namespace
 
-THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email, const std::string &lines)
+THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email, const THitHistory &history)
     : TTradForm("HitDetailForm") {
   std::vector<std::vector<std::string>> hits;
-  for (const std::string &line : StringToList(Replace(lines, "\r\n", "\n"), '\n'))
+  for (const std::string &line : StringToList(Replace(history.Lines, "\r\n", "\n"), '\n'))
     hits.push_back(StringToList(line, '\t'));
   const auto picture = new QLabel;
   const char *icon = link.Kind == LinkKind::Opening       ? "envelope-open"
@@ -75,7 +75,7 @@ THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email
   picture->setPixmap(IconPixmap(icon, Size::LargeIcon, devicePixelRatioF(), Tone::Accent));
   const auto texts = new QVBoxLayout;
   texts->setSpacing(Space::Tight);
-  const std::string count = NumberText(std::ssize(hits));
+  const std::string count = NumberText(history.Count);
   for (const auto &[name, text, type] : {std::tuple("PbEmail", email, Type::Strong),
                                          {"pbUrl", link.Address, Type::Body},
                                          {"pbNbHits", LocFormat("qsHitCount", count), Type::Body}}) {
@@ -101,6 +101,6 @@ THitDetailForm::THitDetailForm(const TLinkResult &link, const std::string &email
   list->setFocus();
 }
 
-void ShowHitDetails(const TLinkResult &link, const std::string &email, const std::string &lines) {
-  THitDetailForm(link, email, lines).ShowModal();
+void ShowHitDetails(const TLinkResult &link, const std::string &email, const THitHistory &history) {
+  THitDetailForm(link, email, history).ShowModal();
 }

@@ -1,5 +1,6 @@
 // Every hit of one person on one link.
 #pragma once
+#include "reports/CampaignResults.h"
 #include "reports/LinkResults.h"
 #include "ui/TradForm.h"
 #include <string>
@@ -7,8 +8,8 @@
 class THitDetailForm : public TTradForm {
   Q_OBJECT
 public:
-  /// `lines` as THitHistory has them, with tabs.
-  THitDetailForm(const TLinkResult &link, const std::string &email, const std::string &lines);
+  /// The lines of the history with tabs.
+  THitDetailForm(const TLinkResult &link, const std::string &email, const THitHistory &history);
 };
 
-void ShowHitDetails(const TLinkResult &link, const std::string &email, const std::string &lines);
+void ShowHitDetails(const TLinkResult &link, const std::string &email, const THitHistory &history);

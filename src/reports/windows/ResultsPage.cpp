@@ -486,10 +486,12 @@ void TResultsPage::ShowHint(const TCol *col, int row) {
 void TResultsPage::ShowDetails(const TCol *col, int row) {
   const TLinkResult *link = LinkOf(col);
   if (!link) return;
-  const THitHistory history = results_.GetHistoryHitOnLink(FieldOf(row, ContentKind::Md5), link->LinkId,
-                                                           {.Places = ArePlacesShown(Workspace().Settings)});
+  constexpr int mostShown = 1000; // a program may load the picture of an opening a million times
+  const THitHistory history = results_.GetHistoryHitOnLink(
+      FieldOf(row, ContentKind::Md5), link->LinkId,
+      {.MostLines = mostShown, .Ellipsis = true, .Places = ArePlacesShown(Workspace().Settings)});
   if (history.Count == 0) return;
-  PostOnce(this, "details", [link = *link, email = Trim(FieldOf(row, ContentKind::Email)), lines = history.Lines] {
-    ShowHitDetails(link, email, lines);
+  PostOnce(this, "details", [link = *link, email = Trim(FieldOf(row, ContentKind::Email)), history] {
+    ShowHitDetails(link, email, history);
   });
 }

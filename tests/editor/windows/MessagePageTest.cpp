@@ -5,6 +5,7 @@
 #include "editor/windows/EditorCommands.h"
 #include "editor/windows/HeaderView.h"
 #include "shared/FileTrees.h"
+#include "shared/Strings.h"
 #include "support/Person.h"
 #include "support/TestFolders.h"
 #include "support/WaitUntil.h"
@@ -16,6 +17,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
+#include <QTextBlock>
 #include <Qsci/qsciscintilla.h>
 #include <gmock/gmock.h>
 #include <map>
@@ -63,6 +65,20 @@ TEST_F(MessagePage, LookingAtTheMessageChangesNothing) {
     EXPECT_EQ(Content().GetSource(), source) << file;
     EXPECT_EQ(Content().GetText(), "one\r\ntwo 5 €\r\n");
     EXPECT_FALSE(workspace.Campaign.IsDirty());
+  }
+}
+
+/// Each blink of the cursor goes through its line.
+TEST_F(MessagePage, AnEndlessLineIsShownInPieces) {
+  for (const std::string word : {"x", "word "}) {
+    const std::string text = "News\r\n" + Replace(std::string(100'000, '.'), ".", word) + "\r\nend";
+    Content().SetText(text);
+    Show("tsText");
+    EXPECT_EQ(Text().toPlainText().remove('\n').toStdString(), Replace(text, "\r\n", ""));
+    for (QTextBlock line = Text().document()->begin(); line.isValid(); line = line.next())
+      ASSERT_LE(line.length(), 1000);
+    Show("tsHeader");
+    EXPECT_EQ(Content().GetText(), text) << "nobody has changed it";
   }
 }
 

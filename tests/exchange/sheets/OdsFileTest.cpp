@@ -103,6 +103,29 @@ TEST_F(OdsFile, AProtectedOneIsntCalledDamaged) {
   }
 }
 
+TEST_F(OdsFile, HiddenRowsKeepNobodyWaiting) {
+  const auto write = [&](const std::string &repeated, int rows) {
+    const std::string row = "<table:table-row table:visibility=\"filter\"" + repeated +
+                            "><table:table-cell table:number-columns-repeated=\"600\"><text:p>" +
+                            std::string(30'000, 'x') + "</text:p></table:table-cell></table:table-row>";
+    std::string all;
+    for (int i = 0; i < rows; ++i) all += row;
+    Write("<table:table table:name=\"People\">" + names + all + "</table:table>");
+  };
+  write(" table:number-rows-repeated=\"1000000\"", 1);
+  TSheetRows rows;
+  OpenSheetFile(file)->Read("People", rows);
+  EXPECT_EQ(rows.TakeList("people.ods").HiddenRows, 1'000'000);
+
+  struct : TProgress {
+    bool Step(int64_t, int64_t) override { return false; }
+    void Say(std::string_view) override {}
+  } stopped;
+  write("", 3);
+  TSheetRows few(&stopped);
+  EXPECT_THROW(OpenSheetFile(file)->Read("People", few), EAbort);
+}
+
 /// A few kilobytes may say that all cells of a sheet are the same.
 TEST_F(OdsFile, RepeatedCellsTakeNoGigabytes) {
   Write("<table:table table:name=\"People\"><table:table-row table:number-rows-repeated=\"1048576\"><table:table-cell "

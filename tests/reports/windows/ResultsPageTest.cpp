@@ -6,6 +6,8 @@
 #include "reports/ScriptedService.h"
 #include "reports/windows/LinkResultsGrid.h"
 #include "shared/FileTrees.h"
+#include "shared/Loc.h"
+#include "shared/Numbers.h"
 #include "support/Person.h"
 #include "support/WaitUntil.h"
 #include "support/WindowWorkspace.h"
@@ -16,6 +18,7 @@
 #include <QListWidget>
 #include <QSpinBox>
 #include <QToolButton>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -180,6 +183,27 @@ TEST_F(ResultsPage, ADoubleClickTellsEveryHitOfThePerson) {
     emit Grid().CellClicked(const_cast<TCol *>(opening), row, {}, true);
   EXPECT_TRUE(WaitUntil([&] { return told > 0 && !QApplication::activeModalWidget(); }));
   EXPECT_EQ(told, 12);
+}
+
+TEST_F(ResultsPage, OfCountlessHitsTheNewestAreListed) {
+  std::string hits;
+  for (int minute = 0; minute < 1200; ++minute)
+    hits += fmt::format("20241224{:02}{:02}\t{}\t-1\r\n", minute / 60, minute % 60, RecipientKey(1));
+  service.Answers["file"] = TRawServer::Ok(hits);
+  Download();
+  TPerson person;
+  int listed = 0;
+  std::string count;
+  person.Then([&](QWidget &form) {
+    listed = static_cast<TCustomGrille *>(Find(form, "HitsDateTimeList"))->GetRowCount();
+    count = static_cast<QLabel *>(Find(form, "pbNbHits"))->text().toStdString();
+    Click(form, "CloseBut");
+  });
+  const TCol *opening = Grid().getColByField(workspace.Campaign.Recipients.Fields().FindByCaption("-1"));
+  emit Grid().CellClicked(const_cast<TCol *>(opening), 0, {}, true);
+  EXPECT_TRUE(WaitUntil([&] { return listed > 0 && !QApplication::activeModalWidget(); }));
+  EXPECT_EQ(listed, 1001) << "and a line for the others";
+  EXPECT_EQ(count, LocFormat("qsHitCount", NumberText(1200)));
 }
 
 TEST_F(ResultsPage, TheListOfLinksCountsHitsOrPeople) {

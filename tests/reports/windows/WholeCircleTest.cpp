@@ -139,7 +139,8 @@ void KeepPictures(QWidget &page, const TLinkResult &link) {
         window.grab().save(QString("%1/%2-%3-%4.png").arg(folder, language, name, what));
       };
       keep(page, "page");
-      THitDetailForm details(link, "bob@x.example", "24/12/2024\t14:05\tParis (75)\r\n23/12/2024\t09:30\tAllemagne");
+      THitDetailForm details(link, "bob@x.example",
+                             {.Count = 2, .Lines = "24/12/2024\t14:05\tParis (75)\r\n23/12/2024\t09:30\tAllemagne"});
       keep(details, "hits");
       TFormLegende legend(&page);
       keep(legend, "legend");

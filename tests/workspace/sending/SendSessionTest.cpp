@@ -314,15 +314,16 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
 // "Unsubscribed" beside an address holds also when a shop's orders bring the plain one.
 TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   workspace->Recipients.ImportText("Email\tName\r\ndave@x.example - unsubscribed 3/4/2025\tDave\r\na@x.example\tAnn\r\n"
-                                   "leo@x.example, leo.roy@x.example\tLeo\r\nBAJA rosa@x.example\tRosa\r\n");
+                                   "leo@x.example, leo.roy@x.example\tLeo\r\nBAJA rosa@x.example\tRosa\r\n"
+                                   "petra@x.example; petra.privat@x.example – abgemeldet\tPetra\r\n");
   workspace->Recipients.Complete(
       RecipientsTextImport("Email\tName\r\nDave@x.example\tDave Lee\r\nleo@x.example\tLeo\r\n"
-                           "b@x.example\tBob\r\nrosa@x.example\tRosa\r\n",
+                           "b@x.example\tBob\r\nrosa@x.example\tRosa\r\npetra.privat@x.example\tPetra\r\n",
                            "orders"));
-  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 5) << "who deletes the note deletes the other row with it";
+  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 7) << "who deletes the note deletes the other row with it";
   for (const auto act : {Modal::Yes, Modal::Yes}) ask.Answer(act);
   workspace->Recipients.OfferToClean();
-  EXPECT_EQ(list().GetCount(), 7) << "the notes stay";
+  EXPECT_EQ(list().GetCount(), 9) << "the notes stay";
   EXPECT_EQ(workspace->Sending.CalcDest().Send, 3);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example", "leo@x.example"));
@@ -331,6 +332,30 @@ TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   list().Get(0).SetField(list().GetFieldByContent(ContentKind::Email), "dave@x.example");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), SizeIs(4)) << "the person has decided";
+}
+
+/// Its keys are somebody else's, and anybody can make them.
+TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
+  campaign().Content.SetText("{MD5}");
+  const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, list()); };
+  const std::string foreign =
+      "Email\tName\tEnvoyé\tMD5\r\nx0@x.example\tX\t1\t" + keyOf(Address(0)) + "\r\ny0@x.example\tY\t\t\r\n";
+  workspace->Recipients.ImportText(foreign);
+  workspace->Recipients.Complete(RecipientsTextImport("Email\tName\r\n" + Address(0) + "\tA\r\n", "own"));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), "y0@x.example"));
+
+  // Now he has it. Someone who has only mended his address says so, but his key opens his links.
+  ask.Answer(Modal::Yes); // who has it keeps it
+  workspace->Recipients.ImportText(foreign);
+  const int md5 = list().GetFieldByContent(ContentKind::Md5);
+  EXPECT_EQ(list().Get(0).GetField(md5), keyOf(Address(0)));
+  EmailsDbClear(campaign());
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(server.Mails(), SizeIs(4));
+  EXPECT_EQ(server.Mails()[2].Recipients[0], "x0@x.example");
+  EXPECT_THAT(server.Mails()[2].Text, HasSubstr(keyOf("x0@x.example")));
 }
 
 TEST_F(SendSession, CorrectionsOfPeopleWhoWereReachedStay) {
