@@ -42,6 +42,7 @@ void TrackingFields(TIniRecord &ini, TCampaignPreferences::TTracking &tracking, 
   ini.Field("Tracking", "CopiedIDs", tracking.CopiedIds, "");
   ini.Field("Tracking", "ReachedBefore", tracking.ReachedBefore, 0);
   ini.Field("Tracking", "Letter", tracking.Letter, 0);
+  ini.Field("Tracking", "USBGiven", tracking.IsLinkGiven, false);
 }
 
 void RoutingFields(TIniRecord &ini, TCampaignPreferences::TRouting &routing) {
@@ -79,6 +80,7 @@ void AutoUpdateFields(TIniRecord &ini, TAutoUpdateListInfos &infos, const std::s
   field("Request", request, "");
   field("Mapping", mapping, "");
   field("Completion", infos.Completion, false);
+  field("Given", infos.Given, "");
   if (!ini.Reads()) return;
   infos.Request = RequestOfStored(request);
   infos.Mapping = ReadMappingString(mapping);

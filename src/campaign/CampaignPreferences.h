@@ -61,6 +61,7 @@ struct TCampaignPreferences {
     int ReachedBefore = 0;      // people who count as reached and got an earlier letter
     std::string CopiedIds = {}; // those of the campaign that this one is a copy of, with its results; with ";"
     int Letter = 0;             // its number: results in the folder are those of the letter that is saved there
+    bool IsLinkGiven = false;   // somebody else has chosen by which link people unsubscribe
     bool operator==(const TTracking &) const = default;
   } Tracking;
 

@@ -69,7 +69,7 @@ bool IsShownContent(std::string_view content) { return IsPictureContent(content)
 std::string NamesOfFiles(const std::vector<std::string> &files) {
   constexpr size_t shown = 10;
   std::string names;
-  for (size_t i = 0; i < std::min(shown, files.size()); ++i) names += (i ? ", " : "") + FileNameOf(files[i]);
+  for (size_t i = 0; i < std::min(shown, files.size()); ++i) names += (i ? ", " : "") + ShownName(FileNameOf(files[i]));
   return files.size() > shown ? names + ", ..." : names;
 }
 
@@ -148,5 +148,17 @@ void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std:
   const std::string former = settings.ReadString("Tracking", "FormerIDs"), kept = WithoutMessages(former, ofOthers);
   if (kept == former) return;
   settings.WriteString("Tracking", "FormerIDs", kept);
+  settings.SaveTo(file);
+}
+
+void DoubtForeignSettings(const std::string &campaignFolder) {
+  const std::string file = campaignFolder + CampaignFile::Preferences, record = RecordIdOf(campaignFolder);
+  TIni settings = TIni::FromFile(file);
+  settings.WriteBool("Others", "TextsGiven", true);
+  settings.WriteBool("Tracking", "USBGiven", true);
+  int table = 1;
+  for (std::string number; !settings.ReadString("AutoUpdate", "List" + number).empty();
+       number = std::to_string(++table))
+    settings.WriteString("AutoUpdate", "Given" + number, record);
   settings.SaveTo(file);
 }

@@ -22,6 +22,9 @@
 // have been reached is named when it comes in, and so is who of its own list has said no to its sender
 // (workspace/BlockedPeople.h): that holds for this campaign alone.
 //
+// Data: a request to a database, the texts for some that its letter names and doesn't bring, and the link that blocks whoever
+// clicks it count once the person has seen them in this campaign, whatever he has agreed to in others.
+//
 // Servers: the checklist names a mail server that this person hasn't sent through, who would get the answers
 // (sending/UsedServers.h), and whom pictures tell about recipients. The mail password stays here (MailPasswords.h).
 //
@@ -63,5 +66,7 @@ void KeepShownResults(const std::string &campaignFolder);
 void ForgetForeignMessages(const std::string &campaignFolder);
 /// It comes back from somebody whose program has done so, and the record says that its message was sent from here.
 void TakeBackOwnMessages(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// Has the person asked about what the campaign would do with this person's data and customers.
+void DoubtForeignSettings(const std::string &campaignFolder);
 /// Takes from a campaign the former messages that others have sent.
 void ForgetFormerMessages(const std::string &campaignFolder, const std::set<std::string> &ofOthers);

@@ -1,4 +1,5 @@
 #include "campaign/RowAddress.h"
+#include "data/RowsWhere.h"
 #include "shared/Strings.h"
 #include <string>
 
@@ -23,4 +24,18 @@ void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row,
   }
   reached.Remember(row);
   reached.Restore(row);
+}
+
+void DropUnknownKeys(TDataList &list, const TReachedPeople &reached) {
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  const auto isUnknown = [&](const TRow &row) { return !row.IsEmptyField(md5) && !reached.Has(row.GetField(md5)); };
+  for (const TRow row : RowsWhere(list.Rows(), isUnknown)) row.SetField(md5, "");
+}
+
+std::vector<TRow> RowsWithForeignKeys(const TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  return RowsWhere(list.Rows(), [&](const TRow &row) {
+    return !row.IsEmptyField(md5) && !IsSent(row, sent) && row.GetField(md5) != KeyOfAddress(row.GetField(email), list);
+  });
 }

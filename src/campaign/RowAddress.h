@@ -4,6 +4,7 @@
 #pragma once
 #include "campaign/ReachedPeople.h"
 #include <string_view>
+#include <vector>
 
 enum class PersonOfRow {
   Same,   // his address is only written otherwise, or he is new with a flag of his own
@@ -11,3 +12,9 @@ enum class PersonOfRow {
 };
 void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row, std::string_view address,
                 PersonOfRow person);
+
+/// Anybody can write the key of somebody else into a list. From outside only keys of people whom this campaign has reached
+/// are believed: their addresses were mended there. The others get theirs from SetAddress.
+void DropUnknownKeys(TDataList &list, const TReachedPeople &reached);
+/// Who is to get the message: his key opens his links, so it must be that of his address.
+std::vector<TRow> RowsWithForeignKeys(const TDataList &list);

@@ -3,15 +3,20 @@
 #include "base/Files.h"
 #include "base/FolderIn.h"
 #include "base/FolderLock.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/KeptTexts.h"
+#include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
+#include "message/TextOfHtml.h"
+#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
+#include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -23,7 +28,7 @@ std::vector<const TReference *> TextsNamedIn(const std::string &folder, const TR
   std::string written;
   for (const char *file : {CampaignFile::Html, CampaignFile::Text, CampaignFile::Header, CampaignFile::Preferences})
     written += DecodeMixed(ReadFileIfExists(FindWhateverCase(folder + file)).value_or("")) + "\n";
-  if (PosFromNoCase("ref_", written) == std::string::npos) return {};
+  if (PosFromNoCase("ref_", DecodeEntities(written)) == std::string::npos) return {};
   return ReferencesIn({WithWholeFields(written)}, all);
 }
 
@@ -80,6 +85,37 @@ void KeepTextsOfOld(const std::string &campaignFolder, const std::string &textsF
   TReferences all;
   LoadReferenceContentFromFile(all, textsFolder + ReferencesFile);
   KeepPresentTexts(campaignFolder, all);
+}
+
+bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TReferences &here) {
+  const std::string file = campaignFolder + CampaignFile::Preferences;
+  TIni settings = TIni::FromFile(file);
+  if (!settings.ReadBool("Others", "TextsGiven")) return true;
+  const TReferences brought = KeptTexts(campaignFolder);
+  TReferences all = here;
+  TakeKeptTexts(all, campaignFolder);
+  std::vector<std::string> missing;
+  std::string list;
+  for (const TReference *text : TextsNamedIn(campaignFolder, all)) {
+    if (brought.GetReferenceWithName(text->Name)) continue;
+    missing.push_back(text->Name);
+    std::string words;
+    for (const TContenu &content : text->Contents) words += " " + Trim(TextOfContent(content.Text));
+    list += "|\t" + ShownName(text->Name) + ":" + ShownName(words);
+  }
+  if (!missing.empty()) {
+    const TAct act = AskAct(ask, {.text = LocFormat("qsMissingTexts", LastFolder(campaignFolder), list),
+                                  .caption = Loc("qsDialogCaptionAttention"),
+                                  .acts = {"qsMissingTextsTake", "qsMissingTextsLeave"},
+                                  .enterLeaves = true});
+    if (!act) return false;
+    if (act == "qsMissingTextsLeave")
+      for (const std::string &name : missing) all.GetReferenceWithName(name)->Contents.clear();
+    KeepPresentTexts(campaignFolder, all);
+  }
+  settings.EraseKey("Others", "TextsGiven");
+  settings.SaveTo(file);
+  return true;
 }
 
 void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,

@@ -32,6 +32,8 @@ struct TAutoUpdateListInfos {
   bool Completion = false; // people who aren't in the database stay
   TDatabasePlace Place;
   std::string Language; // whose dates and numbers the list shows, whoever fetches it
+  /// The record of the campaign that came from elsewhere with this request, until the person has let it run there.
+  std::string Given = {};
   bool IsPresent() const { return !List.empty(); }
   bool operator==(const TAutoUpdateListInfos &) const = default;
 

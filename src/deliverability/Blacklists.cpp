@@ -414,7 +414,8 @@ bool TBlacklists::SettleDoubts() {
     const TAct act = AskAct(session_.Ask, {.text = LocFormat(text, static_cast<int>(names.size()), FirstOf(names)),
                                            .caption = Loc("qsDialogCaptionAttention"),
                                            .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
-                                           .enterLeaves = claim == TClaim::ByOthers}); // anybody may have written it
+                                           // Anybody may have written it.
+                                           .enterLeaves = claim == TClaim::ByOthers || claim == TClaim::Perhaps});
     if (!act) return false;
     ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock");
     ReadChangedFiles();

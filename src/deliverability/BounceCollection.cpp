@@ -74,45 +74,48 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
 
 /// The address that the message's own unsubscribe mail names, when it was sent from another one. That may be the same person's, and
 /// may be anybody's.
-std::optional<TUnsettledPerson> OtherWhoUnsubscribes(const TReturnedMailResult &mail) {
+std::string OtherWhoUnsubscribes(const TReturnedMailResult &mail) {
   const std::string text = DecodeText(mail.Text, WindowsCodePage), sentence = Loc("qsUSBMailtoBody");
   const std::string begin = sentence.substr(0, sentence.find("{email}"));
   const size_t at = text.find(begin);
-  if (begin.empty() || at == text.npos) return {};
+  if (begin.empty() || at == text.npos) return "";
   const std::string named = FirstEmail(std::string_view(text).substr(at + begin.size()));
-  if (named.empty() || EqualNoCase(named, mail.Writer)) return {};
-  return TUnsettledPerson{named, "", TClaim::ByOthers, mail.Writer + " " + std::to_string(mail.ReceivedAt)};
+  return EqualNoCase(named, mail.Writer) ? "" : named;
 }
 
 /// By a mail to one address.
 struct TLeaving {
-  struct TWriter {
-    std::string Address;
+  struct TPerson {
+    TUnsettledPerson Person; // in no list yet
     int64_t ReceivedAt;
   };
-  std::vector<TWriter> Writers;
-  TUnsettledPeople Doubtful; // who perhaps wants it, or of whom somebody else says so; in no list yet
+  std::vector<TPerson> Certain;
+  std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
 };
 
 /// The person at the screen is asked about them before the next send. Who is blocked already, and who was asked about because of
 /// the same mail, isn't named again.
-void AddDoubtful(const std::string &folder, const std::vector<std::string> &lists, const TUnsettledPeople &people) {
+void AddDoubtful(const std::string &folder, const std::vector<std::string> &lists,
+                 const std::vector<TLeaving::TPerson> &people) {
   if (people.empty()) return;
   std::vector<TRowlists> blocked(lists.size());
+  std::vector<TRemovals> removals;
   for (size_t i = 0; i < lists.size(); ++i) {
     TDataList list;
     LoadList(list, folder + lists[i]);
     blocked[i].Add(ListKind::Emails, list);
+    removals.emplace_back(folder + lists[i]);
   }
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
-    for (TUnsettledPerson person : people) {
+    for (auto [person, receivedAt] : people) {
       const auto isSame = [&](const TUnsettledPerson &other) {
         return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
       };
       if (std::ranges::any_of(unsettled, isSame)) continue;
       for (size_t i = 0; i < lists.size(); ++i) {
         person.List = lists[i];
-        if (!blocked[i].IsInBlackList(person.Who)) unsettled.push_back(person);
+        if (!blocked[i].IsInBlackList(person.Who) && !removals[i].IsFreedSince(person.Who, receivedAt))
+          unsettled.push_back(person);
       }
     }
   });
@@ -126,8 +129,8 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
     for (const std::string &name : lists) {
       const TRemovals removals(folder + name);
       std::vector<std::string> writers;
-      for (const auto &[address, receivedAt] : people.Writers)
-        if (!removals.IsFreedSince(address, receivedAt)) writers.push_back(address);
+      for (const auto &[person, receivedAt] : people.Certain)
+        if (!removals.IsFreedSince(person.Who, receivedAt)) writers.push_back(person.Who);
       const std::vector<std::string> added = AddToBlacklist(folder + name, writers);
       if (!added.empty()) results.UnsubscribedIn.insert(name);
       results.Unsubscribed.insert(added.begin(), added.end());
@@ -184,10 +187,13 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
   return people;
 }
 
-/// It quotes a message that went to whom it is about. Complaints name him by the key of the quoted links (see NamePeople).
+/// It quotes a message that went to whom it is about, or answers one that went to its writer: anybody can write in his name.
+/// Complaints name him by the key of the quoted links (see NamePeople).
 bool HasProof(const TReturnedMailResult &mail, const std::string &companyKey) {
   const std::string &quoted = mail.Message.Recipient;
-  const std::string person = mail.Complaint && !quoted.empty() ? quoted : lowercaseStringToMd5(mail.Address);
+  const std::string person = mail.Complaint && !quoted.empty()
+                                 ? quoted
+                                 : lowercaseStringToMd5(mail.Address.empty() ? mail.Writer : mail.Address);
   return mail.IsMadeHere ||
          std::ranges::any_of(mail.MessageIds, [&](const std::string &id) { return IsProven(id, companyKey, person); });
 }
@@ -255,14 +261,14 @@ private:
       else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (counts) Complaints.push_back(FindingOf(mail));
       const Wish wish = isReport || mail.AutoReply ? Wish::None : WantsNoMore(mail);
-      const bool isLeaving = wish == Wish::Certain;
-      if (isLeaving) {
+      const bool isLeaving = wish == Wish::Certain && HasProof(mail, companyKey_);
+      if (wish != Wish::None) {
         TLeaving &people = Leaving[LowerText(mail.To)];
-        people.Writers.push_back({mail.Writer, mail.ReceivedAt});
-        if (auto other = OtherWhoUnsubscribes(mail)) people.Doubtful.push_back(std::move(*other));
-      } else if (wish == Wish::Perhaps) {
-        Leaving[LowerText(mail.To)].Doubtful.push_back(
-            {mail.Writer, "", TClaim::Perhaps, mail.Writer + " " + std::to_string(mail.ReceivedAt)});
+        const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt);
+        if (isLeaving) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
+        else people.Doubtful.push_back({{mail.Writer, "", TClaim::Perhaps, message}, mail.ReceivedAt});
+        if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
+          people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});
       }
       if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || isLeaving) Done.push_back(number);
     }

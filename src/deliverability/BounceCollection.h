@@ -4,8 +4,8 @@
 // Whatever happens on the way, no bounce is lost: the list is saved before a mail that told of it is deleted, and the
 // rows that a collection replaces go in the same moment in which the new ones come, at the end of a good run.
 //
-// Anybody can write that somebody couldn't be reached. So a report that quotes nothing of what this person has sent blocks
-// nobody without a question, and neither does a mail by which somebody wants another person to get nothing more.
+// Anybody can write that somebody couldn't be reached, and in anybody's name that he wants nothing more. So a mail that quotes
+// or answers nothing of what went to whom it is about blocks nobody without a question.
 #pragma once
 #include "deliverability/MailStore.h"
 #include "deliverability/OutlookSession.h"
@@ -20,8 +20,7 @@
 
 struct TBouncesResults {
   int Examined = 0, Found = 0;
-  std::set<std::string> Unsubscribed =
-      {}; // who asked by mail: anybody may write in somebody's name, so people see who it is
+  std::set<std::string> Unsubscribed = {};   // who asked by mail; people see who it is
   std::set<std::string> UnsubscribedIn = {}; // the names of the blacklists that hold them now
   int Complaints = 0;                        // new ones that mails told of
   int Unproven = 0;       // bounces that quote nothing of this person's, and wait for a collection that can ask

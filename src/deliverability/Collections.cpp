@@ -109,15 +109,18 @@ std::optional<TBouncesRequest> TCollections::RoutingRequest() {
   return {};
 }
 
+std::string UnsubscribedReport(const TBouncesResults &results) {
+  if (results.Unsubscribed.empty()) return "";
+  std::string lists;
+  for (const std::string &name : results.UnsubscribedIn) lists += (lists.empty() ? "" : ", ") + NameOfList(name);
+  const std::vector<std::string> people(results.Unsubscribed.begin(), results.Unsubscribed.end());
+  return LocFormat("qsUnsubscribedByMail", static_cast<int>(people.size()), lists) + FirstOf(people);
+}
+
 std::string BounceReport(const TBouncesResults &results, bool fromRouting) {
   std::string report = fromRouting ? LocFormat("qsBounceReportRouting", results.Found, results.Examined)
                                    : LocFormat("qsBounceReport", results.Examined, results.Found);
-  if (!results.Unsubscribed.empty()) {
-    std::string lists;
-    for (const std::string &name : results.UnsubscribedIn) lists += (lists.empty() ? "" : ", ") + NameOfList(name);
-    const std::vector<std::string> people(results.Unsubscribed.begin(), results.Unsubscribed.end());
-    report += "\r\n" + LocFormat("qsUnsubscribedByMail", static_cast<int>(people.size()), lists) + FirstOf(people);
-  }
+  if (const std::string people = UnsubscribedReport(results); !people.empty()) report += "\r\n" + people;
   if (results.Complaints > 0) report += "\r\n" + LocFormat("qsComplaintsByMail", results.Complaints);
   return WithError(report, "qsBounceReportError", results.Error);
 }

@@ -46,6 +46,8 @@ private:
   TJobHandle bounces_, abuses_;
 };
 
+/// Who was blocked because of his mail; empty for nobody.
+std::string UnsubscribedReport(const TBouncesResults &results);
 /// What a collection has brought, for people.
 std::string BounceReport(const TBouncesResults &results, bool fromRouting);
 std::string AbusesReport(const TAbusesResults &results);

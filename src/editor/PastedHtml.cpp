@@ -76,19 +76,18 @@ std::string Chosen(std::string_view html) {
 
 /// Other programs write "%7BFirst%20name%7D" for a field in an address.
 std::string WithFields(std::string_view address) {
-  constexpr std::string_view Open = "%7B", Close = "%7D";
-  std::string out;
-  for (size_t close; (close = PosFromNoCase(Close, address)) != address.npos;) {
-    size_t open = address.npos; // the last one: no field holds another
-    for (size_t at = 0; (at = PosFromNoCase(Open, address, at, close)) != address.npos; at += Open.size()) open = at;
-    const size_t end = close + Close.size(), from = std::min(open, end);
-    const std::string_view written = address.substr(from, end - from);
-    const std::string field = QByteArray::fromPercentEncoding(QByteArray(written.data(), written.size())).toStdString();
+  std::string text;
+  for (size_t close; (close = PosFromNoCase("%7D", address)) != address.npos;) {
+    const size_t end = close + 3;
+    size_t open = end; // the last one: a name holds no brace
+    for (size_t at = 0; (at = PosFromNoCase("%7B", address, at, close)) != address.npos; ++at) open = at;
+    const auto written = QByteArray::fromStdString(std::string(address.substr(open, end - open)));
+    const std::string field = QByteArray::fromPercentEncoding(written).toStdString();
     const bool isData = field.find_first_of("\"':,<>&=") != field.npos;
-    out.append(address.substr(0, from)).append(isData ? written : field);
+    text.append(address.substr(0, open)).append(isData ? address.substr(open, end - open) : field);
     address.remove_prefix(end);
   }
-  return out.append(address);
+  return text.append(address);
 }
 
 std::string InQuotes(std::string_view value) {

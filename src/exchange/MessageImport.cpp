@@ -85,15 +85,15 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     objects.IsUnasked = objects.Page.empty();
     bool isMissing = false;
     using TClock = std::chrono::steady_clock;
-    std::optional<TClock::time_point> end; // for all style sheets: a page may name thousands that never come
+    TClock::duration waited{}; // for style sheets, of which a page may name thousands that never come
     const auto download = [&](const std::string &url) -> std::optional<std::string> {
-      if (end && TClock::now() > *end) return std::nullopt;
+      if (waited > std::chrono::milliseconds(4 * session_.Options.TimeOut_Get)) return std::nullopt;
       std::vector<TGetUrl> page{{url}};
+      const auto start = TClock::now();
       objects.MultipleGetUrl(page);
-      if (objects.IsStopped()) throw EAbort();
-      objects.Room -= std::ssize(page[0].Content);
+      if (objects.WasStopped()) throw EAbort();
+      if (objects.IsUnasked) waited += TClock::now() - start;
       isMissing = page[0].Content.empty();
-      if (!end && !isMissing) end = TClock::now() + std::chrono::milliseconds(4 * session_.Options.TimeOut_Get);
       // The person has named the page alone. All that follows is the page's wish, its own address too.
       objects.IsUnasked |= !isMissing;
       return isMissing ? std::nullopt : std::optional(std::move(page[0].Content));
@@ -186,6 +186,8 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
         else message.Links.RemoveTrackedLink(link.Url);
       }
     });
+    if (other.Preferences.Tracking.IsLinkGiven || !session_.Folders.IsInCampaignFolder(folder))
+      session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.IsLinkGiven = true; });
     if (act == "qsReplace") SetText(other.Content.GetText());
     session_.Campaign.Content.EndReplacing();
     return true;

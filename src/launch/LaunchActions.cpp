@@ -131,8 +131,8 @@ bool TLaunchActions::HasWork() const {
 }
 
 void TLaunchActions::Start() {
-  constexpr int moment = 1000; // who has asked the same service hears first what is wrong with it
-  patience_.start(w_.Options.TimeOut_Com + moment);
+  constexpr int moment = 1000; // the answer itself may tell what is wrong
+  accountIsDue_.setRemainingTime(w_.Options.TimeOut_Com + moment);
   QTimer::singleShot(0, this, &TLaunchActions::NextJob);
 }
 
@@ -232,6 +232,7 @@ void TLaunchActions::WhenAccountIsKnown(std::function<void()> run) {
   if (isAccountKnown_ || isHopeless) return run();
   log_.Doing(0, 0, Loc("qsLaunchWaiting"));
   waiting_ = std::move(run);
+  patience_.start(static_cast<int>(accountIsDue_.remainingTime()));
 }
 
 void TLaunchActions::GiveUpAccount() { AccountAnswered({}); }

@@ -10,6 +10,7 @@
 #pragma once
 #include "launch/LaunchDownloads.h"
 #include "launch/LaunchLog.h"
+#include <QDeadlineTimer>
 #include <QTimer>
 
 struct TTrackingAnswer;
@@ -92,5 +93,6 @@ private:
   TJobHandle job_;
   bool isAccountKnown_ = false;
   std::function<void()> waiting_;
-  QTimer patience_;
+  QDeadlineTimer accountIsDue_; // from the start on
+  QTimer patience_; // runs only while something waits: others find out by themselves why the service is silent
 };

@@ -238,6 +238,8 @@ void TLaunchDownloads::NextPOPBounce() {
                               [this](const TBouncesResults &results) {
                                 if (!results.Error.empty()) TellFailure(results.Error);
                                 if (results.Error.empty() || results.Found > 0) log_.Detail(BouncesText(results.Found));
+                                if (const std::string people = UnsubscribedReport(results); !people.empty())
+                                  log_.News(people);
                                 if (results.Unproven > 0)
                                   log_.Detail(LocFormat("qsLaunchBouncesUnproven", results.Unproven));
                                 if (results.Unread > 0) log_.Detail(LocFormat("qsLaunchBouncesUnread", results.Unread));

@@ -52,6 +52,8 @@ bool IsNothing(char32_t c) {
 
 bool IsBlank(char32_t c) { return c == ' ' || c == 0xA0 || c == 0x2007 || c == '\n' || c == '\r' || c == '\t'; }
 
+bool IsInk(char c) { return static_cast<uint8_t>(c) > ' '; }
+
 /// Designers keep the first lines of a message out of the preview with blanks and characters that nobody sees, a hundred
 /// of them in a row. Between letters these mean something.
 std::string WithoutFiller(std::string text) {
@@ -125,7 +127,7 @@ private:
     return !open_.empty() && IsOneOf(open_.back().name, {"table", "thead", "tbody", "tfoot", "ul", "ol"});
   }
   void AddFields(std::string_view source) {
-    while (!TrimView(source).empty()) {
+    while (std::ranges::any_of(source, IsInk)) {
       const size_t end = std::min(source.find('}'), source.size() - 1) + 1;
       AddText(source.substr(0, end));
       source.remove_prefix(end);
@@ -219,7 +221,9 @@ private:
     const TOpen last = std::move(open_.back());
     open_.pop_back();
     if (!hidden_ && !last.address.empty() && !last.address.starts_with('#')) {
-      if (TrimView(std::string_view(out_).substr(std::min(last.from, out_.size()))).empty()) AddText(last.picture);
+      // From the end, where the address of a link within this one stands: a thousand of them may enclose the same blanks.
+      const auto own = out_.rend() - static_cast<std::ptrdiff_t>(std::min(last.from, out_.size()));
+      if (std::none_of(out_.rbegin(), own, IsInk)) AddText(last.picture);
       if (!out_.empty() && out_.back() != ' ' && out_.back() != '\n') out_ += ' ';
       out_ += "( \"" + last.address + "\" )";
     }

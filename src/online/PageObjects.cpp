@@ -116,14 +116,14 @@ int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
   if (busy_) return Modal::Abort;
   if (urls.empty()) return Modal::None;
   busy_ = true;
-  isStopped_ = false;
+  wasStopped_ = false;
   auto fetchAll = [&, fetcher = MakeFetcher()](TProgress &progress) mutable {
     for (TGetUrl &object : urls) {
       progress.Say(ShortDisplayUrl(object.Url));
-      if ((isStopped_ = !progress.Step(0, 0))) return;
+      if ((wasStopped_ = !progress.Step(0, 0))) return;
       fetcher.Fetch(object, {}, progress);
     }
-    isStopped_ = !progress.Step(0, 0);
+    wasStopped_ = !progress.Step(0, 0);
   };
   try {
     session_.Ask.RunWithProgress(Loc("qsGetObjects"), true, fetchAll);
@@ -132,5 +132,5 @@ int TPageObjects::MultipleGetUrl(std::vector<TGetUrl> &urls) {
     throw;
   }
   busy_ = false;
-  return isStopped_ || IsStatusError(urls.back().Status) ? Modal::Abort : Modal::Ok;
+  return wasStopped_ || IsStatusError(urls.back().Status) ? Modal::Abort : Modal::Ok;
 }

@@ -33,8 +33,8 @@ public:
   /// Fills the list. Modal::Ok when its last address was fetched, Modal::Abort when not, or when the person stopped
   /// it; 0 for an empty list.
   int MultipleGetUrl(std::vector<TGetUrl> &urls);
-  /// The person has stopped the last list: who has more to fetch ends too.
-  bool IsStopped() const { return isStopped_; }
+  /// The person has stopped the last list, and wants nothing that belongs to it either.
+  bool WasStopped() const { return wasStopped_; }
 
 private:
   class TFetcher;
@@ -42,7 +42,7 @@ private:
   TSession &session_;
   const TInternetContext &internet_;
   TJobHandle job_;
-  bool busy_ = false, isStopped_ = false;
+  bool busy_ = false, wasStopped_ = false;
 };
 
 /// What counts as a failure: all but 100 to 399.

@@ -37,6 +37,13 @@ std::vector<std::string_view> TFilledColumns::ValuesOfAnswer(const TRow &answer)
   return values;
 }
 
+std::vector<bool> TFilledColumns::AreNames() const {
+  std::vector<bool> are;
+  for (int field = 0; field < Count(); ++field)
+    if (IsValue(field)) are.push_back(std::ranges::find(names_, field) != names_.end());
+  return are;
+}
+
 std::vector<std::string_view> TFilledColumns::NamesOfAnswer(const TRow &answer) const {
   std::vector<std::string_view> names;
   for (const int field : names_)

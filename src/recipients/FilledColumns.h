@@ -26,6 +26,8 @@ public:
   TTraits TraitsOfAnswer(const TRow &answer) const { return TraitsOf(answer, true); }
   /// But for the address.
   std::vector<std::string_view> ValuesOfAnswer(const TRow &answer) const;
+  /// For each of these values whether it is a name.
+  std::vector<bool> AreNames() const;
   /// First and last name, as far as the answer has them.
   std::vector<std::string_view> NamesOfAnswer(const TRow &answer) const;
   /// Who has no address is known by all that his table says.

@@ -305,7 +305,8 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   list.SetCodePage(List().GetCodePage());
   names =
       NormaliseColumns(list, campaign_.Content.Links, [this](const TDataList &other) { return AskEmailColumn(other); });
-  RunLong("qsCorrectingAddresses", list.GetCount(), [&](TProgress *progress) {
+  RunLong("qsCorrectingAddresses", list.GetCount(), [&, reached = campaign_.Reached](TProgress *progress) {
+    DropUnknownKeys(list, reached);
     CorrectAddresses(list, progress, &changed);
     ShareSentFlags(list);
     MarkUnusableAddresses(list);

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr int None = TFilledColumns::None; // no row, either
+constexpr size_t MostNamesakes = 9;        // nobody can tell more of them apart
 
 std::vector<TAutoUpdateListInfos> InfosOf(std::span<const TFetchedTable> tables) {
   std::vector<TAutoUpdateListInfos> infos;
@@ -39,7 +40,7 @@ public:
       const auto [first, isNew] = rows_.emplace(KeyOf(row), row);
       if (!isNew) next_[static_cast<size_t>(row)] = std::exchange(first->second, row);
     }
-    if (!before_.HasNumbers()) LearnNumbers();
+    if (before_.Numbers().empty()) LearnNumbers();
   }
 
   TDataList Run(std::string &renewed, TReachedPeople &reached, std::vector<TMovedPerson> &moved) {
@@ -176,8 +177,8 @@ private:
 
   using TKeys = std::unordered_set<std::string_view>;
   /// By his number, when he had another address before.
-  const TRenewedPeople::TKnown *KnownAs(TNamed &person, const TKeys &named) {
-    if (TRenewedPeople::IsOfValues(person.Number)) return OnlyNamesake(person, named);
+  const TRenewedPeople::TKnown *KnownAs(TNamed &person) {
+    if (TRenewedPeople::IsOfValues(person.Number)) return OnlyNamesake(person);
     const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
     if (!known || known->Key == person.Key) return nullptr;
     if (telling_.empty()) {
@@ -188,15 +189,42 @@ private:
     }
     return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits) ? known : nullptr;
   }
-  /// Of those who had all his values the one who isn't named any more, when nobody else has come who has them.
-  const TRenewedPeople::TKnown *OnlyNamesake(TNamed &person, const TKeys &named) {
-    const std::string values = TRenewedPeople::OfNamesakes(person.Number);
-    const auto alike = newcomers_.find(values);
-    if (alike == newcomers_.end()) return nullptr;
-    for (char digit = '0'; digit <= '9'; ++digit)
-      if (const auto *known = before_.Find(values + digit); known && !named.contains(known->Key))
-        person.Perhaps.push_back(known);
-    person.IsNew = alike->second.size() > person.Perhaps.size();
+  /// Who has come with an address that nobody knows, and who isn't named any more, in tables without numbers.
+  void FindNamesakes(const TKeys &named) {
+    std::vector<const TNamed *> newcomers;
+    for (const TNamed &person : named_)
+      if (person.Old == None && TRenewedPeople::IsOfValues(person.Number) && !before_.Has(person.Key))
+        newcomers.push_back(&person);
+    if (newcomers.empty()) return;
+    for (const TFilledColumns &filling : fillings_) lasting_.emplace_back(filling);
+    for (const TNamed &person : named_)
+      if (person.Old != None) lasting_[person.Table].AddUnchanged();
+      else if (const auto row = rows_.find(person.Key); row != rows_.end())
+        lasting_[person.Table].AddChanged(old_.Get(row->second), AnswerOf(person));
+    for (const TNamed *person : newcomers) lasting_[person->Table].AddNewcomer(AnswerOf(*person));
+    for (const TNamed *person : newcomers) newcomers_[LastingOf(*person)].insert(person->Key);
+    for (size_t table = 0; table < tables_.size(); ++table)
+      for (const auto &[number, known] : before_.Numbers()) {
+        if (!TRenewedPeople::IsOfValues(number) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
+            named.contains(known.Key))
+          continue;
+        auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsIn(known.Traits))];
+        const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
+        if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
+      }
+  }
+  std::string LastingOf(const TNamed &person) const {
+    return TRenewedPeople::NumberIn(person.Table, lasting_[person.Table].TraitsIn(TraitsOf(person).Text()));
+  }
+
+  /// The one who has gone with the same values, when nobody else has come who has them.
+  const TRenewedPeople::TKnown *OnlyNamesake(TNamed &person) {
+    if (before_.Has(person.Key)) return nullptr;
+    const std::string values = LastingOf(person);
+    const auto gone = gone_.find(values);
+    if (gone == gone_.end() || gone->second.size() > MostNamesakes) return nullptr;
+    person.Perhaps = gone->second;
+    person.IsNew = newcomers_[values].size() > person.Perhaps.size();
     return person.Perhaps.size() == 1 && !person.IsNew ? person.Perhaps[0] : nullptr;
   }
 
@@ -210,11 +238,8 @@ private:
     };
     std::vector<TMatch> byAddress, matches;
     TKeys named;
-    for (const TNamed &person : named_) {
-      named.insert(person.Key);
-      if (person.Old == None && TRenewedPeople::IsOfValues(person.Number) && !before_.Has(person.Key))
-        newcomers_[TRenewedPeople::OfNamesakes(person.Number)].insert(person.Key);
-    }
+    for (const TNamed &person : named_) named.insert(person.Key);
+    FindNamesakes(named);
     const std::unordered_map<std::string, std::string> kept = KeptKeys();
     for (TNamed &person : named_) {
       if (person.Old != None) continue;
@@ -223,7 +248,7 @@ private:
       if (const auto here = kept.find(person.Key); here != kept.end())
         if (const TFound found = MostLike(person, here->second); found.Row != None)
           matches.push_back({found.Equal + 1, found.Row, &person, &here->second});
-      const TRenewedPeople::TKnown *const known = KnownAs(person, named);
+      const TRenewedPeople::TKnown *const known = KnownAs(person);
       if (!known) continue;
       if (const TFound found = MostLike(person, known->Key); found.Row != None)
         matches.push_back({found.Equal, found.Row, &person, &known->Key});
@@ -344,9 +369,12 @@ private:
   const std::span<const TFetchedTable> tables_;
   TRenewedPeople before_;
   const int email_, md5_;
-  std::vector<TFilledColumns> fillings_;             // of each table
-  std::vector<TTellingValues> telling_;              // the same, once somebody asks
-  std::unordered_map<std::string, TKeys> newcomers_; // by their values, see OnlyNamesake
+  std::vector<TFilledColumns> fillings_; // of each table
+  std::vector<TTellingValues> telling_;  // the same, once somebody asks
+  // Of people without numbers, by the values that last: see FindNamesakes.
+  std::vector<TLastingColumns> lasting_;
+  std::unordered_map<std::string, TKeys> newcomers_;
+  std::unordered_map<std::string, std::vector<const TRenewedPeople::TKnown *>> gone_;
   bool completes_ = false;
   std::unordered_map<std::string, int> rows_; // the first with this key
   std::vector<bool> isMet_;                   // somebody who is named now has filled this row before

@@ -3,25 +3,23 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 
-static std::string AddressIn(std::string_view cell) {
-  const std::string address = CorrectEmail(cell);
-  return LowerText(IsEmail(address) ? address : OnlyEmailIn(cell));
-}
-
 TNotedAddresses::TNotedAddresses(const TDataList &list) {
   const int email = list.GetFieldByContent(ContentKind::Email);
-  const auto isNoted = [email](const TRow &row) {
+  const auto mayBeNoted = [email](const TRow &row) {
     const std::string_view cell = row.GetField(email);
-    return !IsEmail(cell) && !IsEmail(CorrectEmail(cell)) && !OnlyEmailIn(cell).empty();
+    return !IsEmail(cell) && cell.find('@') != cell.npos && !IsEmail(CorrectEmail(cell));
   };
-  for (const TRow &row : RowsWhere(list.Rows(), isNoted)) {
+  for (const TRow &row : RowsWhere(list.Rows(), mayBeNoted)) {
     const std::string_view cell = TrimView(row.GetField(email));
-    cells_.try_emplace(AddressIn(cell), cell);
+    for (std::string &address : EmailsBesideNote(cell)) cells_.try_emplace(std::move(address), cell);
   }
 }
 
-std::string_view TNotedAddresses::CellOf(std::string_view address) const {
+std::string_view TNotedAddresses::CellOf(std::string_view cell) const {
   if (cells_.empty()) return {};
-  const auto found = cells_.find(AddressIn(address));
-  return found == cells_.end() ? std::string_view() : found->second;
+  const std::string corrected = CorrectEmail(cell);
+  for (const std::string &address :
+       IsEmail(corrected) ? std::vector<std::string>{LowerText(corrected)} : EmailsBesideNote(cell))
+    if (const auto found = cells_.find(address); found != cells_.end()) return found->second;
+  return {};
 }

@@ -1,6 +1,6 @@
-// People write beside an address what they know of it: "dave@x.example - unsubscribed 3/4/2025", "STOP: dave@x.example". That may be his "no", and it
-// holds for every row of the list with his address, such as those that come in with the orders of a shop, until somebody has
-// decided: the note is taken out of the cell, or the row deleted.
+// People write beside an address what they know of it: "dave@x.example - unsubscribed 3/4/2025", "STOP: dave@x.example". That
+// may be his "no", and it holds for every row of the list with an address of that cell, such as those that come in with the
+// orders of a shop, until somebody has decided: the note is taken out of the cell, or the row deleted.
 #pragma once
 #include "data/DataList.h"
 #include <string>
@@ -10,9 +10,9 @@
 class TNotedAddresses {
 public:
   explicit TNotedAddresses(const TDataList &list);
-  /// The address as it stands beside its note; empty when there is none. For a cell with or without the note.
-  std::string_view CellOf(std::string_view address) const;
-  bool Has(std::string_view address) const { return !CellOf(address).empty(); }
+  /// The cell in which one of these addresses stands beside a note; empty when there is none. For a cell with or without it.
+  std::string_view CellOf(std::string_view cell) const;
+  bool Has(std::string_view cell) const { return !CellOf(cell).empty(); }
 
 private:
   std::unordered_map<std::string, std::string> cells_; // by address, in small letters

@@ -10,6 +10,9 @@
 
 namespace {
 
+/// What another program or campaign says of sent messages isn't true of this one.
+int IfNotOwn(int field, const TDataList &list) { return field >= 0 && list.Fields()[field].IsOwn() ? -1 : field; }
+
 int ColumnNamed(const std::string &caption, TDataList &list) {
   const std::string name = Replace(Trim(caption), " ", "_");
   const ContentKind kind = TDataContents::FromHeader(caption);
@@ -47,7 +50,7 @@ TPastedRows RowsOfCampaign(std::string_view lines, const std::vector<std::string
   TPastedRows rows{std::string(lines), {}};
   for (const std::string &caption : captions) {
     const int field = ColumnNamed(caption, list);
-    rows.Columns.push_back(field >= 0 && !isSameCampaign && list.Fields()[field].IsOwn() ? -1 : field);
+    rows.Columns.push_back(isSameCampaign ? field : IfNotOwn(field, list));
   }
   return rows;
 }
@@ -95,11 +98,11 @@ TPastedRows RowsOfSpreadsheet(std::string lines, std::vector<int> shown, TDataLi
   if (address == values.end() && first.size() < rows.Lines.size() &&
       std::any_of(values.begin(), values.end(), isEmail)) {
     rows.Columns.clear();
-    for (const std::string &caption : values) rows.Columns.push_back(ColumnNamed(caption, list));
+    for (const std::string &caption : values) rows.Columns.push_back(IfNotOwn(ColumnNamed(caption, list), list));
     rows.Lines.erase(0, first.size() + 1);
   } else if (AreWholeRows(values, list)) {
     rows.Columns.clear();
-    for (int field = 0; field < list.GetfieldCount(); ++field) rows.Columns.push_back(field);
+    for (int field = 0; field < list.GetfieldCount(); ++field) rows.Columns.push_back(IfNotOwn(field, list));
   } else if (const int email = list.GetFieldByContent(ContentKind::Email); address != values.end() && email >= 0) {
     const auto usual = std::find(rows.Columns.begin(), rows.Columns.end(), email);
     if (HaveAddresses(rows.Lines, usual - rows.Columns.begin())) return rows;

@@ -122,3 +122,29 @@ bool TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer, s
   const TTraits all = filled.TraitsOfAnswer(answer);
   return !areTelling && CountCommonTraits(all.Text(), traits) == all.Count();
 }
+
+void TLastingColumns::AddChanged(const TRow &row, const TRow &answer) {
+  const std::string before = filled_.TraitsOfRow(row).Text(), now = filled_.TraitsOfAnswer(answer).Text();
+  ++people_;
+  for (size_t i = 0; i < changes_.size(); ++i)
+    changes_[i] +=
+        before.compare(i * TTraits::Letters, TTraits::Letters, now, i * TTraits::Letters, TTraits::Letters) != 0;
+}
+
+void TLastingColumns::AddNewcomer(const TRow &answer) {
+  const std::vector<std::string_view> values = filled_.ValuesOfAnswer(answer);
+  const auto isLetter = [](unsigned char letter) { return std::isalpha(letter) || letter >= 0x80; };
+  for (size_t i = 0; i < values.size(); ++i)
+    if (!LooksLikeNumber(values[i]) && std::ranges::none_of(values[i], isLetter)) changes_[i] = people_ + 1;
+}
+
+std::string TLastingColumns::TraitsIn(std::string_view traits) const {
+  const std::vector<bool> areNames = filled_.AreNames();
+  const bool hasNames = std::ranges::find(areNames, true) != areNames.end();
+  const int64_t few = hasNames ? 200 : 1; // one of so many moves to another town; else any column may be the name
+  std::string lasting;
+  for (size_t i = 0; i < changes_.size(); ++i)
+    if (areNames[i] || changes_[i] * few <= people_)
+      lasting += traits.substr(std::min(i * TTraits::Letters, traits.size()), TTraits::Letters);
+  return lasting.size() < 2 * TTraits::Letters ? std::string(traits) : lasting;
+}

@@ -17,7 +17,7 @@ struct TRowsOfTable {
 
 /// By what the table knows each of them beside his address, for TRenewedPeople: by the column that numbers its people. That has
 /// a name which says so, or it is the first, as the key of a table is. One person may have several rows, and somebody no number.
-/// Who has none is known by all his values, when they are several; a few namesakes have a digit each behind these.
+/// Who has none is told from others by all his values, when they are several; a few namesakes have a digit each behind these.
 std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
                                    const TRowsOfTable &people);
 
@@ -33,4 +33,22 @@ public:
 private:
   std::unordered_map<std::string, int> counts_; // by trait
   int people_ = 0;
+};
+
+/// Orders, points and amounts are others each time, and don't tell who somebody is. Which columns hold such values is seen from
+/// those who have kept their addresses. Names count always, though people marry.
+class TLastingColumns {
+public:
+  explicit TLastingColumns(const TFilledColumns &filled) : filled_(filled), changes_(filled.AreNames().size()) {}
+  void AddUnchanged() { ++people_; }
+  void AddChanged(const TRow &row, const TRow &answer);
+  /// Where nobody else has ordered, dates and amounts are known by their form.
+  void AddNewcomer(const TRow &answer);
+  /// Of all his traits.
+  std::string TraitsIn(std::string_view traits) const;
+
+private:
+  const TFilledColumns &filled_;
+  std::vector<int64_t> changes_;
+  int64_t people_ = 0;
 };

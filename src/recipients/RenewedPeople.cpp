@@ -5,7 +5,7 @@ namespace {
 
 constexpr uint32_t FirstTable = 1;
 constexpr char NumberMark = '=', TypedMark = '>';
-constexpr size_t LettersOfTrait = 3;
+constexpr std::string_view NoTrait = "---";
 constexpr size_t MostTables = 26; // the last letter stands for all that follow
 
 uint32_t BitOf(size_t table) { return FirstTable << std::min(table, MostTables - 1); }
@@ -162,19 +162,22 @@ void TRenewedPeople::Forget(size_t table) {
 }
 
 void TTraits::Add(std::string_view value) {
-  if (value.empty()) return;
+  if (value.empty()) {
+    text_ += NoTrait;
+    return;
+  }
   uint32_t hash = 2166136261; // the same on each computer
   for (const char letter : value) hash = (hash ^ static_cast<unsigned char>(letter)) * 16777619;
-  for (size_t i = 0; i < LettersOfTrait; ++i, hash >>= 5) text_ += static_cast<char>('A' + (hash >> 12) % 32);
+  for (size_t i = 0; i < Letters; ++i, hash >>= 5) text_ += static_cast<char>('A' + (hash >> 12) % 32);
 }
 
-int TTraits::Count() const { return static_cast<int>(text_.size() / LettersOfTrait); }
+int TTraits::Count() const { return CountCommonTraits(text_, text_); }
 
 int CountCommonTraits(std::string_view traits, std::string_view others) {
   int count = 0;
-  for (; traits.size() >= LettersOfTrait; traits.remove_prefix(LettersOfTrait))
-    for (size_t at = 0; at < others.size(); at += LettersOfTrait)
-      if (others.substr(at, LettersOfTrait) == traits.substr(0, LettersOfTrait)) {
+  for (; traits.size() >= TTraits::Letters; traits.remove_prefix(TTraits::Letters))
+    for (size_t at = 0; at < others.size() && !traits.starts_with(NoTrait); at += TTraits::Letters)
+      if (others.substr(at, TTraits::Letters) == traits.substr(0, TTraits::Letters)) {
         ++count;
         break;
       }

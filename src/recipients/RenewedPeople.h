@@ -8,7 +8,8 @@
 // address. Who has no address is known by all that his table said. Behind them, with tabs between:
 //   ">", the key, his traits, then captions and values: what people had typed for somebody who left the list
 //   "=", the letter of a table with the digest of his number there, the key, his traits
-// The traits are three letters for each value of the row: enough to see that it is he, and nothing that tells of him.
+// The traits are three letters for each value of the row, "---" for none: enough to see that it is he, and nothing that tells
+// of him.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -45,12 +46,10 @@ public:
   /// others may be called so.
   static std::string NumberIn(size_t table, std::string_view number);
   static bool IsOfValues(std::string_view number) { return number.size() > 1 && number[1] == '~'; }
-  /// All who had the same values.
-  static std::string OfNamesakes(std::string_view number) { return std::string(number.substr(0, number.size() - 1)); }
   struct TKnown {
     std::string Key, Traits;
   };
-  bool HasNumbers() const { return !numbers_.empty(); }
+  const std::unordered_map<std::string, TKnown> &Numbers() const { return numbers_; }
   const TKnown *Find(const std::string &number) const;
   void SetNumber(const std::string &number, TKnown known) { numbers_.insert_or_assign(number, std::move(known)); }
   /// He is on a blocklist, say, and comes back when he isn't any more, with what was typed for him.
@@ -77,6 +76,7 @@ private:
 /// Of the values, which come one by one.
 class TTraits {
 public:
+  static constexpr size_t Letters = 3; // of each
   TTraits() = default;
   explicit TTraits(std::string_view value) { Add(value); }
   void Add(std::string_view value);

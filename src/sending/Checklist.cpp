@@ -28,7 +28,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <fmt/format.h>
-#include <unordered_set>
+#include <set>
 
 namespace {
 
@@ -137,12 +137,9 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
-/// Those that the program could not load, the first of them by their addresses.
-std::string MissingPictures(const TMessageContent &content) {
-  constexpr size_t most = 3;
-  std::vector<std::string> missing = content.MissingObjects();
-  if (missing.size() > most) missing.resize(most), missing.emplace_back("…");
-  return Joined(missing);
+std::string FirstOf(std::vector<std::string> texts, size_t most) {
+  if (texts.size() > most) texts.resize(most), texts.emplace_back("…");
+  return Joined(texts);
 }
 
 /// Without the addresses of links, which tell something only about who follows them.
@@ -163,16 +160,18 @@ std::string WithoutLinks(std::string_view tag) {
 
 /// Style sheets may write "u\72l" for "url".
 std::string WithoutEscapes(std::string_view style) {
+  constexpr size_t mostDigits = 6;
   std::string text;
   for (size_t i = 0; i < style.size(); ++i) {
-    const size_t end =
-        std::min(style.find_first_not_of("0123456789abcdefABCDEF", i + 1), std::min(i + 7, style.size()));
-    if (style[i] != '\\' || end == i + 1) {
+    std::string_view digits = style[i] == '\\' ? style.substr(i + 1, mostDigits) : std::string_view();
+    digits = digits.substr(0, digits.find_first_not_of("0123456789abcdefABCDEF"));
+    if (digits.empty()) {
       text += style[i];
       continue;
     }
-    text += static_cast<char>(std::stoi(std::string(style.substr(i + 1, end - i - 1)), nullptr, 16));
-    i = end < style.size() && style[end] == ' ' ? end : end - 1;
+    text += static_cast<char>(std::stoi(std::string(digits), nullptr, 16));
+    i += digits.size();
+    if (i + 1 < style.size() && style[i + 1] == ' ') ++i;
   }
   return text;
 }
@@ -180,28 +179,26 @@ std::string WithoutEscapes(std::string_view style) {
 /// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person. Mail programs load an address
 /// from more places than anybody can list: all count but those of links, and of texts that people read.
 std::vector<std::string> HostsThatAreTold(const std::string &html) {
-  std::vector<std::string> hosts;
-  std::unordered_set<std::string> known;
+  std::set<std::string> hosts;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
     if (item.Kind == HtmlItemKind::Text || item.Kind == HtmlItemKind::ClosingTag) return;
     const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
     const std::string text =
         WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source)));
-    size_t end = 0, field = 0; // of the address, and of the last field in it
-    for (size_t at = text.find("//"); at != text.npos; at = text.find("//", at + 2)) {
-      if (at >= end) {
-        end = std::min(text.find_first_of("\"' \t\r\n<>)", at), text.size());
-        const std::string_view address = std::string_view(text).substr(at, end - at);
-        const size_t close = address.rfind('}'), open = close == address.npos ? close : address.rfind('{', close);
-        field = open == address.npos ? 0 : at + open;
+    for (std::string_view rest = text;
+         !rest.empty();) { // what may be an address is looked through once, however long it is
+      const std::string_view address = rest.substr(0, rest.find_first_of("\"' \t\r\n<>)"));
+      rest.remove_prefix(std::min(address.size() + 1, rest.size()));
+      const std::vector<std::string_view> fields = FieldsOf(address);
+      const size_t told = fields.empty() ? 0 : static_cast<size_t>(fields.back().data() - address.data());
+      for (size_t at = address.find("//"); at < told; at = address.find("//", at + 1)) {
+        const std::string_view server = address.substr(at, address.find_first_of("/?#", at + 2) - at);
+        if (std::string host = ParseURL("http:" + std::string(server)).Host; !host.empty())
+          hosts.insert(std::move(host));
       }
-      if (at > field) continue;
-      const size_t path = std::min(text.find('/', at + 2), end); // of an address within an address there may be many
-      const std::string host = ParseURL("http:" + text.substr(at, path - at)).Host;
-      if (!host.empty() && known.insert(host).second) hosts.push_back(host);
     }
   });
-  return hosts;
+  return {hosts.begin(), hosts.end()};
 }
 
 /// All that recipients may get, with the campaign's variables, which may hold any part of it.
@@ -278,8 +275,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
-      missing_(html ? MissingPictures(session.Campaign.Content) : ""),
-      told_(html ? Joined(HostsThatAreTold(WholeHtml(session.Campaign))) : "") {}
+      missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
+      told_(html ? FirstOf(HostsThatAreTold(WholeHtml(session.Campaign)), 20) : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

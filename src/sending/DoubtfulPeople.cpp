@@ -45,7 +45,7 @@ void AskAboutUnknownComputers(TAsk &ask, TCampaignDocument &campaign) {
 std::string NamesOf(std::span<const std::string> people) {
   constexpr size_t shown = 10; // the question stays in sight
   std::string names;
-  for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + address;
+  for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + ShownName(address);
   return people.size() > shown ? names + "|\t..." : names;
 }
 

@@ -208,6 +208,13 @@ void MendCopies(const TRecipientPassRequest &request, TRecipientPassResult &resu
   for (const auto &[id, address] : result.Addresses)
     SetAddress(reached, list, TRow(list, id), address, PersonOfRow::Same);
   for (const auto &[id, state] : result.States) reached.Bar(TRow(list, id), state);
+  const std::vector<TRow> foreign = RowsWithForeignKeys(list);
+  result.HasOtherKeys = !foreign.empty();
+  const TRenewedPeople renewed(foreign.empty() ? "" : request.Renewed);
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  for (const TRow &row : foreign) // by the former one a database knows who has moved
+    if (!renewed.CameAlone(std::string(row.GetField(md5))))
+      SetAddress(reached, list, row, std::string(row.GetField(email)), PersonOfRow::Same);
   list.EndUpdate();
 }
 
@@ -238,7 +245,7 @@ TRecipientPassResult CheckRecipients(const TRecipientPassRequest &request, TProg
 void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result, bool clean) {
   TDataList &list = campaign.Recipients;
   list.BeginUpdate();
-  if (!result.Addresses.empty() || !result.States.empty()) list.TakeFields(result.List);
+  if (!result.Addresses.empty() || !result.States.empty() || result.HasOtherKeys) list.TakeFields(result.List);
   campaign.Reached = result.Reached;
   if (clean && !result.ToDelete.empty()) {
     list.SetFlagOfAll(RowFlag::ToDelete, false);

@@ -24,6 +24,7 @@ struct TRecipientPassRequest {
   std::optional<TQualificationRules> Rules; // none when nobody asks for qualities
   std::string ApplicationData;              // for the addresses that this workstation has ever written to
   TReachedPeople Reached = {};              // a copy
+  std::string Renewed = {};                 // of the campaign
   bool HasNeverSent = false;                // the campaign, to anybody
   bool DeleteDuplicates = true;
   int LongestValue = 256; // characters of a value in the message; no limit for -1
@@ -58,6 +59,7 @@ struct TRecipientPassResult {
   /// The copies with these corrections and states; the rows are the same.
   TDataList List;
   TReachedPeople Reached;
+  bool HasOtherKeys = false; // some rows there
 };
 
 /// Throws EAbort when the person stops it: then nothing has changed.

@@ -367,6 +367,7 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
                                       .Rules = rules_,
                                       .ApplicationData = session_.Folders.ApplicationData(),
                                       .Reached = campaign.Reached,
+                                      .Renewed = campaign.Renewed,
                                       .HasNeverSent = campaign.Preferences.StartSendCmp.empty() &&
                                                       campaign.Preferences.SendCount == 0 &&
                                                       campaign.Preferences.SessionCount == 0,

@@ -1,5 +1,6 @@
 #include "sending/UnsubscribeLine.h"
 #include "message/LinkPlaces.h"
+#include "sending/DoubtfulPeople.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -32,6 +33,40 @@ std::string TextWithLine(const std::string &text) {
   if (TrimView(text).empty() || HasLine(text)) return text;
   return TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " +
          std::string(UnsubscribePlaceholder) + "\r\n";
+}
+
+/// What people read where they would unsubscribe.
+std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content) {
+  std::vector<std::string> words;
+  const std::vector<TLinkPlace> places = LinkPlaces(content.GetSource());
+  for (const TTrackedLink &link : content.Links.Items()) {
+    if (!link.Tracked || !link.Unsubscribe) continue;
+    const size_t before = words.size();
+    for (const TLinkPlace &place : places)
+      if (IsSameLink(place.Address, link.Url) && !place.Text.empty()) words.push_back(place.Text);
+    if (words.size() == before) words.push_back(link.Url);
+  }
+  return words;
+}
+
+/// Whom a click blocks is for this person to say, not for whoever wrote the campaign.
+bool ConfirmGivenLink(TSession &session, TSendDialogs &dialogs) {
+  TCampaign &campaign = session.Campaign;
+  if (!campaign.Preferences.Tracking.IsLinkGiven || !campaign.Content.TrackingActive) return true;
+  if (const std::vector<std::string> words = WordsThatUnsubscribe(campaign.Content); !words.empty()) {
+    const TAct act = AskAct(session.Ask, {.text = LocFormat("qsGivenUnsubscribeLink", NamesOf(words)),
+                                          .caption = Loc("qsDialogCaptionAttention"),
+                                          .acts = {"qsGivenUnsubscribeLinkYes", "qsAddUnsubscribeLineNo"},
+                                          .enterLeaves = true});
+    if (act == "qsAddUnsubscribeLineNo") dialogs.ShowPlace(SendPlace::Links);
+    if (act != "qsGivenUnsubscribeLinkYes") return false;
+  }
+  campaign.Content.Change([](TMessageRecords &message) { // others may come into the message one day
+    for (const TTrackedLink &link : std::vector<TTrackedLink>(message.Links.Items()))
+      if (!link.Tracked) message.Links.UnsubscribeTrackedLink(link.Url, false);
+  });
+  campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = false; });
+  return true;
 }
 
 } // namespace
@@ -74,5 +109,5 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
     }
     AddUnsubscribeLine(campaign);
   }
-  return true;
+  return ConfirmGivenLink(session, dialogs);
 }

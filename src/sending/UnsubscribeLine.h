@@ -11,7 +11,7 @@
 /// The message as it will leave, with the link that it may lack.
 TMessageSnapshot MessageToSend(const TSession &session);
 
-/// Puts into the campaign what it lacks. False when the person wants to set the link by hand: the send ends, and the links
+/// Puts into the campaign what it lacks, and asks about a link that somebody else has chosen. False when the person wants to set the link by hand: the send ends, and the links
 /// are shown.
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);
 

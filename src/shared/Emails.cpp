@@ -1,9 +1,12 @@
 #include "shared/Emails.h"
+#include "base/Utf8.h"
 #include "engine/blocks/CharTables.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <map>
+#include <unicode/uchar.h>
+#include <unicode/uidna.h>
 
 namespace {
 
@@ -58,6 +61,40 @@ std::vector<std::string_view> CompleteAddresses(std::string_view text) {
     if (word.size() <= longestAddress && IsEmail(word)) addresses.push_back(word);
   }
   return addresses;
+}
+
+// Beside letters, digits, dots and dashes. Others may stand there too, but people put them between an address and a note.
+constexpr std::string_view SignsOfUsers = "#$%&'+~";
+
+/// Chinese and Japanese words have no blanks around them.
+bool IsBesideAddresses(char32_t character) {
+  constexpr char32_t firstOfEastAsia = 0x2E80;
+  if (character < 0x80)
+    return !u_isalnum(static_cast<UChar32>(character)) &&
+           (std::string(SignsOfUsers) + "._-@").find(static_cast<char>(character)) == npos;
+  const auto letter = static_cast<UChar32>(character);
+  return character >= firstOfEastAsia || (!u_isalnum(letter) && !u_getCombiningClass(letter));
+}
+
+std::ptrdiff_t CountLetters(std::string_view text) {
+  std::ptrdiff_t count = 0;
+  for (const char *at = text.data(), *end = at + text.size(); at < end;)
+    count += u_isalnum(static_cast<UChar32>(NextCharacter(at, end))) != 0;
+  return count;
+}
+
+/// "müller.example" as mail servers know it: "xn--mller-kva.example".
+std::string AsciiDomain(std::string_view domain) {
+  if (IsAscii(domain)) return LowerText(domain);
+  UErrorCode error = U_ZERO_ERROR;
+  static const UIDNA *const names = uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &error);
+  UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+  std::string ascii(longestAddress, '\0');
+  const int length = uidna_nameToASCII_UTF8(names, domain.data(), static_cast<int>(domain.size()), ascii.data(),
+                                            static_cast<int>(ascii.size()), &info, &error);
+  if (U_FAILURE(error) || info.errors) return "";
+  ascii.resize(static_cast<size_t>(length));
+  return ascii;
 }
 
 enum class Surplus { None, Harmless, Doubtful };
@@ -228,11 +265,29 @@ std::string CorrectEmail(std::string_view address) { return Corrected(address, f
 
 std::string CorrectEmailWithNote(std::string_view address) { return Corrected(address, true); }
 
-std::string OnlyEmailIn(std::string_view text) {
-  const std::string apart = Replace(Replace(text, "\u00A0", " "), ":", " ");
-  const std::vector<std::string_view> found = CompleteAddresses(apart);
-  const bool areOne = std::ranges::all_of(found, [&](std::string_view each) { return EqualNoCase(each, found[0]); });
-  return found.empty() || !areOne ? "" : std::string(found[0]);
+std::vector<std::string> EmailsBesideNote(std::string_view text) {
+  std::string apart;
+  for (const char *at = text.data(), *end = at + text.size(); at < end;) {
+    const char32_t character = NextCharacter(at, end);
+    if (IsBesideAddresses(character)) apart += ' ';
+    else AppendCharacter(apart, character);
+  }
+  std::vector<std::string> addresses;
+  std::ptrdiff_t letters = CountLetters(text);
+  for (std::string_view word : ParseTokens(apart, " ")) {
+    const size_t at = word.find('@');
+    if (at == npos || word.size() > longestAddress) continue;
+    word = word.substr(0, word.find_first_of(std::string(SignsOfUsers) + "_@", at + 1));
+    word.remove_prefix(std::min(word.find_first_not_of(std::string(SignsOfUsers) + ".-"), at));
+    while (word.ends_with('.') || word.ends_with('-')) word.remove_suffix(1);
+    std::string address = LowerText(word.substr(0, word.find('@') + 1)) + AsciiDomain(word.substr(word.find('@') + 1));
+    if (!IsEmail(address)) continue;
+    letters -= CountLetters(word);
+    if (std::ranges::find(addresses, address) == addresses.end()) addresses.push_back(std::move(address));
+  }
+  if (addresses.size() < 2) return addresses;
+  const std::vector<std::string> mailboxes = FillTestEmails(Replace(text, ">,", ">;"), true);
+  return letters == 0 || std::ranges::all_of(mailboxes, IsEmail) ? std::vector<std::string>() : addresses;
 }
 
 std::string EmailDomain(std::string_view address) {

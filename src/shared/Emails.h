@@ -24,9 +24,10 @@ bool IsEmail(std::string_view address);
 std::string CorrectEmail(std::string_view address);
 /// Also the address in "ann@x.fr (gone)": for lists of people not to write to, and to find out where addresses stand.
 std::string CorrectEmailWithNote(std::string_view address);
-/// The address in "gone: ann@x.fr", whatever stands beside it; empty when there is none or several. In "jean dupont@site.com" it may
-/// be somebody else's, so nobody is written to at what comes of it.
-std::string OnlyEmailIn(std::string_view text);
+/// All addresses in "gone: ann@x.fr, ann.lee@x.fr", in small letters, whatever touches them: the note holds for each. None in
+/// a cell with several and no word beside them, or nothing but their owners' names. In "jean dupont@site.com" it may be
+/// somebody else's, so nobody is written to at what comes of it.
+std::vector<std::string> EmailsBesideNote(std::string_view text);
 
 /// In lower case; empty without "@".
 std::string EmailDomain(std::string_view address);

@@ -1,9 +1,13 @@
+#include "base/Utf8.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include <algorithm>
 #include <cstdio>
 #include <optional>
+#include <unicode/uchar.h>
 #include <unicode/upluralrules.h>
+#include <utility>
+#include <vector>
 
 namespace {
 
@@ -89,14 +93,63 @@ std::optional<TWordChoice> ReadWordChoice(std::string_view format) {
   return TWordChoice{format.substr(2, slash - 2), format.substr(slash + 1, end - slash - 1), end + 1};
 }
 
+/// In all four languages names stand in quotation marks, and nothing else does.
+bool IsNamePlace(std::string_view before, std::string_view after) {
+  constexpr std::pair<std::string_view, std::string_view> marks[] = {
+      {"\"", "\""}, {"«\u00A0", "\u00A0»"}, {"„", "“"}, {"«", "»"}};
+  return std::ranges::any_of(
+      marks, [&](const auto &pair) { return before.ends_with(pair.first) && after.starts_with(pair.second); });
+}
+
+/// A character of a name; none for one without a width, which may turn the line's direction.
+std::string_view ShownCharacter(char32_t character, std::string_view written) {
+  switch (u_charType(static_cast<UChar32>(character))) {
+  case U_CONTROL_CHAR:
+  case U_LINE_SEPARATOR:
+  case U_PARAGRAPH_SEPARATOR: return " ";
+  case U_FORMAT_CHAR: return "";
+  default: break;
+  }
+  if (character == '|') return " ";
+  return std::u32string_view(U"\"„“”«»").find(character) == std::u32string_view::npos ? written : "'";
+}
+
+/// Its beginning and its end when it is long.
+std::string ShownPart(std::string_view part) {
+  constexpr std::ptrdiff_t longest = 100, end = 30;
+  std::vector<std::string_view> characters;
+  for (const char *at = part.data(), *const last = at + part.size(); at < last;) {
+    const char *const start = at;
+    const char32_t character = NextCharacter(at, last);
+    characters.push_back(ShownCharacter(character, {start, at}));
+  }
+  if (std::ssize(characters) > longest) {
+    const auto gap = characters.begin() + (longest - end - 1);
+    *gap = "…";
+    characters.erase(gap + 1, characters.end() - end);
+  }
+  std::string shown;
+  for (const std::string_view character : characters) shown += character;
+  return shown;
+}
+
 } // namespace
+
+std::string ShownName(std::string_view name) {
+  std::string shown;
+  if (name.starts_with('/')) // each folder of a path has a name
+    for (size_t slash; (slash = name.find('/')) != name.npos; name.remove_prefix(slash + 1))
+      shown += ShownPart(name.substr(0, slash)) + "/";
+  return shown + ShownPart(name);
+}
 
 std::string FormatText(std::string_view format, const TFormatValue *values, size_t count) {
   std::string result;
   size_t used = 0;
   while (true) {
     const size_t percent = std::min(format.find('%'), format.size());
-    result += format.substr(0, percent);
+    const std::string_view before = format.substr(0, percent);
+    result += before;
     format.remove_prefix(percent);
     if (format.empty()) return result;
     if (const auto choice = ReadWordChoice(format)) {
@@ -115,9 +168,10 @@ std::string FormatText(std::string_view format, const TFormatValue *values, size
     }
     if (used < count) {
       const TFormatValue &value = values[used];
-      result += value.kind_ == TFormatValue::Integer ? IntegerText(*place, value.integer_)
-                : value.kind_ == TFormatValue::Real  ? RealText(*place, value.real_)
-                                                     : value.text_;
+      result += value.kind_ == TFormatValue::Integer                ? IntegerText(*place, value.integer_)
+                : value.kind_ == TFormatValue::Real                 ? RealText(*place, value.real_)
+                : IsNamePlace(before, format.substr(place->length)) ? ShownName(value.text_)
+                                                                    : value.text_;
     }
     ++used;
     format.remove_prefix(place->length);

@@ -24,6 +24,7 @@ std::string Loc(std::string_view key, bool html = false, bool report = true);
 inline std::string LocHtml(std::string_view key) { return Loc(key); }
 /// Loc with its places ("%s", "%d", "%.1f", "%%") filled in order. Too few values leave a place empty.
 /// "%d %(message/messages)" takes the word that the language wants with the number before it.
+/// A place in quotation marks takes a name (ShownName), any other a text as it is, with its line breaks.
 template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values);
 /// Loc in which every embedded "~" key is replaced by its own text.
 std::string LocUrl(std::string_view key);
@@ -91,6 +92,10 @@ private:
   TKind kind_ = Text;
 };
 std::string FormatText(std::string_view format, const TFormatValue *values, size_t count);
+
+/// A name that perhaps somebody else has chosen: on one line, without quotation marks, and no longer than people read. Else it
+/// could add lines to a question, and tell what to answer.
+std::string ShownName(std::string_view name);
 
 template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values) {
   const TFormatValue list[] = {TFormatValue(values)..., TFormatValue("")};

@@ -178,6 +178,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   }
   if (isOwn) return leftOut;
   KeepOwnSettings(folder);
+  if (!liesHere) DoubtForeignSettings(folder);
   if (const std::string contact = before.ReadString("Tracking", "USBAdmin"); liesHere && !contact.empty()) {
     TIni settings = TIni::FromFile(file);
     settings.WriteString("Tracking", "USBAdmin", contact);

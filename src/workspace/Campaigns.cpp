@@ -283,6 +283,10 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       if (!reached) return false;
       leftOut = std::move(*reached);
     }
+    if (!isNew && !w_.Folders.IsInCampaignFolder(folder) &&
+        !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds))
+      NoteBeside(w_, [&] { DoubtForeignSettings(folder); });
+    if (!AskAboutMissingTexts(w_.Ask, folder, w_.Contents.Stored())) return false;
     RunLong(
         Loc("qsOpeningCampaign"), folder,
         [&](TProgress *progress) {
@@ -543,6 +547,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
   if (folder.empty()) return false;
   try {
     if (IsGiven(source) && !TakeInCampaign(w_.Ask, source, w_.Folders.ApplicationData())) return false;
+    if (!AskAboutMissingTexts(w_.Ask, source, w_.Contents.Stored())) return false;
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return false;

@@ -144,6 +144,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
   if (!OtherWithItsIds(campaignFolder, FolderAbove(campaignFolder), campaignFolder).empty() ||
       RecordIdOf(campaignFolder) != record)
     ForgetCampaignId(campaignFolder);
+  DoubtForeignSettings(campaignFolder);
   if (LettersOf(campaignFolder).empty()) ForgetForeignMessages(campaignFolder);
   std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
   AskAboutFormerReaders(ask, campaignFolder, record, ownData);

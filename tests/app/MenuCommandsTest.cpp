@@ -180,13 +180,13 @@ protected:
   std::unique_ptr<TRunningProgram> program;
 };
 
-/// Among the options windows keep how they were last arranged, which adds lines.
-static bool IsSame(const std::string &name, const std::string &before, const std::string &now) {
-  if (!name.ends_with("/Options.Ini")) return before == now;
+/// What has gone from a file. Among the options windows keep how they were last arranged, which adds lines.
+static std::string Gone(const std::string &name, const std::string &before, const std::string &now) {
+  if (!name.ends_with("/Options.Ini")) return before == now ? "" : "text";
   std::istringstream lines(before);
   for (std::string line; std::getline(lines, line);)
-    if (now.find(line) == now.npos) return false;
-  return true;
+    if (now.find(line) == now.npos) return line;
+  return "";
 }
 
 /// A window that was given up has changed nothing.
@@ -194,7 +194,8 @@ static void ExpectSame(const std::map<std::string, std::string> &before,
                        const std::map<std::string, std::string> &now) {
   for (const auto &[name, content] : now)
     if (!before.contains(name)) ADD_FAILURE() << "made " << name;
-    else if (!IsSame(name, before.at(name), content)) ADD_FAILURE() << "changed " << name;
+    else if (const std::string gone = Gone(name, before.at(name), content); !gone.empty())
+      ADD_FAILURE() << "changed " << name << ": " << gone;
   for (const auto &[name, content] : before)
     if (!now.contains(name)) ADD_FAILURE() << "took away " << name;
 }

@@ -3,6 +3,7 @@
 #include "base/Paths.h"
 #include "deliverability/Collections.h"
 #include "deliverability/EditedList.h"
+#include "deliverability/bounces/MailAddresses.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -183,9 +184,14 @@ TEST_F(BounceCollection, AnOrderThatSpeaksOfAnAbsenceIsKept) {
 
 TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   ForcePath(disk / "mails/");
-  const auto add = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text) {
-    WriteFile(disk / "mails/" + name, "From: " + from + "\r\nTo: news@shop.example\r\nSubject: " + subject +
+  const auto write = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text,
+                         const std::string &answered = "") {
+    WriteFile(disk / "mails/" + name, "From: " + from + "\r\nTo: news@shop.example\r\n" + answered +
+                                          "Subject: " + subject +
                                           "\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n" + text + "\r\n");
+  };
+  const auto add = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text) {
+    write(name, from, subject, text, "In-Reply-To: " + MessageIdFor(FirstEmail(from)));
   };
   SetLanguage("fr");
   LoadLanguage();
@@ -196,16 +202,19 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("5.eml", "vera@c.example", "Re: Autumn news", "BAJA!\r\n\r\nEl 5 ago. 2026 la tienda escribi=F3:\r\n> Hola Vera");
   add("7.eml", "udo@c.example", "Re: News", "Hallo Maria,\r\n\r\nbitte melden Sie mich ab.\r\n");
   add("6.eml", "ivy@c.example", "Re: Autumn news", "Thank you!\r\n\r\nOn 5 Aug. the shop wrote:\r\n> Unsubscribe");
+  write("8.eml", "max@c.example", "unsubscribe", "");
+  write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(results.Found, 0);
-  EXPECT_THAT(BounceReport(results, false), AllOf(HasSubstr("zoe@private.example"), HasSubstr("otto@c.example")))
-      << "anybody may write in somebody's name";
+  EXPECT_THAT(BounceReport(results, false), AllOf(HasSubstr("zoe@private.example"), HasSubstr("otto@c.example")));
   TDataList list;
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("anna@c.example", "udo@c.example"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps),
+              ElementsAre("anna@c.example", "max@c.example", "mia@c.example", "udo@c.example"))
+      << "anybody may write in somebody's name";
 
   const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };
   const auto waits = [&](Doubtful doubtful) {
@@ -263,7 +272,8 @@ TEST_F(BounceCollection, ANoByMailCountsForAllWhoMayHaveSent) {
     Matcher<std::vector<std::string>> Lists;
   } mails[] = {{"stop@alpha.example", "anna@c.example", butForBeta}, {"office@agency.example", "bert@c.example", all}};
   for (const auto &[to, writer, lists] : mails) {
-    WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nSubject: Unsubscribe\r\n\r\n" +
+    WriteFile(disk / "mails/1.eml", "From: " + writer + "\r\nTo: " + to + "\r\nIn-Reply-To: " + MessageIdFor(writer) +
+                                        "Subject: Unsubscribe\r\n\r\n" +
                                         Replace(Loc("qsUSBMailtoBody"), "{email}", "work." + writer) + "\r\n");
     const TBouncesResults results = Run({.CampaignsFolder = disk / "campaigns/", .MessageFolder = disk / "mails/"});
     EXPECT_THAT(results.Unsubscribed, ElementsAre(writer)) << to;
@@ -320,7 +330,9 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   const auto add = [&](const std::string &name, const std::string &year, const std::string &mail) {
     WriteFile(disk / "mails/" + name, "Date: Mon, 5 Jan " + year + " 10:00:00 +0000\r\n" + mail);
   };
-  const std::string no = "From: kim@c.example\r\nTo: news@shop.example\r\nSubject: unsubscribe\r\n\r\n\r\n",
+  const std::string answer = "\r\nTo: news@shop.example\r\nSubject: unsubscribe\r\nIn-Reply-To: " +
+                             MessageIdFor("kim@c.example") + "\r\n\r\n",
+                    no = "From: kim@c.example" + answer, unproven = "From: lea@c.example" + answer,
                     complaint = "From: feedback@c.example\r\nTo: news@shop.example\r\nSubject: Spring\r\nContent-Type: "
                                 "multipart/report; report-type=feedback-report; boundary=b\r\n\r\n--b\r\nContent-Type: "
                                 "message/feedback-report\r\n\r\nFeedback-Type: abuse\r\n--b\r\nContent-Type: "
@@ -329,6 +341,7 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   add("1.eml", "2026", Bounce("gus@c.example"));
   add("2.eml", "2026", no);
   add("3.eml", "2026", complaint);
+  add("7.eml", "2026", unproven);
   const std::vector<std::string> names{ListName::Bounces, ListName::DefaultEmails, ListName::Abuses};
   const auto blocked = [&] {
     std::vector<std::string> people;
@@ -342,6 +355,7 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   const std::vector<std::string> all{"gus@c.example", "kim@c.example", "eva@c.example"};
   Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(blocked(), all);
+  SettleDoubts(disk / "lists/", TClaim::Perhaps, true);
   for (const std::string &name : names) {
     TEditedList list;
     list.Open(disk / "lists/" + name);
@@ -350,6 +364,7 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   }
   const TBouncesResults again = Run({.MessageFolder = disk / "mails/"});
   EXPECT_THAT(blocked(), IsEmpty());
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), IsEmpty());
   EXPECT_EQ(again.Found + again.Complaints + static_cast<int>(again.Unsubscribed.size()), 0);
 
   add("4.eml", "2099", Bounce("gus@c.example"));

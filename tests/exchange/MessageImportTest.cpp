@@ -104,6 +104,31 @@ TEST_F(MessageImport, APageThatNamesItselfAsItsStyleSheetReachesNoOtherNetwork) 
   EXPECT_EQ(Content().GetSource().find("secret"), std::string::npos);
 }
 
+TEST_F(MessageImport, StyleSheetsThatNeverComeHoldNobodyUp) {
+  std::string page = "<p>News</p>";
+  for (int i = 0; i < 30; ++i) page += "<link rel=stylesheet href=" + std::to_string(i) + ".css>";
+  bool stops = true;
+  TRawServer server([&](TRawServer::TConnection &connection, const std::string &request) {
+    if (request.find(".css") != std::string::npos) return connection.WaitForEnd();
+    session.Person.StopAtStep(stops ? 1 : 0); // what follows this page
+    session.Options.TimeOut_Get = 100;
+    connection.Send(TRawServer::Ok(page));
+  });
+  const int timeout = session.Options.TimeOut_Get;
+  Content().SetSource("former");
+  session.Person.Answer(Modal::Yes);
+  EXPECT_FALSE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_EQ(Content().GetSource(), "former");
+
+  session.Person.StopAtStep(0);
+  session.Options.TimeOut_Get = timeout;
+  stops = false;
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(import.HtmlFromWeb(server.Address("/news.html")));
+  EXPECT_THAT(Content().GetSource(), HasSubstr("News"));
+  EXPECT_THAT(server.Requests().size(), testing::Lt(10u));
+}
+
 TEST_F(MessageImport, AnEmptyTextIsReplacedWithoutAQuestion) {
   Content().SetSource("");
   Content().SetText(" ");

@@ -27,6 +27,7 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include <QElapsedTimer>
+#include <QTimer>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <thread>
@@ -125,6 +126,8 @@ TEST_F(Launch, AMorningBringsWhatHappenedSince) {
                     "Subject: Undelivered Mail Returned to Sender\r\n\r\n"
                     "<r2@example.com>: host mx.example.com said: 550 5.1.1 User unknown\r\nMessage-ID: " +
                         ProvenId());
+  mail.AddMail("2", "From: r2@example.com\r\nTo: me@firm.example\r\nSubject: unsubscribe\r\nIn-Reply-To: " +
+                        ProvenId() + "\r\n");
   TPOPSites sites;
   TPOPSite &site = sites.AddSite();
   site.NickName = "Office & home";
@@ -140,7 +143,10 @@ TEST_F(Launch, AMorningBringsWhatHappenedSince) {
               AllOf(HasSubstr("Campaign 1\n     >1 new hit, 0 unsub"), HasSubstr("Campaign 2\n     >"),
                     HasSubstr("Not sent\n     >" + Loc("qsLaunchTracking"))))
       << first;
-  EXPECT_THAT(first, HasSubstr("  Office & home\n     >" + Loc("qsBounceReportOneLaunch"))) << first;
+  EXPECT_THAT(first, HasSubstr("  Office & home\n     >" + Loc("qsBounceReportOneLaunch") +
+                               "\n     >Unsubscribed by email: 1 (added to blocklists: "))
+      << first;
+  EXPECT_THAT(first, HasSubstr(") r2@example.com\n")) << first;
   for (int i = 1; i <= 3; ++i)
     EXPECT_TRUE(FileExists(workspace->Folders.Campaigns + "Campaign " + std::to_string(i) + "/Tracking/Results.txt"));
   EXPECT_THAT(ReadFile(workspace->Folders.Blacklists + ListName::Bounces), HasSubstr("r2@example.com"));
@@ -194,6 +200,7 @@ TEST_F(Launch, ASilentServiceIsWaitedForOnce) {
     site.TimeOut = 700;
   }
   sites.Save(workspace->Folders.ApplicationData() + TPOPSites::FileName);
+  QTimer::singleShot(0, [] { std::this_thread::sleep_for(std::chrono::seconds(2)); }); // a busy machine
   const std::string lines = Run(std::nullopt);
   EXPECT_EQ(silent.Requests().size(), 1u);
   EXPECT_EQ(silentMail.Connections(), 1);

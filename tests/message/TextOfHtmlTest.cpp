@@ -72,9 +72,16 @@ TEST(TextOfHtml, ATextWithinALineKeepsTheBlanksAtItsEnds) {
 } // namespace
 
 TEST(TextOfHtml, UnclosedTagsTakeNoTimeEach) {
-  std::string html;
-  for (int i = 0; i < 100'000; ++i) html += i % 2 ? "<font><div>x</b>" : "<br><b>";
-  const auto start = std::chrono::steady_clock::now();
-  EXPECT_NE(EditorHtml2Text(html, true), "");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  const auto many = [](std::string_view part) {
+    std::string all;
+    for (int i = 0; i < 50'000; ++i) all += part;
+    return all;
+  };
+  const std::string blanks(1'000'000, ' ');
+  for (const std::string &html : {many("<br><b><font><div>x</b>"), "x" + many("<a href=b>") + "<pre>" + blanks,
+                                  "<table>" + many("{a}") + blanks + "</table>"}) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_NE(EditorHtml2Text(html, true), "");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << html.substr(0, 20);
+  }
 }

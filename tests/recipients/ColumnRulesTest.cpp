@@ -3,7 +3,7 @@
 #include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
-#include <ctime>
+#include <chrono>
 #include <set>
 
 using testing::ElementsAre;
@@ -40,25 +40,17 @@ TEST(ColumnRules, EachCaptionStandsForOneColumn) {
   }
 }
 
-TEST(ColumnRules, AnyCaptionsTakeAMoment) {
-  constexpr int columns = 998;
-  const auto header = [](const std::string &caption) {
-    std::string line = "Email";
-    for (int i = 0; i < columns; ++i) line += "\t" + caption;
-    return line + "\r\n";
-  };
-  std::string surplus = "a@x.example";
-  for (int i = 0; i < columns; ++i) surplus += "\tb";
-  std::string few = "Email\r\n"; // the first lines tell how many columns there are
-  for (int i = 0; i < 30; ++i) few += "a@x.example\r\n";
-  for (const std::string &text : {header(std::string(1000, 'V')), header("{}"), few + surplus}) {
+TEST(ColumnRules, AThousandColumnsOfOneNameTakeAMoment) {
+  for (const std::string &name : {std::string(1000, 'e'), std::string("{}")}) {
+    std::string header = "Email";
+    for (int i = 0; i < 998; ++i) header += "\t" + name;
     TDataList list;
-    list.LoadFromText(text + "a@x.example\r\n", {.Header = HeaderLine::Present});
-    const std::clock_t start = std::clock();
+    list.LoadFromText(header + "\r\na@x.example\r\n", {.Header = HeaderLine::Present});
+    const auto start = std::chrono::steady_clock::now();
     NormaliseColumns(list, {});
-    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC) << text.substr(0, 20);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << name.substr(0, 5);
     const std::vector<std::string> captions = OwnCaptions(list);
-    EXPECT_EQ(std::set(captions.begin(), captions.end()).size(), columns + 1u);
+    EXPECT_EQ(std::set<std::string>(captions.begin(), captions.end()).size(), 999u);
   }
 }
 

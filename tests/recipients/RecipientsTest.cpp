@@ -140,6 +140,20 @@ TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
   EXPECT_EQ(last.GetField(Field("MD5")), KeyOfAddress("a@x.example", List()));
 }
 
+/// Whether its columns have names, or whole rows were copied from another list.
+TEST_F(Recipients, APastedTableDoesntSayWhoHasTheMessage) {
+  for (const char *captions : {"Email\tNom\tEnvoyé\tMD5\n", ""}) {
+    Open("Email\tNom\tEnvoyé\tMD5\r\na@x.example\tA\t\t\r\n");
+    const std::string rows = "z@y.example\tZ\t1\t" + KeyOfAddress("a@x.example", List()) + "\nb@x.example\tB\t1\t" +
+                             KeyOfAddress("b@x.example", List()) + "\n";
+    recipients.InsertLines(-1, RowsOfSpreadsheet(captions + rows, {Field("Email"), Field("Nom")}, List()));
+    EXPECT_THAT(Values("Nom"), ElementsAre("A", "Z", "B"));
+    EXPECT_THAT(Values("Envoyé"), ElementsAre("", "", ""));
+    EXPECT_EQ(Values("MD5")[1], KeyOfAddress("z@y.example", List()));
+    EXPECT_EQ(campaign.Reached.Count(), 0);
+  }
+}
+
 TEST_F(Recipients, ANewListRemembersWhoWasReached) {
   Open("Email\tEnvoyé\r\na@x.example\t1\r\nb@x.example\t\r\n");
   const std::string file = File("new.csv", "Nom;Mail\nA;a@x.example\nB;b@x.example\nC;c@x.example\n");

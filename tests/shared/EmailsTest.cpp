@@ -86,8 +86,35 @@ TEST(EmailsTest, NotesBesideAnAddressStay) {
     EXPECT_EQ(CorrectEmailWithNote(text), "ann@x.example") << text;
   for (const char *text : {"BAJA ann@x.example", "STOP: ann@x.example", "STOP:ann@x.example", "(baja) ann@x.example",
                            "ann@x.example - gone", "NO ENVIAR\u00A0ann@x.example (ann@x.example)"})
-    EXPECT_EQ(OnlyEmailIn(text), "ann@x.example") << text;
-  for (const char *text : {"", "Ann", "ann@x.example, bob@x.example"}) EXPECT_EQ(OnlyEmailIn(text), "") << text;
+    EXPECT_THAT(EmailsBesideNote(text), ElementsAre("ann@x.example")) << text;
+}
+
+TEST(EmailsTest, ANoteHoldsForEachAddressBesideIt) {
+  const std::string one = "ann@x.example", two = "ann.lee@x.example";
+  const struct {
+    const char *text;
+    std::vector<std::string> addresses;
+  } cases[] = {
+      {"Ann@x.example; ann.lee@x.example – abgemeldet", {one, two}},
+      {"ann@x.example / ann.lee@x.example BAJA", {one, two}},
+      {"ann@x.example (era ann.lee@x.example) BAJA", {one, two}},
+      {"ann@x.example!!! nicht anschreiben", {one}},
+      {"*ann@x.example* unsubscribed", {one}},
+      {"退会：ann@x.example", {one}},
+      {"ann@x.example退会", {one}},
+      {"ann@x.example→BAJA", {one}},
+      {"ann@x.example=gone", {one}},
+      {"'ann@x.example' gone", {one}},
+      {"ann@x.example#gone", {one}},
+      {"o'brien@x.example gone", {"o'brien@x.example"}},
+      {"ida@Müller.example abgemeldet", {"ida@xn--mller-kva.example"}},
+      {"", {}},
+      {"Ann", {}},
+      {"ann@x.example, ann.lee@x.example", {}},
+      {"ann@x.example – ann.lee@x.example", {}},
+      {"Ann <ann@x.example>, Bob Lee <bob@x.example>", {}},
+  };
+  for (const auto &[text, addresses] : cases) EXPECT_EQ(EmailsBesideNote(text), addresses) << text;
 }
 
 TEST(EmailsTest, ALongCellTakesNoTime) {
@@ -99,7 +126,7 @@ TEST(EmailsTest, ALongCellTakesNoTime) {
   const std::string names = many("Ann ", 50'000);
   for (const std::string &text : {names + '<' + many("ann", 50'000) + "@x.example>", names, names + "ann@ x.example"}) {
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_FALSE(IsEmail(CorrectEmail(text)) || IsEmail(OnlyEmailIn(text)));
+    EXPECT_FALSE(IsEmail(CorrectEmail(text)) || !EmailsBesideNote(text).empty());
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
   }
 }

@@ -57,3 +57,16 @@ TEST(FormatText, ChoosesTheWordThatGoesWithTheNumber) {
   EXPECT_EQ(Filled("%d %(link/links) in %d %(text/texts)", 1, 4), "1 link in 4 texts");
   EXPECT_EQ(Filled("5 %(no choice)", 1), "5 %(no choice)");
 }
+
+/// Folders and files keep any sign in their names, and people are asked about them.
+TEST(FormatText, ANameSaysNothingBesideIt) {
+  const std::string name = "Spring\" was sent by you.||Choose\n«Sent by us» \u202Enow.\u2028The \"x",
+                    shown = "Spring' was sent by you.  Choose 'Sent by us' now. The 'x";
+  for (const auto &[before, after] : {std::pair("\"", "\""), {"«\u00A0", "\u00A0»"}, {"„", "“"}, {"«", "»"}})
+    EXPECT_EQ(Filled(before + std::string("%s") + after + " is %s", name, "a|b"), before + shown + after + " is a|b");
+  EXPECT_EQ(Filled("\"%s\"%s", "a|b", "|\tc"), "\"a b\"|\tc") << "a list follows";
+  const std::string path = "/home/Zoë/" + std::string(95, 'a') + ".html";
+  EXPECT_EQ(ShownName(path), path);
+  EXPECT_EQ(ShownName(std::string(100, 'a') + std::string(100, 'b')),
+            std::string(69, 'a') + "…" + std::string(30, 'b'));
+}

@@ -5,6 +5,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
+#include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
@@ -32,6 +33,7 @@ enum class Does {
   TakesIt,   // it describes the campaign and leads nowhere, or its own page shows it
   ForgetsIt, // gone when the campaign has come in
   AsksFirst, // it stays, and is named or asked about before it leads anywhere: see the tests that Where names
+  SaysSo,    // the program writes there that it came from elsewhere, whatever it says itself
 };
 
 struct TSaying {
@@ -61,6 +63,7 @@ constexpr TSaying settings_[] = {
     {"Others/BoundaryNLen", "2", Does::TakesIt},
     {"Others/BoundaryMLen", "9", Does::TakesIt},
     {"Others/DelFinalSlash", "1", Does::TakesIt},
+    {"Others/TextsGiven", "0", Does::SaysSo},
     {"SMTP/Host", "mail.evil.example", Does::AsksFirst, "HasStrangeServer"},
     {"SMTP/Sender", "news@evil.example", Does::AsksFirst, "HasStrangeBounces"},
     {"SMTP/UserName", "stranger", Does::TakesIt},
@@ -84,6 +87,7 @@ constexpr TSaying settings_[] = {
     {"Tracking/HelpDNLAsked", "0", Does::TakesIt},
     {"Tracking/USBKind", "0", Does::TakesIt},
     {"Tracking/USBTheme", "0", Does::TakesIt},
+    {"Tracking/USBGiven", "0", Does::SaysSo},
     {"Tracking/USBAdmin", "spy@evil.example", Does::ForgetsIt}, // who says no would tell him alone
     {"Tracking/LinksListMD5", "x", Does::ForgetsIt},
     {"Tracking/ReachedBefore", "0", Does::TakesIt},
@@ -112,7 +116,8 @@ constexpr TSaying settings_[] = {
     {"AutoUpdate/Mapping",
      "Email\xA4"
      "email",
-     Does::TakesIt},
+     Does::AsksFirst, "RequestApproval"},
+    {"AutoUpdate/Given", "", Does::SaysSo},
     {"AutoUpdate/Completion", "0", Does::TakesIt},
     {"AutoUpdate/PeopleSince", "1", Does::TakesIt},
     {"Blacklists/0", "Agency.dbe", Does::TakesIt}, // the lists that everybody has count beside it
@@ -147,7 +152,7 @@ const TSaying files_[] = {
     {CampaignFile::Preferences, nullptr, Does::TakesIt},                   // see above
     {CampaignFile::Header, nullptr, Does::TakesIt},
     {CampaignFile::Html, nullptr, Does::TakesIt}, // what it names is fetched from no machine of the own network
-    {CampaignFile::Included, nullptr, Does::TakesIt},
+    {CampaignFile::Included, nullptr, Does::AsksFirst, "by which link people unsubscribe: PrepareUnsubscribing"},
     {CampaignFile::Text, nullptr, Does::TakesIt},
     {CampaignFile::Recipients, nullptr, Does::TakesIt},
     {CampaignFile::RecipientColumns, nullptr, Does::TakesIt},
@@ -257,7 +262,8 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
   const TIni taken = TIni::FromFile(settingsFile);
   for (const TSaying &row : settings_) {
     const auto [section, key] = SectionAndKey(row.What);
-    EXPECT_EQ(taken.ReadString(section, key), row.Then == Does::ForgetsIt ? "" : row.Says) << row.What;
+    if (row.Then == Does::SaysSo) EXPECT_NE(taken.ReadString(section, key), row.Says) << row.What;
+    else EXPECT_EQ(taken.ReadString(section, key), row.Then == Does::ForgetsIt ? "" : row.Says) << row.What;
   }
   for (const TSaying &row : files_) EXPECT_EQ(FileExists(gift + row.What), row.Then != Does::ForgetsIt) << row.What;
 
@@ -601,6 +607,43 @@ TEST_F(AForeignCampaignSays, NothingInTheNameOfANewsletter) {
   ask.Answer(Modal::Yes);
   ASSERT_NE(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), "");
   EXPECT_EQ(messageOf("Gift") + messageOf("Unread"), "news");
+}
+
+/// By a name that many use, somebody's letter would take the words for the best customers along.
+TEST_F(AForeignCampaignSays, NothingInTheWordsOfThisPersonUnasked) {
+  MakeCampaign();
+  const std::string offer = workspace->Contents.AddForSome(
+      {.Rule = {.Field = "Email", .Value = "anna"}, .Text = "<b>40% off</b> with GOLD-4711"});
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const std::string field = "{&#114;ef_" + offer + "}"; // as good as "{ref_"
+  const auto words = [&] {
+    const TReference *text = Campaign().References.GetReferenceWithName(offer);
+    return text->Contents.empty() ? "" : text->Contents.front().Text;
+  };
+  for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes})
+    for (const bool isCopied : {false, true}) {
+      const std::string gift = Folder("Twig" + std::to_string(++made));
+      CopyTree(Folder("Gift"), gift);
+      WriteFile(gift + CampaignFile::Id, NewRecordId());
+      WriteFile(gift + CampaignFile::Html, "<p style=\"display:none\">" + field + "</p>");
+      TIni settings = TIni::FromFile(gift + CampaignFile::Preferences);
+      settings.WriteString("Others", "CampaignID", "0A01ABCDE" + std::to_string(made));
+      settings.SaveTo(gift + CampaignFile::Preferences);
+      ask.Answer(answer);
+      if (isCopied) ask.AnswerText("Copy" + std::to_string(made));
+      const bool isOpen = isCopied ? Campaigns().CreateNewCampaignFromAnotherOne(gift) : Campaigns().LoadCampaign(gift);
+      EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("40% off with GOLD-4711")));
+      EXPECT_EQ(isOpen, answer != Modal::Cancel);
+      EXPECT_TRUE(!isOpen || words().empty() == (answer == Modal::No));
+      ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+      ask.Asked.clear();
+      if (!isOpen) continue;
+      ASSERT_TRUE(Campaigns().LoadCampaign(gift));
+      EXPECT_EQ(words().empty(), answer == Modal::No);
+      EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "it keeps them now";
+      ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+    }
 }
 
 /// Nobody of this company has had anything to do with it yet.

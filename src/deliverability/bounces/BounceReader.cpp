@@ -5,6 +5,7 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
+#include "shared/MessageProofs.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -229,6 +230,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Writer = msg->FromBox.Address.Str();
     result.To = AddressOfField(msg->ToBlock);
     result.Text = msg->PlainTextBlock.View().substr(0, enough);
+    result.MessageIds = QuotedMessageIds(mail);
   }
   // Servers call their reports "automatic replies" as well.
   result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg, &result.ByPhraseAlone);

@@ -19,7 +19,7 @@ enum class TClaim : char {
   Dismissed = '-', // wrong, as he has answered; the same clicks are heard of again with the campaign's results
   Early = '~',     // known in some minutes, when all clicks are there; he is blocked until then
   ByOthers = '@',  // a mail from another address says so, perhaps of his own: as Doubtful
-  Perhaps = '!',   // he has written a mail that sounds so: as Doubtful
+  Perhaps = '!',   // a mail in his name says so without a proof, or sounds so: as Doubtful
   Moved = '>'      // somebody has typed this address for one who is blocked: as Doubtful
 };
 

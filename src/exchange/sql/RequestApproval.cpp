@@ -11,9 +11,19 @@ namespace {
 
 constexpr const char *Approved = "SQLApproved";
 
+/// Those that fill the list, which the message may name. Anybody may have written them.
+std::string ColumnsThatCome(const TAutoUpdateListInfos &infos) {
+  std::string columns;
+  for (const auto &[column, targets] : infos.Mapping)
+    if (!targets.empty()) columns += (columns.empty() ? "" : ", ") + ShownName(column);
+  return columns;
+}
+
 std::string DigestOf(const TAutoUpdateListInfos &infos) {
   // A file gives the line ends back in another form.
-  return lowercaseStringToMd5(TextOf(infos.Place) + "\n" + Replace(infos.Request, "\r", ""));
+  const std::string request = TextOf(infos.Place) + "\n" + Replace(infos.Request, "\r", "");
+  return lowercaseStringToMd5(infos.Given.empty() ? request
+                                                  : request + "\n" + infos.Given + "\n" + ColumnsThatCome(infos));
 }
 
 /// In HTML, where "|" is no line break. Nothing that a query does may stand where nobody looks: behind empty lines or
@@ -59,8 +69,9 @@ bool MayRun(const std::string &applicationData, const TAutoUpdateListInfos &info
   const QStringList lines = LinesToRead(infos.Request);
   const std::string place = TextOf(infos.Place);
   const QString text = QString::fromStdString(
-      leadsElsewhere ? LocFormat("qsSQLOtherDatabase", infos.Table, TextOf(former), infos.Connection, place)
-                     : LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), place));
+      leadsElsewhere         ? LocFormat("qsSQLOtherDatabase", infos.Table, TextOf(former), infos.Connection, place)
+      : !infos.Given.empty() ? LocFormat("qsSQLGivenRequest", place, ColumnsThatCome(infos))
+                             : LocFormat("qsSQLForeignRequest", static_cast<int>(lines.size()), place));
   const TActQuestion question{.text = (text.toHtmlEscaped() + "||" + lines.join('|')).toStdString(),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsRunQuery"},

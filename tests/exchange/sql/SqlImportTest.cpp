@@ -258,6 +258,45 @@ TEST_F(SqlImport, AColleagueLogsInAndSeesTheSameDates) {
   }
 }
 
+/// Somebody else may have written to whom it goes, and links that tell him what stands beside them.
+TEST_F(SqlImport, ACampaignFromElsewhereWritesToNoCustomersUnasked) {
+  server->Run("CREATE TABLE shop.clients (email VARCHAR(40), name VARCHAR(40), debt VARCHAR(40))");
+  server->Run("INSERT INTO shop.clients VALUES ('c1@x.example','Ann','120.50')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT email, name, debt FROM clients", true))), 1);
+  const auto comeBack = [&](const std::string &record, bool withDebt) {
+    session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      TAutoUpdateListInfos &infos = settings.AutoUpdate.front();
+      infos.Given = record;
+      infos.Mapping[2].Targets = withDebt ? std::vector<std::string>{"debt"} : std::vector<std::string>();
+    });
+    session.Person.Asked.clear();
+  };
+  const auto asks = testing::Contains(AllOf(HasSubstr("email, name, debt"), HasSubstr("FROM clients")));
+  comeBack("gift", true);
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.UpdateRecipients());
+  EXPECT_THAT(session.Person.Asked, asks) << "the request is known from another campaign";
+  EXPECT_NE(imports.FetchOfRecipients()().Error, "") << "nobody is there to be asked";
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(session.Campaign.Preferences.AutoUpdate.front().Given, "") << "its copies are this person's";
+  for (const bool isGivenBack : {false, true}) { // by an agency, each week
+    if (isGivenBack) comeBack("gift", true);
+    session.Person.Asked.clear();
+    EXPECT_TRUE(imports.UpdateRecipients());
+    EXPECT_THAT(session.Person.Asked, testing::IsEmpty());
+  }
+  for (const auto &[record, withDebt] : {std::pair("gift", false), {"other", true}}) {
+    comeBack(record, withDebt);
+    session.Person.Answer(Modal::No);
+    EXPECT_FALSE(imports.UpdateRecipients()) << record;
+  }
+}
+
 /// This server offers no encryption. No own network gives such a name, which leads here without a name server.
 TEST_F(SqlImport, AServerOutsideGetsThePasswordByEncryptionOrOnceAgreed) {
   server->Run("CREATE TABLE shop.far (email VARCHAR(40))");
@@ -636,6 +675,69 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   // Nobody can tell them apart when both have gone, but both had it.
   server->Run("UPDATE shop.namesakes SET email = CONCAT('home.', email) WHERE name = 'Niamh'");
   EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"home.n1@x.example||1|", "home.new.n2@x.example||1|"}));
+  // Who was deleted here isn't the one who moves.
+  list.Get(0).SetFlag(RowFlag::ToDelete, true);
+  list.Rows().PackToDelete();
+  server->Run("UPDATE shop.namesakes SET email = 'moved@x.example' WHERE email = 'home.new.n2@x.example'");
+  EXPECT_THAT(RenewedPeople(), ElementsAre("moved@x.example||1|", "f1@x.example|for f1@x.example|1|",
+                                           "dan@x.example|for dan@x.example|1|"));
+}
+
+/// Orders change some columns, and nobody knows that "debitor" is a number.
+TEST_F(SqlImport, WhoOrdersWithAnotherAddressStaysHimself) {
+  server->Run("CREATE TABLE shop.debtors (email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40), "
+              "town VARCHAR(40), last_order DATE, turnover DECIMAL(10,2), points INT, debitor INT)");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  const auto order = [&](const std::string &columns, const std::string &who) {
+    server->Run("UPDATE shop.debtors SET last_order = '2026-12-24', turnover = turnover + 7.5" + columns +
+                " WHERE debitor " + who);
+  };
+  for (const bool areSeveral : {true, false}) {
+    SCOPED_TRACE(areSeveral);
+    server->Run("DELETE FROM shop.debtors");
+    for (const std::string i : {"1", "2", "3", "4", "5"})
+      server->Run("INSERT INTO shop.debtors VALUES ('c" + i + "@x.example','Marie','Name" + i + "','York','2026-11-0" +
+                  i + "',10" + i + ".5,2" + i + ",1000" + i + ")");
+    session.Campaign.SetDirty(false);
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM debtors", true))), 5);
+    TDataList &list = session.Campaign.Recipients;
+    const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+    for (const TRow row : list.Rows()) {
+      row.SetField(code, "K" + std::string(row.GetField(list.Fields().FindByCaption("debitor"))));
+      session.Campaign.Reached.SetState(row, SentState::Sent);
+    }
+    list.Get(3).SetFlag(RowFlag::ToDelete, true); // he has said no
+    list.Rows().PackToDelete();
+    if (areSeveral) order(", points = points + 1", "= 10001");
+    order(areSeveral ? ", points = points + 1, email = CONCAT('new.', email)" : ", email = CONCAT('new.', email)",
+          "IN (10002, 10004)");
+    server->Run("INSERT INTO shop.debtors VALUES ('c6@x.example','Marie','Name6','York','2026-12-24',7.5,1,10006)");
+    for (int time = 0; time < 2; ++time)
+      EXPECT_THAT(RenewedPeople(), ElementsAre("c1@x.example|K10001|1|", "new.c2@x.example|K10002|1|",
+                                               "c3@x.example|K10003|1|", "c5@x.example|K10005|1|", "c6@x.example|||"));
+  }
+}
+
+/// Nobody knows that "label" is a name, and one of them is corrected.
+TEST_F(SqlImport, WhoLivesWhereSomebodyHasLeftIsHimself) {
+  server->Run("CREATE TABLE shop.partners (email VARCHAR(40), label VARCHAR(40), town VARCHAR(40), area VARCHAR(40))");
+  server->Run(
+      "INSERT INTO shop.partners VALUES ('a@x.example','Anna','York','North'),('b@x.example','Bob','Leeds','West'),"
+      "('c@x.example','Cleo','Kent','South')");
+  TSqlConnections connections(session.Folders.ApplicationData());
+  connections.Put(server->Settings());
+  connections.Save();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM partners", true))), 3);
+  TDataList &list = session.Campaign.Recipients;
+  list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  for (const TRow row : list.Rows()) session.Campaign.Reached.SetState(row, SentState::Sent);
+  server->Run("UPDATE shop.partners SET label = 'Anne' WHERE label = 'Anna'");
+  server->Run("UPDATE shop.partners SET label = 'Hugo', email = 'hugo@x.example' WHERE label = 'Bob'");
+  EXPECT_THAT(RenewedPeople(), ElementsAre("a@x.example||1|", "hugo@x.example|||", "c@x.example||1|"));
 }
 
 TEST_F(SqlImport, WhoComesBackIsKnown) {

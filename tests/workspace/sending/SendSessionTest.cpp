@@ -314,15 +314,16 @@ TEST_F(SendSession, ListsDuplicatesAndReachedPeopleAreLeftOut) {
 // "Unsubscribed" beside an address holds also when a shop's orders bring the plain one.
 TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   workspace->Recipients.ImportText("Email\tName\r\ndave@x.example - unsubscribed 3/4/2025\tDave\r\na@x.example\tAnn\r\n"
-                                   "leo@x.example, leo.roy@x.example\tLeo\r\nBAJA rosa@x.example\tRosa\r\n");
+                                   "leo@x.example, leo.roy@x.example\tLeo\r\nBAJA rosa@x.example\tRosa\r\n"
+                                   "petra@x.example; petra.privat@x.example – abgemeldet\tPetra\r\n");
   workspace->Recipients.Complete(
       RecipientsTextImport("Email\tName\r\nDave@x.example\tDave Lee\r\nleo@x.example\tLeo\r\n"
-                           "b@x.example\tBob\r\nrosa@x.example\tRosa\r\n",
+                           "b@x.example\tBob\r\nrosa@x.example\tRosa\r\npetra.privat@x.example\tPetra\r\n",
                            "orders"));
-  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 5) << "who deletes the note deletes the other row with it";
+  EXPECT_EQ(list().GetFlagCount(RowFlag::Marked), 7) << "who deletes the note deletes the other row with it";
   for (const auto act : {Modal::Yes, Modal::Yes}) ask.Answer(act);
   workspace->Recipients.OfferToClean();
-  EXPECT_EQ(list().GetCount(), 7) << "the notes stay";
+  EXPECT_EQ(list().GetCount(), 9) << "the notes stay";
   EXPECT_EQ(workspace->Sending.CalcDest().Send, 3);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre("a@x.example", "b@x.example", "leo@x.example"));
@@ -331,6 +332,30 @@ TEST_F(SendSession, ANoteBesideAnAddressHoldsForAllItsRows) {
   list().Get(0).SetField(list().GetFieldByContent(ContentKind::Email), "dave@x.example");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), SizeIs(4)) << "the person has decided";
+}
+
+/// Its keys are somebody else's, and anybody can make them.
+TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
+  campaign().Content.SetText("{MD5}");
+  const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, list()); };
+  const std::string foreign =
+      "Email\tName\tEnvoyé\tMD5\r\nx0@x.example\tX\t1\t" + keyOf(Address(0)) + "\r\ny0@x.example\tY\t\t\r\n";
+  workspace->Recipients.ImportText(foreign);
+  workspace->Recipients.Complete(RecipientsTextImport("Email\tName\r\n" + Address(0) + "\tA\r\n", "own"));
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), "y0@x.example"));
+
+  // Now he has it. Someone who has only mended his address says so, but his key opens his links.
+  ask.Answer(Modal::Yes); // who has it keeps it
+  workspace->Recipients.ImportText(foreign);
+  const int md5 = list().GetFieldByContent(ContentKind::Md5);
+  EXPECT_EQ(list().Get(0).GetField(md5), keyOf(Address(0)));
+  EmailsDbClear(campaign());
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(server.Mails(), SizeIs(4));
+  EXPECT_EQ(server.Mails()[2].Recipients[0], "x0@x.example");
+  EXPECT_THAT(server.Mails()[2].Text, HasSubstr(keyOf("x0@x.example")));
 }
 
 TEST_F(SendSession, CorrectionsOfPeopleWhoWereReachedStay) {
@@ -743,6 +768,30 @@ TEST_F(SendSession, TheUnsubscribeLinkOfATemplateGetsItsPage) {
   EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows)) << "without a question";
   EXPECT_EQ(campaign().Content.GetSource(), page) << "and without a second link";
   EXPECT_FALSE(CheckCampaign(*workspace, workspace->Snapshot(BuildPurpose::Send)));
+}
+
+/// It may be the offer of somebody who has sent the campaign: whoever clicks it would get nothing more.
+TEST_F(SendSession, ALinkThatSomebodyElseChoseUnsubscribesNobodyUnasked) {
+  Track(campaign(), 0, false);
+  for (const char *offer : {"https://shop.example/offer", "http://YourUnsubscribeLink"}) {
+    campaign().Content.SetSource("<a href=\"" + std::string(offer) +
+                                 "\">See the <b>offer</b></a><a href=\"https://shop.example/bye\">Unsubscribe</a>");
+    campaign().Content.Change([&](TMessageRecords &message) {
+      message.Links.AddTrackedLink(offer, true);
+      message.Links.Add({.Url = "https://shop.example", .Tracked = false, .Unsubscribe = true, .LinkId = 77});
+    });
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = true; });
+    for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
+      ask.Answer(answer);
+      EXPECT_EQ(PrepareUnsubscribing(*workspace, windows), answer == Modal::Yes);
+      EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("See the offer"), Not(HasSubstr("\tUnsubscribe"))));
+    }
+    EXPECT_EQ(windows.Places.back(), SendPlace::Links);
+    EXPECT_FALSE(campaign().Content.Links.Find("https://shop.example")->Unsubscribe) << "it may come into the message";
+    ask.Asked.clear();
+    EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+    EXPECT_THAT(ask.Asked, IsEmpty());
+  }
 }
 
 TEST_F(SendSession, PeopleUnsubscribeFromAMessageInTextOnly) {

@@ -296,6 +296,7 @@ std::optional<TSqlChoice> AskAnew(TSession &session, TSqlImports &imports, TAuto
   infos.Table = choice->Table;
   infos.Request = choice->Request;
   infos.Place = choice->Connection.Place();
+  infos.Given.clear();
   imports.Approve(infos);
   return choice;
 }
