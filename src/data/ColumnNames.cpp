@@ -1,28 +1,32 @@
 #include "data/ColumnNames.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
-#include "shared/Strings.h"
-#include <unordered_set>
 
 bool CanMakeColWithCaption(std::string_view caption, const TCustomDataList &table) {
   return table.Fields().FindByCaption(caption) < 0;
 }
 
+TTakenCaptions::TTakenCaptions(const TCustomDataList &table) {
+  for (const TFieldDef &column : table.Fields()) Take(column.GetCaption());
+}
+
+bool TTakenCaptions::Take(std::string_view caption) { return taken_.insert(LowerText(caption)).second; }
+
+std::string TTakenCaptions::TakeNumbered(const std::string &caption, int first) {
+  int &next = next_.try_emplace(LowerText(caption), first).first->second;
+  std::string numbered;
+  do numbered = caption + "_" + std::to_string(next++);
+  while (!Take(numbered));
+  return numbered;
+}
+
 std::string GetNewColCaption(const TCustomDataList &table) {
-  const std::string word = Loc("qsDTL_ChampStr") + "_", begin = LowerText(word);
-  std::unordered_set<std::string> taken;
-  for (const TFieldDef &column : table.Fields())
-    if (BeginsNoCase(column.GetCaption(), word)) taken.insert(LowerText(column.GetCaption()));
-  int number = 1;
-  while (taken.contains(begin + std::to_string(number))) ++number;
-  return word + std::to_string(number);
+  return TTakenCaptions(table).TakeNumbered(Loc("qsDTL_ChampStr"));
 }
 
 std::string GetNextFreeColumnNameFrom(const TCustomDataList &table, std::string_view caption) {
-  std::string name(caption);
-  for (int number = 1; !CanMakeColWithCaption(name, table); ++number)
-    name = std::string(caption) + "_" + std::to_string(number);
-  return name;
+  const std::string name(caption);
+  return CanMakeColWithCaption(name, table) ? name : TTakenCaptions(table).TakeNumbered(name);
 }
 
 std::string_view LinkIdOfDateCaption(std::string_view caption) {

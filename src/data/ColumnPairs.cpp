@@ -16,6 +16,12 @@ std::string ComparedName(const TFieldDef &column) {
   return name;
 }
 
+std::vector<std::string> ComparedNames(const TCustomDataList &list) {
+  std::vector<std::string> names;
+  for (const TFieldDef &column : list.Fields()) names.push_back(ComparedName(column));
+  return names;
+}
+
 } // namespace
 
 TColumnPairs::TColumnPairs(const TCustomDataList &target, const TCustomDataList &source)
@@ -28,17 +34,20 @@ TColumnPairs::TColumnPairs(const TCustomDataList &target, const TCustomDataList 
 void TColumnPairs::AutoMatchingSourceToTargetFields() {
   for (TPair &pair : pairs_)
     if (pair.Target != New) pair.Source = Nothing;
-  const auto match = [this](const auto &isSame) {
+  std::vector<int> unused = Unused();
+  const auto match = [&](const auto &isSame) {
     for (TPair &pair : pairs_) {
       if (pair.Target == New || pair.Source != Nothing) continue;
-      const std::vector<int> unused = Unused();
       const auto found =
           std::find_if(unused.begin(), unused.end(), [&](int source) { return isSame(pair.Target, source); });
-      if (found != unused.end()) pair.Source = *found;
+      if (found == unused.end()) continue;
+      pair.Source = *found;
+      unused.erase(found);
     }
   };
-  match([this](int target, int source) {
-    return ComparedName(target_.Fields()[target]) == ComparedName(source_.Fields()[source]);
+  const std::vector<std::string> targets = ComparedNames(target_), sources = ComparedNames(source_);
+  match([&](int target, int source) {
+    return targets[static_cast<size_t>(target)] == sources[static_cast<size_t>(source)];
   });
   match([this](int target, int source) {
     const ContentKind kind = target_.GetFieldContent(target);

@@ -93,6 +93,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
       objects.MultipleGetUrl(page);
       if (objects.WasStopped()) throw EAbort();
       if (objects.IsUnasked) waited += TClock::now() - start;
+      objects.Room -= std::ssize(page[0].Content);
       isMissing = page[0].Content.empty();
       // The person has named the page alone. All that follows is the page's wish, its own address too.
       objects.IsUnasked |= !isMissing;

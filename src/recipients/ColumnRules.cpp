@@ -9,8 +9,6 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <unordered_map>
-#include <unordered_set>
 
 namespace {
 
@@ -90,7 +88,9 @@ constexpr int FlagWidth = 39, Md5Width = 80, DateWidth = 130;
 void AddColsForSurplusFields(TDataList &list) {
   int count = 0;
   for (const TRow row : list.Rows()) count = std::max(count, FieldCount(row));
-  while (list.GetfieldCount() < count) list.InsertColumn(-1, FieldType::Str, ContentKind::None, GetNewColCaption(list));
+  TTakenCaptions taken(list);
+  while (list.GetfieldCount() < count)
+    list.InsertColumn(-1, FieldType::Str, ContentKind::None, taken.TakeNumbered(Loc("qsDTL_ChampStr")));
 }
 
 void OnlyOneEmailContent(TDataList &list) {
@@ -128,26 +128,24 @@ void OnlyOneSameCaption(TDataList &list) {
   const auto bearsFixed = [&](int field) {
     return SameCaption(list.getFieldCaption(field), FixedCaption(list.GetFieldContent(field)));
   };
-  std::unordered_set<std::string> taken{LowerText(FixedCaption(ContentKind::Email))};
+  TTakenCaptions taken;
+  taken.Take(FixedCaption(ContentKind::Email));
+  std::vector<int> free;
   for (int i = 0; i < list.GetfieldCount(); ++i)
-    if (bearsFixed(i)) taken.insert(LowerText(list.getFieldCaption(i)));
-  std::unordered_map<std::string, int> numbers; // the next one of each name
-  for (int i = 0; i < list.GetfieldCount(); ++i) {
-    if (bearsFixed(i)) continue;
-    const std::string own = list.getFieldCaption(i);
-    std::string caption = own;
-    for (int &number = numbers[LowerText(own)]; !taken.insert(LowerText(caption)).second; ++number)
-      caption = own + "_" + std::to_string(number);
-    list.Fields()[i].FName = caption;
-  }
+    bearsFixed(i) ? void(taken.Take(list.getFieldCaption(i))) : free.push_back(i);
+  for (const int i : free)
+    if (const std::string own = list.getFieldCaption(i); !taken.Take(own))
+      list.Fields()[i].FName = taken.TakeNumbered(own, 0);
 }
 
 void NoSpaceInColumns(TDataList &list) {
   for (TFieldDef &column : list.Fields()) {
     column.FName = Replace(column.GetCaption(), " ", "_");
     std::erase_if(column.FName, IsBrace);
-    if (column.FName.empty()) column.FName = GetNewColCaption(list);
   }
+  TTakenCaptions taken(list);
+  for (TFieldDef &column : list.Fields())
+    if (column.FName.empty()) column.FName = taken.TakeNumbered(Loc("qsDTL_ChampStr"));
 }
 
 bool AddSentCol(TDataList &list) {

@@ -3,7 +3,7 @@
 #include "recipients/GoneLinks.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/OpenCampaign.h"
-#include <chrono>
+#include <ctime>
 #include <set>
 
 using testing::ElementsAre;
@@ -40,17 +40,25 @@ TEST(ColumnRules, EachCaptionStandsForOneColumn) {
   }
 }
 
-TEST(ColumnRules, AThousandColumnsOfOneNameTakeAMoment) {
-  for (const std::string &name : {std::string(1000, 'e'), std::string("{}")}) {
-    std::string header = "Email";
-    for (int i = 0; i < 998; ++i) header += "\t" + name;
+TEST(ColumnRules, AnyCaptionsTakeAMoment) {
+  constexpr int columns = 998;
+  const auto header = [](const std::string &caption) {
+    std::string line = "Email";
+    for (int i = 0; i < columns; ++i) line += "\t" + caption;
+    return line + "\r\n";
+  };
+  std::string surplus = "a@x.example";
+  for (int i = 0; i < columns; ++i) surplus += "\tb";
+  std::string few = "Email\r\n"; // the first lines tell how many columns there are
+  for (int i = 0; i < 30; ++i) few += "a@x.example\r\n";
+  for (const std::string &text : {header(std::string(1000, 'V')), header("{}"), few + surplus}) {
     TDataList list;
-    list.LoadFromText(header + "\r\na@x.example\r\n", {.Header = HeaderLine::Present});
-    const auto start = std::chrono::steady_clock::now();
+    list.LoadFromText(text + "a@x.example\r\n", {.Header = HeaderLine::Present});
+    const std::clock_t start = std::clock();
     NormaliseColumns(list, {});
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5)) << name.substr(0, 5);
+    EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC) << text.substr(0, 20);
     const std::vector<std::string> captions = OwnCaptions(list);
-    EXPECT_EQ(std::set<std::string>(captions.begin(), captions.end()).size(), 999u);
+    EXPECT_EQ(std::set(captions.begin(), captions.end()).size(), columns + 1u);
   }
 }
 

@@ -4,6 +4,8 @@
 #include "recipients/OpenCampaign.h"
 #include "recipients/PastedRows.h"
 #include "recipients/RecipientColumns.h"
+#include "shared/Strings.h"
+#include <ctime>
 #include <filesystem>
 
 using testing::ElementsAre;
@@ -585,6 +587,18 @@ TEST_F(Recipients, WhoHasItFromAFormerAddressIsAddedAsReached) {
         {KeyOfAddress(std::string(name) + "@x.example", List()), std::string(name) + "@new.example"});
   EXPECT_EQ(recipients.Complete(imported), 2);
   EXPECT_THAT(Values("Envoyé"), ElementsAre("1", "2", "1", "")) << "Bob's came back";
+}
+
+TEST_F(Recipients, AThousandColumnsAreAddedAndPairedInAMoment) {
+  Open("Email\r\na@x.example\r\n");
+  dialogs.pair = [](TColumnPairs &pairs) { return pairs.AddAllCols() >= 0; };
+  const std::string column = ";" + std::string(1000, 'V');
+  const std::string header = "Email" + Replace(std::string(998, '.'), ".", column);
+  const std::clock_t start = std::clock();
+  for (const char *who : {"b", "c"})
+    EXPECT_EQ(recipients.Complete(Imported(header + "\n" + who + "@x.example" + Replace(column, "V", "") + "d\n")), 1);
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+  EXPECT_THAT(Values(column.substr(1)), ElementsAre("", "d", "d"));
 }
 
 TEST_F(Recipients, ColumnsArePairedByPlace) {

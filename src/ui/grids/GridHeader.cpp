@@ -12,6 +12,14 @@ TGridHeader::TGridHeader(TCustomGrille &grid) : QHeaderView(Qt::Horizontal, &gri
   setMinimumSectionSize(16);
 }
 
+/// All captions are one line high. Each new column asks for the sizes of two hundred, whose captions may be long.
+QSize TGridHeader::sectionSizeFromContents(int) const {
+  QStyleOptionHeader option;
+  initStyleOption(&option);
+  option.text = "X";
+  return style()->sizeFromContents(QStyle::CT_HeaderSection, &option, {}, this);
+}
+
 void TGridHeader::mousePressEvent(QMouseEvent *event) {
   keys_ = event->modifiers();
   if (event->button() == Qt::RightButton) grid_.HeaderPressed(logicalIndexAt(event->pos())); // for a menu on the column

@@ -12,6 +12,7 @@ public:
   Qt::KeyboardModifiers Keys() const { return keys_; }
 
 protected:
+  QSize sectionSizeFromContents(int section) const override;
   void paintSection(QPainter *painter, const QRect &area, int section) const override;
   void mousePressEvent(QMouseEvent *event) override;
   void mouseReleaseEvent(QMouseEvent *event) override;
