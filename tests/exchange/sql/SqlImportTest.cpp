@@ -723,20 +723,20 @@ TEST_F(SqlImport, WhoOrdersWithAnotherAddressStaysHimself) {
 
 /// Nobody knows that "label" is a name, and one of them is corrected.
 TEST_F(SqlImport, WhoLivesWhereSomebodyHasLeftIsHimself) {
-  server->Run("CREATE TABLE shop.partners (email VARCHAR(40), label VARCHAR(40), town VARCHAR(40), area VARCHAR(40))");
+  server->Run("CREATE TABLE shop.resellers (email VARCHAR(40), label VARCHAR(40), town VARCHAR(40), area VARCHAR(40))");
   server->Run(
-      "INSERT INTO shop.partners VALUES ('a@x.example','Anna','York','North'),('b@x.example','Bob','Leeds','West'),"
+      "INSERT INTO shop.resellers VALUES ('a@x.example','Anna','York','North'),('b@x.example','Bob','Leeds','West'),"
       "('c@x.example','Cleo','Kent','South')");
   TSqlConnections connections(session.Folders.ApplicationData());
   connections.Put(server->Settings());
   connections.Save();
   Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM partners", true))), 3);
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM resellers", true))), 3);
   TDataList &list = session.Campaign.Recipients;
   list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
   for (const TRow row : list.Rows()) session.Campaign.Reached.SetState(row, SentState::Sent);
-  server->Run("UPDATE shop.partners SET label = 'Anne' WHERE label = 'Anna'");
-  server->Run("UPDATE shop.partners SET label = 'Hugo', email = 'hugo@x.example' WHERE label = 'Bob'");
+  server->Run("UPDATE shop.resellers SET label = 'Anne' WHERE label = 'Anna'");
+  server->Run("UPDATE shop.resellers SET label = 'Hugo', email = 'hugo@x.example' WHERE label = 'Bob'");
   EXPECT_THAT(RenewedPeople(), ElementsAre("a@x.example||1|", "hugo@x.example|||", "c@x.example||1|"));
 }
 
