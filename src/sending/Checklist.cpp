@@ -185,8 +185,8 @@ std::vector<std::string> HostsThatAreTold(const std::string &html) {
     const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
     const std::string text =
         WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source)));
-    for (std::string_view rest = text;
-         !rest.empty();) { // what may be an address is looked through once, however long it is
+    // What may be an address is looked through once, however long it is.
+    for (std::string_view rest = text; !rest.empty();) {
       const std::string_view address = rest.substr(0, rest.find_first_of("\"' \t\r\n<>)"));
       rest.remove_prefix(std::min(address.size() + 1, rest.size()));
       const std::vector<std::string_view> fields = FieldsOf(address);

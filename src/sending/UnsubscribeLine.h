@@ -11,8 +11,8 @@
 /// The message as it will leave, with the link that it may lack.
 TMessageSnapshot MessageToSend(const TSession &session);
 
-/// Puts into the campaign what it lacks, and asks about a link that somebody else has chosen. False when the person wants to set the link by hand: the send ends, and the links
-/// are shown.
+/// Puts into the campaign what it lacks, and asks about a link that somebody else has chosen. False when the person wants to
+/// set the link by hand: the send ends, and the links are shown.
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);
 
 /// At the end of the HTML and of the text version.

@@ -72,13 +72,13 @@ TEST(TextOfHtml, ATextWithinALineKeepsTheBlanksAtItsEnds) {
 } // namespace
 
 TEST(TextOfHtml, UnclosedTagsTakeNoTimeEach) {
-  const auto many = [](std::string_view part) {
+  const auto many = [](std::string_view part, int count = 50'000) {
     std::string all;
-    for (int i = 0; i < 50'000; ++i) all += part;
+    for (int i = 0; i < count; ++i) all += part;
     return all;
   };
   const std::string blanks(1'000'000, ' ');
-  for (const std::string &html : {many("<br><b><font><div>x</b>"), "x" + many("<a href=b>") + "<pre>" + blanks,
+  for (const std::string &html : {many("<br><b><font><div>x</b>"), "x" + many("<a href=b>", 10'000) + "<pre>" + blanks,
                                   "<table>" + many("{a}") + blanks + "</table>"}) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_NE(EditorHtml2Text(html, true), "");

@@ -214,12 +214,12 @@ std::vector<TFetchedTable> FetchTables(const std::string &applicationData,
       infos.Place = answer->Refresh.Place;
       ApproveRequest(applicationData, infos);
     }
+    // The login of a colleague changes nothing.
+    if (!infos.Place.IsSameDatabase(answer->Refresh.Place)) infos.Place = answer->Refresh.Place;
     if (!infos.Given.empty()) { // from now on it is this person's
       infos.Given.clear();
       ApproveRequest(applicationData, infos);
     }
-    // The login of a colleague changes nothing.
-    if (!infos.Place.IsSameDatabase(answer->Refresh.Place)) infos.Place = answer->Refresh.Place;
     if (infos.Language.empty()) infos.Language = LanguageOfValues();
     fetched.push_back({std::move(infos), std::move(answer->List)});
   }

@@ -260,13 +260,13 @@ TEST_F(SqlImport, AColleagueLogsInAndSeesTheSameDates) {
 
 /// Somebody else may have written to whom it goes, and links that tell him what stands beside them.
 TEST_F(SqlImport, ACampaignFromElsewhereWritesToNoCustomersUnasked) {
-  server->Run("CREATE TABLE shop.clients (email VARCHAR(40), name VARCHAR(40), debt VARCHAR(40))");
-  server->Run("INSERT INTO shop.clients VALUES ('c1@x.example','Ann','120.50')");
+  server->Run("CREATE TABLE shop.debtors (email VARCHAR(40), name VARCHAR(40), debt VARCHAR(40))");
+  server->Run("INSERT INTO shop.debtors VALUES ('c1@x.example','Ann','120.50')");
   TSqlConnections connections(session.Folders.ApplicationData());
   connections.Put(server->Settings());
   connections.Save();
   Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT email, name, debt FROM clients", true))), 1);
+  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT email, name, debt FROM debtors", true))), 1);
   const auto comeBack = [&](const std::string &record, bool withDebt) {
     session.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
       TAutoUpdateListInfos &infos = settings.AutoUpdate.front();
@@ -275,7 +275,7 @@ TEST_F(SqlImport, ACampaignFromElsewhereWritesToNoCustomersUnasked) {
     });
     session.Person.Asked.clear();
   };
-  const auto asks = testing::Contains(AllOf(HasSubstr("email, name, debt"), HasSubstr("FROM clients")));
+  const auto asks = testing::Contains(AllOf(HasSubstr("email, name, debt"), HasSubstr("FROM debtors")));
   comeBack("gift", true);
   session.Person.Answer(Modal::No);
   EXPECT_FALSE(imports.UpdateRecipients());

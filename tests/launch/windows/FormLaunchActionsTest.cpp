@@ -99,7 +99,7 @@ TEST_F(FormLaunch, WhoGoesOnWithoutWaitingIsHeldByNothing) {
 }
 
 TEST_F(FormLaunch, StaysForFiveSeconds) {
-  person.Then([](QWidget &) {});
+  person.Then([&](QWidget &) { log.News("3 people have unsubscribed"); });
   EXPECT_GE(Run(false), 5000);
 }
 
