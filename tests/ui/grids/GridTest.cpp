@@ -10,6 +10,7 @@
 #include <QPainter>
 #include <QTest>
 #include <QTreeWidget>
+#include <ctime>
 #include <gmock/gmock.h>
 
 namespace {
@@ -89,6 +90,17 @@ TEST_F(TGridTest, CellsRowsAndColumnsAreChosen) {
   QTest::mouseClick(grid.verticalHeader()->viewport(), Qt::LeftButton, {}, {5, CellAt(2, 1).y()});
   EXPECT_EQ(grid.GetSelectMode(), SelectMode::Rows);
   EXPECT_THAT(Rows(), ElementsAre(2, 2));
+}
+
+TEST_F(TGridTest, AThousandLongCaptionsAreShownInAMoment) {
+  Show("Email\r\na\r\n");
+  std::string header = "Email";
+  for (int i = 0; i < 998; ++i) header += "\t" + std::string(3000, 'V') + std::to_string(i);
+  const std::clock_t start = std::clock();
+  grid.Table().LoadFromText(header + "\r\na\r\n", {.Header = HeaderLine::Present});
+  QCoreApplication::processEvents();
+  EXPECT_EQ(grid.GetColCount(), 999);
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }
 
 TEST_F(TGridTest, CellsAreEditedInPlace) {
