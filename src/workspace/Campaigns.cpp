@@ -547,7 +547,10 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
   if (folder.empty()) return false;
   try {
     PrepareCampaignFolder(source); // its files may have names in other letter case
-    if (IsGiven(source) && !TakeInCampaign(w_.Ask, source, w_.Folders.ApplicationData())) return false;
+    if (IsGiven(source)) {
+      if (!TakeInCampaign(w_.Ask, source, w_.Folders.ApplicationData())) return false;
+      KnowCampaign(source, "", w_.Folders.ApplicationData());
+    }
     if (!AskAboutMissingTexts(w_.Ask, source, w_.Contents.Stored())) return false;
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);

@@ -92,9 +92,8 @@ bool HasIdsOfAnother(const std::string &campaignFolder) {
 void KnowCampaign(const std::string &campaignFolder, const std::string &campaignId, const std::string &ownData) {
   const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
   ForgetGone(campaignFolder, campaignFolder, ownData);
-  if (!IsKnownCampaign(campaignFolder, ownData)) NoteLetter(notes, DigestOfIds(campaignFolder));
-  if (campaignId != ReadCampaignDateFromINI(campaignFolder + CampaignFile::Preferences))
-    NoteLetter(notes, DigestOfIds(RecordIdOf(campaignFolder), campaignId));
+  NoteLetter(notes, DigestOfIds(campaignFolder));
+  NoteLetter(notes, DigestOfIds(RecordIdOf(campaignFolder), campaignId));
 }
 
 void KnowArchive(const std::string &archive, const TRecordPlaces &record) {
@@ -124,18 +123,16 @@ bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownDat
 
 std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
                                                        const std::string &ownData) {
-  const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
-  const auto isNew = [&](const std::string &computer) { return !IsKnownComputer(notes, computer); };
-  if (std::ranges::any_of(ComputersOf(notes.Shared), isNew)) {
-    const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasMade", LastFolder(campaignFolder)),
-                                  .caption = Loc("qsDialogCaptionAttention"),
-                                  .acts = {"qsWhoHasMadeWe", "qsWhoHasMadeOthers"},
-                                  .enterLeaves = true});
-    if (!act) return std::nullopt;
-    if (act == "qsWhoHasMadeWe") {
-      KnowComputersOf(notes);
-      return std::vector<std::string>();
-    }
+  // It may have come from the waste, a backup or another computer. Nothing goes before a person has said so.
+  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasMade", LastFolder(campaignFolder)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsWhoHasMadeWe", "qsWhoHasMadeOthers"},
+                                .enterLeaves = true});
+  if (!act) return std::nullopt;
+  if (act == "qsWhoHasMadeWe") {
+    KnowComputersOf(NotesOf(campaignFolder, ownData));
+    EnterMessages(campaignFolder, campaignFolder, ownData);
+    return std::vector<std::string>();
   }
   KeepOwnSettings(campaignFolder);
   const std::string record = RecordIdOf(campaignFolder);
@@ -145,7 +142,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
       RecordIdOf(campaignFolder) != record)
     ForgetCampaignId(campaignFolder);
   DoubtForeignSettings(campaignFolder);
-  if (LettersOf(campaignFolder).empty()) ForgetForeignMessages(campaignFolder);
+  LettersOf(campaignFolder).empty() ? ForgetForeignMessages(campaignFolder) : KeepOwnMessages(campaignFolder, ownData);
   std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
   AskAboutFormerReaders(ask, campaignFolder, record, ownData);
   if (SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0)

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-/// To be called at each start.
+/// To be called at each start, and when the person chooses another folder.
 void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string &ownData);
 bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData);
 /// It bears all ids of another campaign that was there before, and isn't its copy.
@@ -28,8 +28,8 @@ std::optional<bool> IsKnownArchive(const std::string &archive, const std::string
 /// Another one has its record, or had it, and another message.
 bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData);
 
-/// For a folder that isn't known: takes from it what it has no say in. Returns who has received it already, as it tells of its own
-/// recipients; none when the person doesn't say whose it is. Throws ETovarelle.
+/// For a folder that isn't known: a person says whose it is. Takes from somebody else's what it has no say in. Returns who has
+/// received it already, as it tells of its own recipients; none without an answer. Throws ETovarelle.
 std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
                                                        const std::string &ownData);
 

@@ -26,6 +26,7 @@
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
 #include "workspace/CopiedCampaign.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SharedEntries.h"
 #include "workspace/StoredSending.h"
@@ -249,6 +250,7 @@ void TWorkspace::CopyExampleCampaign() {
   Try([&] {
     CopyTree(source, target);
     Contents.AddExamples(AddEndSlash(target));
+    KnowCampaign(AddEndSlash(target), std::string(TCampaignPreferences::SampleId), Folders.ApplicationData());
     _WriteAlreadyCopiedDemo(Settings, true);
   });
 }

@@ -397,14 +397,16 @@ TEST_F(AForeignCampaignSays, NothingOfWhomACampaignWithItsRecordIdReaches) {
     settings.SaveTo(survey + CampaignFile::Preferences);
   };
   bring();
+  ask.Answer(Modal::No); // somebody else's
   EXPECT_NE(open(survey), record) << "each would use up the other's people";
-  EXPECT_THAT(ask.Asked, testing::IsEmpty());
+  EXPECT_THAT(ask.Asked, testing::SizeIs(1));
   EXPECT_EQ(open(gift), record);
   EXPECT_EQ(open(copy), record) << "nobody gets the letter of both";
 
   const std::string anna = KeyOfAddress("anna@customer.example", Campaign().Recipients);
   Campaign().Record->Add(std::vector{anna});
   bring();
+  ask.Answer(Modal::No);
   ask.Answer(Modal::No);
   EXPECT_NE(open(survey), record);
   EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("anna@customer.example")));
@@ -418,6 +420,7 @@ TEST_F(AForeignCampaignSays, NothingOfWhomACampaignWithItsRecordIdReaches) {
   ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), gift);
   EXPECT_EQ(open(gift), record);
   EXPECT_EQ(open(copy), record);
+  ask.Answer(Modal::No);
   ask.Answer(Modal::No);
   EXPECT_NE(open(survey), record);
 }
@@ -444,6 +447,7 @@ TEST_F(AForeignCampaignSays, NoMoreAsAFolderThanAsAnArchive) {
   const auto check = [&](const std::string &name) {
     SCOPED_TRACE(name);
     CopyTree(partner, Folder(name));
+    ask.Answer(Modal::No);  // somebody else's
     ask.Answer(Modal::Yes); // another letter, for everybody
     ASSERT_TRUE(Campaigns().LoadCampaign(Folder(name)));
     EXPECT_THAT(ask.Asked.back(), testing::HasSubstr(anna)) << "nobody is left out unseen";
@@ -630,6 +634,7 @@ TEST_F(AForeignCampaignSays, NothingInTheWordsOfThisPersonUnasked) {
       TIni settings = TIni::FromFile(gift + CampaignFile::Preferences);
       settings.WriteString("Others", "CampaignID", "0A01ABCDE" + std::to_string(made));
       settings.SaveTo(gift + CampaignFile::Preferences);
+      ask.Answer(Modal::No); // somebody else's
       ask.Answer(answer);
       if (isCopied) ask.AnswerText("Copy" + std::to_string(made));
       const bool isOpen = isCopied ? Campaigns().CreateNewCampaignFromAnotherOne(gift) : Campaigns().LoadCampaign(gift);
@@ -656,6 +661,7 @@ TEST_F(AForeignCampaignSays, OfItsOwnPeopleAloneThatTheyHaveIt) {
   CopyTree(Folder("Gift"), Folder("Given"));
   WriteFile(Folder("Given") + CampaignFile::Id, NewRecordId());
   WriteFile(Folder("Given") + CampaignFile::Reached, anna + "\n" + customer + "\n");
+  ask.Answer(Modal::No); // somebody else's
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Given")));
   EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("anna@customer.example")));
   EXPECT_TRUE(Campaign().Reached.Has(anna));

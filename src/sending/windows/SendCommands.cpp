@@ -22,6 +22,7 @@
 #include "ui/dialogs/SmtpSetupForm.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
 
@@ -134,6 +135,7 @@ void TSendCommands::InitSentFlags() {
     return;
   try {
     TakeOwnRecord(w_.Campaign, w_.Folders.Campaigns);
+    KnowCampaign(w_.Campaign.Folder, w_.Campaign.Preferences.CampaignId, w_.Folders.ApplicationData());
     isTracked ? TrackingAndEmailsDBClear(w_.Campaign, except) : EmailsDbClear(w_.Campaign, except);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);

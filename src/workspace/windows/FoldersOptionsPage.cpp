@@ -1,4 +1,5 @@
 #include "workspace/windows/FoldersOptionsPage.h"
+#include "base/Errors.h"
 #include "base/Paths.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
@@ -10,6 +11,7 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "workspace/CampaignArchives.h"
+#include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <QGridLayout>
 #include <QLabel>
@@ -77,6 +79,12 @@ void TFoldersOptionsPage::Apply() {
   if (workspace_.Folders.Sub != references) workspace_.Contents.LoadReferences();
   workspace_.Folders.MemAllFolders(workspace_.Settings);
   if (workspace_.Folders.Blacklists != blacklists) workspace_.Blacklists.Load(); // which asks who stays blocked
-  if (workspace_.Folders.Campaigns != campaigns) workspace_.Blacklists.ShareWithColleagues();
+  if (workspace_.Folders.Campaigns != campaigns) {
+    try {
+      EnterPresentMessages(workspace_.Folders.Campaigns, workspace_.Folders.ApplicationData());
+    } catch (const EFileError &) { // the next start tries it again
+    }
+    workspace_.Blacklists.ShareWithColleagues();
+  }
   if (workspace_.Folders.Archives != archives) TCampaignArchives(workspace_).CopyOnChangeArchiveFolder(archives);
 }
