@@ -14,8 +14,10 @@ struct TKnownContent {
 
 constexpr TKnownContent KnownContents[] = {
     {ContentKind::Greeting, "qsDTL_fcGreeting", "civilite|titre|greeting|salutation|title|anrede|tratamiento"},
-    {ContentKind::FirstName, "qsDTL_fcFirstName", "prenom|firstname|first name|givenname|given name|vorname|nombre"},
-    {ContentKind::LastName, "qsDTL_fcLastName", "nom|name|lastname|last name|surname|nachname|apellido|apellidos"},
+    {ContentKind::FirstName, "qsDTL_fcFirstName",
+     "prenom|first|firstname|first name|fname|forename|givenname|given name|vorname|nombre"},
+    {ContentKind::LastName, "qsDTL_fcLastName",
+     "nom|name|last|lastname|last name|lname|surname|nachname|familienname|zuname|apellido|apellidos"},
     {ContentKind::Address, "qsDTL_fcAddress", "adresse|address|direccion|rue|street|strasse|strase|straße"},
     {ContentKind::ExtraAddress, "qsDTL_fcExtraAddress",
      "complement adresse|complement d'adresse|address2|adresse2|address line 2|adresszusatz|complemento de direccion"},

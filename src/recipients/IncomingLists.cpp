@@ -139,6 +139,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::vector<std::string>> filled;
   for (const TEquivName &name : names) filled.push_back({name.Modified});
   RememberSource(imported, filled);
+  TellMoved();
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -188,6 +189,7 @@ int TIncomingLists::Complete(TImportedList imported) {
       filled[static_cast<size_t>(from)].push_back(List().getFieldCaption(target));
   RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
+  TellMoved();
   emit DestFileChanged();
   std::string result;
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -195,6 +197,20 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
   if (!result.empty()) TellImport(result.substr(2), Picture::Information);
   return source.GetCount();
+}
+
+/// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.
+void TIncomingLists::TellMoved() {
+  const TDataList &list = List();
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  const auto hasMoved = [&](const TRow &row) {
+    return !row.IsEmptyField(md5) && IsEmail(row.GetField(email)) &&
+           row.GetField(md5) != KeyOfAddress(row.GetField(email), list);
+  };
+  std::vector<TMovedPerson> moved;
+  for (const TRow row : RowsWhere(list.Rows(), hasMoved))
+    moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
+  if (!moved.empty()) emit PeopleMoved(moved);
 }
 
 /// `filled` are for each column that came in those of this list. A list that was added to others came behind them: `before`

@@ -13,6 +13,7 @@
 #include "support/ProcessorTime.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
+#include "workspace/KnownCampaigns.h"
 #include <QAbstractButton>
 #include <QDialog>
 #include <QElapsedTimer>
@@ -221,6 +222,9 @@ TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
     if (QWidget *window = Front(program->Window); window != &program->Window) QTest::keyClick(window, Qt::Key_Return);
   };
   WaitUntil([] { return false; }, 50);
-  for (const auto &[name, date] : GetCampaigns(program->Workspace.Folders.Campaigns))
-    EXPECT_TRUE(program->Workspace.Campaigns.LoadCampaign(program->Workspace.Folders.Campaigns + name + "/")) << name;
+  for (const auto &[name, date] : GetCampaigns(program->Workspace.Folders.Campaigns)) {
+    const std::string folder = program->Workspace.Folders.Campaigns + name + "/";
+    KnowCampaign(folder, "", program->Workspace.Folders.ApplicationData());
+    EXPECT_TRUE(program->Workspace.Campaigns.LoadCampaign(folder)) << name;
+  }
 }

@@ -455,6 +455,19 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
   EXPECT_EQ(dialogs.why, Loc("qsImportEmailCols"));
 }
 
+/// Who has said no at the former address is asked about.
+TEST_F(Recipients, TheOwnListTellsWhoHasAnotherAddressWhenItComesBack) {
+  Open("Email\tNom\tEnvoyé\tMD5\r\nhans@x.example\tHans\t1\t\r\n");
+  const std::string key = KeyOfAddress("hans@x.example", List());
+  std::vector<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const auto &[former, address] : people) moved.push_back(former + " " + address);
+  });
+  recipients.SrcSelectText(
+      File("own.txt", "Email\tNom\tEnvoyé\tMD5\nnew@x.example\tHans\t1\t" + key + "\nb@x.example\tB\t\t\n"));
+  EXPECT_THAT(moved, ElementsAre(key + " new@x.example"));
+}
+
 TEST_F(Recipients, ANewListAsksWhatBecomesOfTheResults) {
   for (const auto &[answer, email, letter] : {std::tuple(Modal::Cancel, "old@x.example", "7"),
                                               {Modal::No, "a@x.example", "7"},

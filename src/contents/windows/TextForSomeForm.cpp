@@ -25,7 +25,7 @@ void RefuseMarks(const QPlainTextEdit &edit) {
 } // namespace
 
 TTextForSomeForm::TTextForSomeForm(const TConditionalContents &contents, const std::string &html)
-    : TTradForm("TextForSomeForm"), words_(html), who_(new TRuleFields(contents)), text_(new TTextEdit),
+    : TTradForm("TextForSomeForm"), words_(html), chosen_(html), who_(new TRuleFields(contents)), text_(new TTextEdit),
       otherwise_(new TTextEdit) {
   const auto column = new QVBoxLayout(this);
   column->setSpacing(Space::Near);
@@ -77,6 +77,13 @@ void TTextForSomeForm::Update() {
   ok_->setEnabled(rule && !rule->Value.empty() && (words_.HasPicture() || !text_->toPlainText().trimmed().isEmpty()));
 }
 
-TTextForSome TTextForSomeForm::Text() const {
-  return {who_->Rule().value_or(TRegle{}), words_.Html(), HtmlToText(otherwise_->toPlainText().toStdString())};
+TTextForSome TTextForSomeForm::Text() const { return {who_->Rule().value_or(TRegle{}), words_.Html(), Otherwise()}; }
+
+/// On the same button, with the same link and look. A picture isn't everybody's.
+std::string TTextForSomeForm::Otherwise() const {
+  const QString typed = otherwise_->toPlainText();
+  if (typed.isEmpty() || chosen_.HasPicture() || chosen_.Text().isEmpty()) return HtmlToText(typed.toStdString());
+  TWordsOfHtml words = chosen_;
+  words.Change(0, words.Text().size(), typed);
+  return words.Html();
 }

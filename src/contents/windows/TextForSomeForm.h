@@ -17,7 +17,9 @@ public:
 
 private:
   void Update();
+  std::string Otherwise() const;
   TWordsOfHtml words_;
+  const TWordsOfHtml chosen_;
   TRuleFields *who_;
   QPlainTextEdit *text_, *otherwise_;
   QPushButton *ok_;

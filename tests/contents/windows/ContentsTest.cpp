@@ -125,6 +125,13 @@ TEST_F(Contents, PeopleInPortlandReadAnotherText) {
   }
 }
 
+TEST_F(Contents, TheOthersReadTheirWordsOnTheSameButton) {
+  TTextForSomeForm form(workspace->Contents, "<a href=\"https://e.org/\"><b>40% off</b></a>");
+  EXPECT_EQ(form.Text().Otherwise, "");
+  form.findChild<QPlainTextEdit *>("EditOtherwise")->setPlainText("Buy");
+  EXPECT_EQ(form.Text().Otherwise, "<a href=\"https://e.org/\"><b>Buy</b></a>");
+}
+
 TEST_F(Contents, TakeOverWhatWasChosenInAnyView) {
   Show("<p>Hello</p>");
   workspace->Campaign.Content.SetText("You & me\nBye");

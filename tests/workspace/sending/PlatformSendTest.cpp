@@ -19,6 +19,7 @@
 #include "shared/OptionsFile.h"
 #include "shared/ServiceSecret.h"
 #include "workspace/Campaigns.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <atomic>
 #include <filesystem>
@@ -798,6 +799,7 @@ TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
   workspace.emplace(settings, person, dialogs);
   workspace->Program.CheckList = 0;
   workspace->Sending.Dialogs = &windows;
+  KnowCampaign(Folder(), "", workspace->Folders.ApplicationData());
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   person.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
