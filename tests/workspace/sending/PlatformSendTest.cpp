@@ -19,7 +19,6 @@
 #include "shared/OptionsFile.h"
 #include "shared/ServiceSecret.h"
 #include "workspace/Campaigns.h"
-#include "workspace/KnownCampaigns.h"
 #include "workspace/sending/SendFixture.h"
 #include <atomic>
 #include <filesystem>
@@ -799,7 +798,7 @@ TEST_F(PlatformSend, APersonMayThinkAboutTheRelay) {
   workspace.emplace(settings, person, dialogs);
   workspace->Program.CheckList = 0;
   workspace->Sending.Dialogs = &windows;
-  KnowCampaign(Folder(), "", workspace->Folders.ApplicationData());
+  ASSERT_TRUE(workspace->CheckWorkFolders());
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   person.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), Loc("qsDrovantaWithNewTrackedLinks")) << testing::PrintToString(person.Asked);
