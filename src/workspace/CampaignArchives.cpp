@@ -238,6 +238,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
     ArchiveCampaign(what, &progress);
   } catch (const std::exception &) {
     ForgetGone(what.Folder, what.Folder, places.ApplicationData);
+    KnowCampaign(what.Folder, places.ApplicationData);
     throw;
   }
   if (!isOfOthers) KnowArchive(what.Archive, record);
@@ -430,7 +431,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);
-      KnowCampaign(target, ReadCampaignDateFromINI(target + CampaignFile::Preferences), data);
+      KnowCampaign(target, data);
     });
   } catch (const EAbort &) {
     return "";

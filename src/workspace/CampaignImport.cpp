@@ -293,7 +293,7 @@ void TCampaignImport::ImportFolder(const std::string &source) {
         KeepOwnSettings(hidden);
         reached = KeepReachedOfItsList(hidden);
         MovePath(hidden, target);
-        KnowCampaign(target, id, w_.Folders.ApplicationData());
+        KnowCampaign(target, w_.Folders.ApplicationData());
       });
     } catch (...) {
       DelTree(hidden);

@@ -316,8 +316,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
   if (std::string &former = preferences.Tracking.FormerIds; !former.empty())
     former = WithoutMessages(former, MessagesOfOthers(w_.Folders.Campaigns, folder));
-  if (w_.Folders.IsInCampaignFolder(folder)) {
-    const std::optional<bool> isOurs = isNew ? true : IsSentByUs(folder, preferences.Tracking);
+  if (!isNew && w_.Folders.IsInCampaignFolder(folder)) {
+    const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
     if (RecordIdOf(folder) != document.Id) {
       NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData()); });
@@ -344,7 +344,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     preferences.Smtp = asNew.Smtp;
   }
   if (w_.Folders.IsInCampaignFolder(folder))
-    NoteBeside(w_, [&] { KnowCampaign(folder, preferences.CampaignId, w_.Folders.ApplicationData()); });
+    NoteBeside(w_, [&] { KnowCampaign(folder, w_.Folders.ApplicationData(), preferences.CampaignId); });
   const bool isOld = preferences.Version < TCampaignPreferences::CurrentVersion;
   // These can only be saved under another name: nothing to ask for unless people change them.
   const bool staysAsItIs = isOld || preferences.CampaignId == TCampaignPreferences::SampleId;
@@ -549,7 +549,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
     PrepareCampaignFolder(source); // its files may have names in other letter case
     if (IsGiven(source)) {
       if (!TakeInCampaign(w_.Ask, source, w_.Folders.ApplicationData())) return false;
-      KnowCampaign(source, "", w_.Folders.ApplicationData());
+      KnowCampaign(source, w_.Folders.ApplicationData());
     }
     if (!AskAboutMissingTexts(w_.Ask, source, w_.Contents.Stored())) return false;
   } catch (const ETovarelle &error) {

@@ -21,6 +21,7 @@
 #include <QFile>
 #include <algorithm>
 #include <cerrno>
+#include <set>
 
 namespace {
 
@@ -41,7 +42,14 @@ bool Has(const std::vector<std::string> &lines, const std::string &line) {
   return std::ranges::find(lines, line) != lines.end();
 }
 
-constexpr const char *archiveMark = "archive:";
+constexpr const char *archiveMark = "archive:", *leftMark = "left:";
+
+/// Notes have no sure order: a campaign is known when it has come more often than it has left.
+bool IsKnown(const std::vector<std::string> &notes, const std::string &digest, const std::string &ownData) {
+  if (Has(notes, digest)) return std::ranges::count(notes, digest) > std::ranges::count(notes, leftMark + digest);
+  return !Has(notes, leftMark + digest) &&
+         Has(ParseTokens(ReadFileIfExists(FileOfPresent(ownData)).value_or(""), "\n"), digest);
+}
 
 std::string DigestOfFile(const std::string &path) {
   QFile file(QString::fromStdString(path));
@@ -73,10 +81,7 @@ void KnowPresentCampaigns(const std::string &campaignsFolder, const std::string 
 }
 
 bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownData) {
-  if (IsGoneOne(campaignFolder, campaignFolder, ownData)) return false;
-  const std::string digest = DigestOfIds(campaignFolder);
-  return Has(NotedLetters(NotesOf(campaignFolder, ownData)), digest) ||
-         Has(ParseTokens(ReadFileIfExists(FileOfPresent(ownData)).value_or(""), "\n"), digest);
+  return IsKnown(NotedLetters(NotesOf(campaignFolder, ownData)), DigestOfIds(campaignFolder), ownData);
 }
 
 bool HasIdsOfAnother(const std::string &campaignFolder) {
@@ -89,11 +94,23 @@ bool HasIdsOfAnother(const std::string &campaignFolder) {
   });
 }
 
-void KnowCampaign(const std::string &campaignFolder, const std::string &campaignId, const std::string &ownData) {
+void KnowCampaign(const std::string &campaignFolder, const std::string &ownData, const std::string &campaignId) {
   const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
-  ForgetGone(campaignFolder, campaignFolder, ownData);
-  NoteLetter(notes, DigestOfIds(campaignFolder));
-  NoteLetter(notes, DigestOfIds(RecordIdOf(campaignFolder), campaignId));
+  const std::vector<std::string> noted = NotedLetters(notes);
+  std::set<std::string> digests{DigestOfIds(campaignFolder)};
+  if (!campaignId.empty()) digests.insert(DigestOfIds(RecordIdOf(campaignFolder), campaignId));
+  for (const std::string &digest : digests) {
+    const auto came = std::ranges::count(noted, digest), left = std::ranges::count(noted, leftMark + digest);
+    for (auto more = left - came; more >= 0; --more) AddNote(notes, digest); // for colleagues too
+  }
+}
+
+void ForgetCampaign(const std::string &campaignFolder, const std::string &ownData) {
+  const TRecordPlaces notes = NotesOf(campaignFolder, ownData);
+  const std::vector<std::string> noted = NotedLetters(notes);
+  const std::string digest = DigestOfIds(campaignFolder), left = leftMark + digest;
+  const auto more = std::max<std::ptrdiff_t>(std::ranges::count(noted, digest), 1) - std::ranges::count(noted, left);
+  for (auto i = more; i > 0; --i) AddNote(notes, left);
 }
 
 void KnowArchive(const std::string &archive, const TRecordPlaces &record) {

@@ -18,7 +18,10 @@ bool IsKnownCampaign(const std::string &campaignFolder, const std::string &ownDa
 /// It bears all ids of another campaign that was there before, and isn't its copy.
 bool HasIdsOfAnother(const std::string &campaignFolder);
 /// `campaignId`: the one that it gets with the next save.
-void KnowCampaign(const std::string &campaignFolder, const std::string &campaignId, const std::string &ownData);
+void KnowCampaign(const std::string &campaignFolder, const std::string &ownData, const std::string &campaignId = {});
+
+/// It goes into the archive, or is deleted.
+void ForgetCampaign(const std::string &campaignFolder, const std::string &ownData);
 
 /// The program has written this archive of a campaign with that record.
 void KnowArchive(const std::string &archive, const TRecordPlaces &record);

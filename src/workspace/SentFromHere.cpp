@@ -98,6 +98,7 @@ void NoteGone(const std::string &campaignFolder, const std::string &ownData) {
     note += ":" + letter;
   }
   AddNote(places, note);
+  ForgetCampaign(campaignFolder, ownData);
 }
 
 void ForgetGone(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {

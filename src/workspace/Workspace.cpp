@@ -250,7 +250,7 @@ void TWorkspace::CopyExampleCampaign() {
   Try([&] {
     CopyTree(source, target);
     Contents.AddExamples(AddEndSlash(target));
-    KnowCampaign(AddEndSlash(target), std::string(TCampaignPreferences::SampleId), Folders.ApplicationData());
+    KnowCampaign(AddEndSlash(target), Folders.ApplicationData());
     _WriteAlreadyCopiedDemo(Settings, true);
   });
 }

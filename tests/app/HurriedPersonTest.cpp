@@ -224,7 +224,7 @@ TEST_F(HurriedPerson, FindsAProgramThatHoldsOut) {
   WaitUntil([] { return false; }, 50);
   for (const auto &[name, date] : GetCampaigns(program->Workspace.Folders.Campaigns)) {
     const std::string folder = program->Workspace.Folders.Campaigns + name + "/";
-    KnowCampaign(folder, "", program->Workspace.Folders.ApplicationData());
+    KnowCampaign(folder, program->Workspace.Folders.ApplicationData());
     EXPECT_TRUE(program->Workspace.Campaigns.LoadCampaign(folder)) << name;
   }
 }

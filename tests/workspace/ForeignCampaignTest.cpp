@@ -416,6 +416,8 @@ TEST_F(AForeignCampaignSays, NothingOfWhomACampaignWithItsRecordIdReaches) {
   bring(); // it lies there while the campaign goes into the archive and comes back
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  EXPECT_EQ(open(copy), record);
+  EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "it hasn't gone";
   ask.Answer(Modal::Yes);
   ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), gift);
   EXPECT_EQ(open(gift), record);

@@ -127,7 +127,7 @@ TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
   CopyTree(Folder("Spring"), Folder("Again"));
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
   TakeOwnRecord(Campaign(), workspace->Folders.Campaigns);
-  KnowCampaign(Folder("Again"), "", workspace->Folders.ApplicationData());
+  KnowCampaign(Folder("Again"), workspace->Folders.ApplicationData());
   EmailsDbClear(Campaign());
   Campaign().SetDirty(false);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Again")));
@@ -326,7 +326,7 @@ TEST_F(Workspace, WhenTheCampaignToOpenIsntThere) {
   ForcePath(sample + "Html");
   CreateEmptyFile(sample + CampaignFile::Html);
   WriteFile(sample + CampaignFile::Preferences, "[Others]\r\nVersion=3\r\nCampaignID=07D8021D0B28\r\n");
-  KnowCampaign(sample, "", workspace->Folders.ApplicationData());
+  KnowCampaign(sample, workspace->Folders.ApplicationData());
   workspace->Program.LastCampaign.clear();
   ask.AnswerChoice(0);
   Campaigns().OpenAtStart({});

@@ -135,7 +135,7 @@ void TSendCommands::InitSentFlags() {
     return;
   try {
     TakeOwnRecord(w_.Campaign, w_.Folders.Campaigns);
-    KnowCampaign(w_.Campaign.Folder, w_.Campaign.Preferences.CampaignId, w_.Folders.ApplicationData());
+    KnowCampaign(w_.Campaign.Folder, w_.Folders.ApplicationData(), w_.Campaign.Preferences.CampaignId);
     isTracked ? TrackingAndEmailsDBClear(w_.Campaign, except) : EmailsDbClear(w_.Campaign, except);
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);
