@@ -79,7 +79,7 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     if (!isDirty) KeepMoved(recipients_.TakeMoved()); // the program may have ended before the next send
   });
   connect(&recipients, &TRecipients::PeopleMoved, this, &TBlacklists::KeepMoved);
-  connect(&recipients, &TRecipients::BeforeRefresh, this, &TBlacklists::ShowFates);
+  connect(&recipients, &TRecipients::BeforeRefresh, this, [this] { ShowFates(Entries::Counted); });
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
   watch_.start(WatchInterval);
@@ -542,12 +542,12 @@ bool TBlacklists::HearsOfComplaints() const {
   return false;
 }
 
-void TBlacklists::ShowFates() {
+void TBlacklists::ShowFates(Entries entered) {
   const TCampaign &campaign = session_.Campaign;
   if (!campaign.SentCount()) return;
   Load();
   ReadChangedFiles();
-  const TFound returned = FindOfCampaign(Bounces, true), complained = FindOfCampaign(Abuses, false);
+  const TFound returned = FindOfCampaign(Bounces, true, entered), complained = FindOfCampaign(Abuses, false);
   recipients_.ShowFates([&](std::string_view key, SentState known) {
     if (complained.All.contains(key)) return SentState::Abuse;
     if (returned.All.contains(key)) return SentState::Bounced;
@@ -555,7 +555,7 @@ void TBlacklists::ShowFates() {
   });
 }
 
-TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate) const {
+TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate, Entries entered) const {
   constexpr int Soon = 14; // days: people don't look into the mailbox each day
   const TCampaign &campaign = session_.Campaign;
   const std::vector<std::string> letter = campaign.Preferences.Letter();
@@ -569,7 +569,9 @@ TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate) 
     const bool isPlatform = !source.Name.empty() &&
                             (EqualNoCase(source.Name, campaign.Preferences.CampaignId) || isLetter(source.Name)),
                isQuoted = !source.Message.empty() && isLetter(source.Message);
-    if (!isPlatform && !isQuoted && !(byDate && source.IsMail() && source.Message.empty())) return;
+    const bool isEntry = from == ListSource::Manual || from == ListSource::File,
+               isTold = source.IsMail() || (isEntry && entered == Entries::Counted);
+    if (!isPlatform && !isQuoted && !(byDate && isTold && source.Message.empty())) return;
     const TDateTime date = ReadListDate(listDate);
     if (!isPlatform && !isQuoted && date < earliest) return; // most of a long list, and a look at the record costs more
     std::string key = KeyOfAddress(address, campaign.Recipients);

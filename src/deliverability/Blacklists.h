@@ -136,7 +136,7 @@ public:
   TPeopleOfCampaign GetCampaignNPAICount() const { return FindOfCampaign(Bounces, true).Count(); }
   TPeopleOfCampaign GetCampaignAbusesCount() const { return FindOfCampaign(Abuses, false).Count(); }
   /// The recipients say the same.
-  void ShowFates();
+  void ShowFates() { ShowFates(Entries::Ignored); }
 
   /// Somebody reports complaints here at all: without that, none doesn't mean none.
   bool HearsOfComplaints() const;
@@ -163,7 +163,10 @@ private:
     std::set<std::string, std::less<>> All, ByPlatform;
     TPeopleOfCampaign Count() const { return {static_cast<int>(All.size()), static_cast<int>(ByPlatform.size())}; }
   };
-  TFound FindOfCampaign(const TList &list, bool byDate) const;
+  /// What people enter themselves says nothing of a campaign, but that its address is wrong.
+  enum class Entries { Ignored, Counted };
+  TFound FindOfCampaign(const TList &list, bool byDate, Entries entered = Entries::Ignored) const;
+  void ShowFates(Entries entered);
   std::string LineForExport(const TList &list, const TRow &row) const;
 
   TSession &session_;

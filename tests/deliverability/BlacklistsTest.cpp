@@ -365,18 +365,19 @@ TEST_F(Blacklists, WhoseMessageCameBackGetsItAtTheCorrectedAddress) {
     table.People.LoadFromText(std::string("id\tEmail\r\n") + people);
     recipients.Refresh({table});
   };
-  recipients.ImportText("id\tEmail\n1\tann@x.example\n2\tbob@x.example\n");
-  refresh("1\tann@x.example\r\n2\tbob@x.example\r\n");
+  recipients.ImportText("id\tEmail\n1\tann@x.example\n2\tbob@x.example\n3\tcleo@x.example\n");
+  refresh("1\tann@x.example\r\n2\tbob@x.example\r\n3\tcleo@x.example\r\n");
   session.Campaign.Reached.RazSent(recipients.List(), true);
   lists.Load();
   Bounce("ann@x.example\t¤POP¤K7\t\t20260803");
+  Bounce("cleo@x.example\t" + std::string(ListSource::Manual) + "\t\t20260804"); // it came back to his own mail program
   session.Flags.SetAppFlag(AppFlag::Sending, true); // the list is refreshed when a send begins
-  refresh("1\tanna@x.example\r\n2\tbobby@x.example\r\n");
+  refresh("1\tanna@x.example\r\n2\tbobby@x.example\r\n3\tcleopatra@x.example\r\n");
   const int email = recipients.List().GetFieldByContent(ContentKind::Email);
   std::vector<std::string> toBeSent;
   for (const TRow row : recipients.List().Rows())
     if (!IsSent(row)) toBeSent.emplace_back(row.GetField(email));
-  EXPECT_THAT(toBeSent, ElementsAre("anna@x.example"));
+  EXPECT_THAT(toBeSent, ElementsAre("anna@x.example", "cleopatra@x.example"));
 }
 
 TEST_F(Blacklists, OneListOfEachKindStaysTicked) {
