@@ -1,5 +1,7 @@
 #include "sending/DeadLinks.h"
+#include "message/HtmlReferences.h"
 #include "message/LinkPlaces.h"
+#include "message/MergeFields.h"
 #include "message/WrittenAddresses.h"
 #include "sending/Checklist.h"
 #include "shared/Acts.h"
@@ -8,6 +10,8 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <array>
+#include <iterator>
 
 namespace {
 
@@ -77,11 +81,25 @@ std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content) {
   return links;
 }
 
+static bool IsOfSample(std::string_view address) {
+  return std::ranges::any_of(std::array{"//www.example.com", "//www.valbelle.example"},
+                             [&](const char *site) { return PosFromNoCase(site, address) != std::string::npos; });
+}
+
 std::vector<std::string> SampleLinks(const TMessageContent &content) {
   std::vector<std::string> links;
-  for (const std::string &address : content.ContentLinks())
-    for (const char *site : {"//www.example.com", "//www.valbelle.example"})
-      if (PosFromNoCase(site, address) != std::string::npos) links.push_back(address);
+  std::ranges::copy_if(content.ContentLinks(), std::back_inserter(links), IsOfSample);
+  return links;
+}
+
+std::vector<std::string> SampleLinksOfTexts(const TCampaign &campaign) {
+  std::vector<std::string> links;
+  const auto take = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+    if (IsLink(place) && IsOfSample(address)) links.emplace_back(address);
+    return std::nullopt;
+  };
+  for (const TReference *text : ReferencesIn({campaign.Content.GetSource()}, campaign.References))
+    for (const TContenu &content : text->Contents) ChangeAddressesOf(content.Text, take);
   return links;
 }
 

@@ -273,8 +273,11 @@ bool TSendChecks::MayLeaveReaders() {
 bool TSendChecks::MayLeaveSampleLinks() {
   if (!session_.Campaign.Content.HasHtml()) return true;
   const std::vector<std::string> links = SampleLinks(session_.Campaign.Content);
-  if (links.empty() || MaySend("qsSendSampleLinks", links)) return true;
-  dialogs_->ShowPlace(SendPlace::Html);
+  std::vector<std::string> all = SampleLinksOfTexts(session_.Campaign);
+  all.insert(all.begin(), links.begin(), links.end());
+  if (all.empty() || MaySend("qsSendSampleLinks", all)) return true;
+  dialogs_->ShowPlace(links.empty() ? SendPlace::TextsForSome : SendPlace::Html);
+  if (links.empty()) return false;
   dialogs_->ShowField("a[href=\"" + links[0] + "\"]");
   return false;
 }

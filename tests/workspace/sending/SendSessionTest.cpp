@@ -701,6 +701,13 @@ TEST_F(SendSession, NobodyIsLedToTheSampleAddressesOfATemplateUnasked) {
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked, Contains(HasSubstr("https://www.example.com/new")));
   EXPECT_THAT(windows.Places, Contains(SendPlace::Html));
+  campaign().References.Items = {
+      {"Offer", {{"A", "<a href=\"https://www.example.com/sale\">Buy</a>", false, {{.Field = "Name", .Value = "N"}}}}}};
+  campaign().Content.SetBoth("{ref_Offer}", "Our wines");
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("https://www.example.com/sale"));
+  EXPECT_EQ(windows.Places.back(), SendPlace::TextsForSome);
   ask.Answer(Modal::Yes);
   EXPECT_EQ(Send(), "OK");
 }
