@@ -64,6 +64,24 @@ protected:
     }
     return lines;
   }
+  void KeepConnection() const {
+    TSqlConnections connections(session.Folders.ApplicationData());
+    connections.Put(server->Settings());
+    connections.Save();
+  }
+  /// So many people, and a column for what is typed here.
+  TDataList &Import(const std::string &request, int count) {
+    KeepConnection();
+    Open("Email\r\n");
+    EXPECT_EQ(recipients.ReplaceWith(*imports.Import(Choice(request, true))), count);
+    TDataList &list = session.Campaign.Recipients;
+    list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+    return list;
+  }
+  static void Delete(TDataList &list, int row) {
+    list.Get(row).SetFlag(RowFlag::ToDelete, true);
+    list.Rows().PackToDelete();
+  }
   TSqlChoice Choice(const std::string &request, bool refresh = false) const {
     return {.Connection = server->Settings(), .Table = "people", .Request = request, .Refresh = refresh};
   }
@@ -155,9 +173,7 @@ TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
   server->Run("CREATE TABLE shop.people (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
   server->Run("INSERT INTO shop.people VALUES ('a@x.example','Ann','Lyon'),('b@x.example','Bob','Nice')");
   Open("Email\r\n");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   std::optional<TImportedList> list = imports.Import(Choice("SELECT email, name, town FROM people", true));
   ASSERT_TRUE(list);
   ASSERT_EQ(recipients.ReplaceWith(std::move(*list)), 2);
@@ -262,9 +278,7 @@ TEST_F(SqlImport, AColleagueLogsInAndSeesTheSameDates) {
 TEST_F(SqlImport, ACampaignFromElsewhereWritesToNoCustomersUnasked) {
   server->Run("CREATE TABLE shop.clients_of_gift (email VARCHAR(40), name VARCHAR(40), debt VARCHAR(40))");
   server->Run("INSERT INTO shop.clients_of_gift VALUES ('c1@x.example','Ann','120.50')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   Open("Email\r\n");
   ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT email, name, debt FROM clients_of_gift", true))), 1);
   const auto comeBack = [&](const std::string &record, bool withDebt) {
@@ -334,9 +348,7 @@ TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
       "('twins@x.example','Ann','Tea','Max'),('','Nobody','Tea','')");
   server->Run("CREATE TABLE shop.donors (email VARCHAR(40), name VARCHAR(40))");
   server->Run("INSERT INTO shop.donors VALUES ('both@x.example','Bodo'),('donor@x.example','Don')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   Open("Email\r\n");
   ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM buyers", true))), 4);
   ASSERT_EQ(recipients.Complete(*imports.Import(Choice("SELECT * FROM donors", true))), 2);
@@ -376,9 +388,7 @@ TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
 TEST_F(SqlImport, ATableWhoseColumnHasAnotherNameIsPairedAnew) {
   server->Run("CREATE TABLE shop.partners (email VARCHAR(40), name VARCHAR(40))");
   server->Run("INSERT INTO shop.partners VALUES ('a@x.example','Ann')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   TScriptedRecipientDialogs dialogs;
   recipients.Dialogs = &dialogs;
   Open("Email\r\n");
@@ -416,9 +426,7 @@ TEST_F(SqlImport, ATableWhoseColumnHasAnotherNameIsPairedAnew) {
 
 TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
   server->Run("CREATE TABLE shop.members (email VARCHAR(40))");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   for (const bool adds : {false, true}) {
     SCOPED_TRACE(adds ? "added to others" : "in the place of others");
     server->Run("DELETE FROM shop.members");
@@ -452,9 +460,7 @@ TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
 TEST_F(SqlImport, WhoWasDeletedOfTwoWithOneAddressStaysAway) {
   server->Run("CREATE TABLE shop.couples (email VARCHAR(40), name VARCHAR(40))");
   server->Run("INSERT INTO shop.couples VALUES ('w@x.example','Anna'),('w@x.example','Bernd')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   Open("Email\r\nown@x.example\r\n");
   std::optional<TImportedList> list = imports.Import(Choice("SELECT email, name FROM couples", true));
   ASSERT_TRUE(list);
@@ -475,13 +481,8 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
   server->Run("CREATE TABLE shop.moving (kunden_id INT, email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
   server->Run("INSERT INTO shop.moving VALUES (1,'ann@x.example','Ann','Lyon'),(2,'bob@x.example','Bob','Lyon'),"
               "(3,'cleo@x.example','Cleo','Lyon'),(4,'dan@x.example','Dan','Lyon'),(5,'eve@x.example','Eve','Lyon')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM moving", true))), 5);
-  TDataList &list = session.Campaign.Recipients;
-  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  TDataList &list = Import("SELECT * FROM moving", 5);
+  const int code = list.Fields().FindByCaption("code");
   for (const TRow row : list.Rows())
     row.SetField(code, "for " + std::string(row.GetField(list.Fields().FindByCaption("name"))));
   for (const int row : {0, 2}) session.Campaign.Reached.SetState(list.Get(row), SentState::Sent);
@@ -544,9 +545,7 @@ TEST_F(SqlImport, EachTableKnowsItsPeopleInItsOwnWay) {
               "VARCHAR(40))");
   server->Run("CREATE TABLE shop.orders_of (client VARCHAR(10), item VARCHAR(40))");
   server->Run("CREATE TABLE shop.fans (fan_id INT, email VARCHAR(40), name VARCHAR(40), club VARCHAR(40))");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   TScriptedRecipientDialogs dialogs;
   dialogs.pair = [](TColumnPairs &pairs) { return pairs.AddAllCols(), true; };
   recipients.Dialogs = &dialogs;
@@ -605,19 +604,13 @@ TEST_F(SqlImport, WhoGetsTheNumberOfSomebodyElseIsHimself) {
   for (int i = 1; i <= 8; ++i)
     server->Run("INSERT INTO shop.customers_of VALUES (" + std::to_string(i) + ",'c" + std::to_string(i) +
                 "@x.example','Name " + static_cast<char>('A' + i) + "','" + (i % 2 ? "York" : "Leeds") + "')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM customers_of", true))), 8);
-  TDataList &list = session.Campaign.Recipients;
-  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  TDataList &list = Import("SELECT * FROM customers_of", 8);
+  const int code = list.Fields().FindByCaption("code");
   for (const TRow row : list.Rows()) {
     row.SetField(code, "K");
     session.Campaign.Reached.SetState(row, SentState::Sent);
   }
-  list.Get(3).SetFlag(RowFlag::ToDelete, true);
-  list.Rows().PackToDelete();
+  Delete(list, 3);
   server->Run("UPDATE shop.customers_of SET email = 'hugo@x.example', name = 'Hugo' WHERE id = 3");
   server->Run("UPDATE shop.customers_of SET email = 'ida@x.example', name = 'Ida' WHERE id = 4");
   server->Run("UPDATE shop.customers_of SET email = 'moved@x.example', town = 'Metz' WHERE id = 5");
@@ -634,13 +627,8 @@ TEST_F(SqlImport, WhoMarriesStaysHerself) {
   for (int i = 1; i <= 6; ++i)
     server->Run("INSERT INTO shop.club VALUES (" + std::to_string(i) + ",'c" + std::to_string(i) + "@x.example','" +
                 (i < 5 ? "Marie" : "Paul") + "','Name" + std::to_string(i) + "','" + (i == 5 ? "Kall" : "York") + "')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM club", true))), 6);
-  TDataList &list = session.Campaign.Recipients;
-  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  TDataList &list = Import("SELECT * FROM club", 6);
+  const int code = list.Fields().FindByCaption("code");
   for (const TRow row : list.Rows()) {
     row.SetField(code, "K");
     session.Campaign.Reached.SetState(row, SentState::Sent);
@@ -655,19 +643,13 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   server->Run("CREATE TABLE shop.namesakes (email VARCHAR(40), name VARCHAR(40), town VARCHAR(40))");
   server->Run("INSERT INTO shop.namesakes VALUES ('n1@x.example','Niamh','Leeds'),('n2@x.example','Niamh','Leeds'),"
               "('f1@x.example','Fiona','York'),('f2@x.example','Fiona','York'),('dan@x.example','Dan','York')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM namesakes", true))), 5);
-  TDataList &list = session.Campaign.Recipients;
-  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  TDataList &list = Import("SELECT * FROM namesakes", 5);
+  const int code = list.Fields().FindByCaption("code");
   for (const TRow row : list.Rows()) {
     row.SetField(code, "for " + std::string(row.GetField(list.GetFieldByContent(ContentKind::Email))));
     session.Campaign.Reached.SetState(row, SentState::Sent);
   }
-  list.Get(3).SetFlag(RowFlag::ToDelete, true);
-  list.Rows().PackToDelete();
+  Delete(list, 3);
   server->Run("UPDATE shop.namesakes SET email = CONCAT('new.', email) WHERE email IN ('n2@x.example','f2@x.example')");
   for (int time = 0; time < 2; ++time)
     EXPECT_THAT(RenewedPeople(), ElementsAre("n1@x.example|for n1@x.example|1|", "new.n2@x.example|for n2@x.example|1|",
@@ -676,8 +658,7 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
   server->Run("UPDATE shop.namesakes SET email = CONCAT('home.', email) WHERE name = 'Niamh'");
   EXPECT_THAT(RenewedPeople(), testing::IsSupersetOf({"home.n1@x.example||1|", "home.new.n2@x.example||1|"}));
   // Who was deleted here isn't the one who moves.
-  list.Get(0).SetFlag(RowFlag::ToDelete, true);
-  list.Rows().PackToDelete();
+  Delete(list, 0);
   server->Run("UPDATE shop.namesakes SET email = 'moved@x.example' WHERE email = 'home.new.n2@x.example'");
   EXPECT_THAT(RenewedPeople(), ElementsAre("moved@x.example||1|", "f1@x.example|for f1@x.example|1|",
                                            "dan@x.example|for dan@x.example|1|"));
@@ -687,9 +668,7 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
 TEST_F(SqlImport, WhoOrdersWithAnotherAddressStaysHimself) {
   server->Run("CREATE TABLE shop.debtors (email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40), "
               "town VARCHAR(40), last_order DATE, turnover DECIMAL(10,2), points INT, debitor INT)");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   const auto order = [&](const std::string &columns, const std::string &who) {
     server->Run("UPDATE shop.debtors SET last_order = '2026-12-24', turnover = turnover + 7.5" + columns +
                 " WHERE debitor " + who);
@@ -709,8 +688,7 @@ TEST_F(SqlImport, WhoOrdersWithAnotherAddressStaysHimself) {
       row.SetField(code, "K" + std::string(row.GetField(list.Fields().FindByCaption("debitor"))));
       session.Campaign.Reached.SetState(row, SentState::Sent);
     }
-    list.Get(3).SetFlag(RowFlag::ToDelete, true); // he has said no
-    list.Rows().PackToDelete();
+    Delete(list, 3); // he has said no
     if (areSeveral) order(", points = points + 1", "= 10001");
     order(areSeveral ? ", points = points + 1, email = CONCAT('new.', email)" : ", email = CONCAT('new.', email)",
           "IN (10002, 10004)");
@@ -727,13 +705,7 @@ TEST_F(SqlImport, WhoLivesWhereSomebodyHasLeftIsHimself) {
   server->Run(
       "INSERT INTO shop.resellers VALUES ('a@x.example','Anna','York','North'),('b@x.example','Bob','Leeds','West'),"
       "('c@x.example','Cleo','Kent','South')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM resellers", true))), 3);
-  TDataList &list = session.Campaign.Recipients;
-  list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  TDataList &list = Import("SELECT * FROM resellers", 3);
   for (const TRow row : list.Rows()) session.Campaign.Reached.SetState(row, SentState::Sent);
   server->Run("UPDATE shop.resellers SET label = 'Anne' WHERE label = 'Anna'");
   server->Run("UPDATE shop.resellers SET label = 'Hugo', email = 'hugo@x.example' WHERE label = 'Bob'");
@@ -747,19 +719,13 @@ TEST_F(SqlImport, WhoComesBackIsKnown) {
       "(3,'cleo@x.example','Cleo','Lyon'),(4,'dan@x.example','Dan','Lyon'),(5,'pair@x.example','Eve','Lyon'),"
       "(6,'pair@x.example','Finn','Lyon'),(7,'gil@x.example','Gil','Lyon')";
   server->Run(everybody);
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.ReplaceWith(*imports.Import(Choice("SELECT * FROM guests_of", true))), 7);
-  TDataList &list = session.Campaign.Recipients;
+  TDataList &list = Import("SELECT * FROM guests_of", 7);
   const int name = list.Fields().FindByCaption("name");
-  const int code = list.InsertColumn(-1, FieldType::Str, ContentKind::None, "code");
+  const int code = list.Fields().FindByCaption("code");
   for (const TRow row : list.Rows()) row.SetField(code, "for " + std::string(row.GetField(name)));
   session.Campaign.Reached.SetState(list.Get(0), SentState::Sent);
   session.Campaign.Reached.SetState(list.Get(6), SentState::Bounced);
-  list.Get(3).SetFlag(RowFlag::ToDelete, true);
-  list.Rows().PackToDelete();
+  Delete(list, 3);
 
   // They are away for some time, and others have their numbers then.
   server->Run("DELETE FROM shop.guests_of WHERE id <> 2");
@@ -793,9 +759,7 @@ TEST_F(SqlImport, WhoComesBackIsKnown) {
 TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   server->Run("CREATE TABLE shop.stop (email VARCHAR(40), note VARCHAR(40))");
   server->Run("INSERT INTO shop.stop VALUES ('a@x.example','x'),('b@x.example','||')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   const std::string path = session.Disk / "Stop.dbe";
   WriteFile(path, "old@x.example\r\n");
   const std::optional<TImportedList> list = imports.Import(Choice("SELECT email\nFROM stop\nWHERE note <> '||'", true));
@@ -830,9 +794,7 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
 TEST_F(SqlImport, ABlocklistTakesTheColumnThatThePersonHasChosen) {
   server->Run("CREATE TABLE shop.said_no (former VARCHAR(40), address VARCHAR(40))");
   server->Run("INSERT INTO shop.said_no VALUES ('a@old.example','a@x.example'),('b@old.example','b@x.example')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   const std::string path = session.Disk / "Stop.dbe";
   WriteFile(path, "");
   TSqlChoice choice = Choice("SELECT `former`, `address`\nFROM `said_no`;", true);
@@ -864,9 +826,7 @@ TEST_F(SqlImport, ABlocklistTakesTheColumnThatThePersonHasChosen) {
 
 TEST_F(SqlImport, AnEmptyTableIsAnEmptyBlocklistAndAskedAboutOnce) {
   server->Run("CREATE TABLE shop.nobody (email VARCHAR(40))");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   const std::string path = session.Disk / "Nobody.dbe";
   WriteFile(path, "own@x.example\r\n");
   const std::optional<TImportedList> list = imports.Import(Choice("SELECT email FROM nobody", true));
@@ -903,9 +863,7 @@ TEST_F(SqlImport, AnOlderAnswerFreesNobodyWhomANewerOneHasBlocked) {
   } slow;
   server->Run("CREATE TABLE shop.phone (email VARCHAR(40))");
   server->Run("INSERT INTO shop.phone VALUES ('a@x.example')");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   const std::string path = session.Disk / "Phone.dbe";
   WriteFile(path, "");
   imports.SetAutoUpdate(path, imports.Import(Choice("SELECT email FROM phone", true))->Refresh);
@@ -928,9 +886,7 @@ TEST_F(SqlImport, AnOlderAnswerFreesNobodyWhomANewerOneHasBlocked) {
 
 TEST_F(SqlImport, ARequestOfSomebodyElseIsShownFirst) {
   Open("Email\r\na@x.example\r\n");
-  TSqlConnections connections(session.Folders.ApplicationData());
-  connections.Put(server->Settings());
-  connections.Save();
+  KeepConnection();
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) {
     settings.AutoUpdate = {
         {.List = "Recipients.txt", .Connection = "shop", .Table = "t", .Request = "SELECT 1 FROM secret"}};
