@@ -417,7 +417,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         }
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
-      AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data);
+      AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data, leftOut);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
       if (!other.empty()) {
         KeepReached(other, campaign.Folder(), isFromHere); // it was renamed since, and may have been sent

@@ -320,7 +320,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
     const std::optional<bool> isOurs = IsSentByUs(folder, preferences.Tracking);
     if (!isOurs) return false; // without its messages a save would lose them
     if (RecordIdOf(folder) != document.Id) {
-      NoteBeside(w_, [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData()); });
+      NoteBeside(w_,
+                 [&] { AskAboutFormerReaders(w_.Ask, folder, document.Id, w_.Folders.ApplicationData(), leftOut); });
       return Open(folder);
     }
     if (!*isOurs) {

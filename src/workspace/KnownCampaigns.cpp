@@ -161,7 +161,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
   DoubtForeignSettings(campaignFolder);
   LettersOf(campaignFolder).empty() ? ForgetForeignMessages(campaignFolder) : KeepOwnMessages(campaignFolder, ownData);
   std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
-  AskAboutFormerReaders(ask, campaignFolder, record, ownData);
+  AskAboutFormerReaders(ask, campaignFolder, record, ownData, reached);
   if (SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0)
     reached.clear(); // they have this very message
   return reached;

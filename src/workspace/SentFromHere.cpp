@@ -217,8 +217,8 @@ std::vector<std::string> KeepReachedOfItsList(const std::string &folder) {
   return addresses;
 }
 
-void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::string &former,
-                           const std::string &ownData) {
+void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::string &former, const std::string &ownData,
+                           std::vector<std::string> &leftOut) {
   if (RecordIdOf(folder) == former) return;
   TCampaignDocument document;
   document.Load(folder);
@@ -228,11 +228,13 @@ void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::stri
   std::vector<std::string> keys;
   record.Each([&](std::string_view key) { keys.emplace_back(key); }, [](std::string_view) {});
   const std::vector<std::string> people = AddressesOf(document.Recipients, keys);
-  if (people.empty() ||
-      MayRepeat(ask, LocFormat("qsOtherVersionReached", static_cast<int>(people.size()), NamesOf(people))))
-    return;
-  document.Reached.Reach(document.Recipients, people);
-  WriteFile(folder + CampaignFile::Reached, document.Reached.Text(TDataList()));
+  if (people.empty()) return;
+  MayRepeat(ask, LocFormat("qsOtherVersionReached", static_cast<int>(people.size()), NamesOf(people)))
+      ? document.Reached.Free(document.Recipients, people)
+      : document.Reached.Reach(document.Recipients, people);
+  document.SaveRecipients(ask);
+  const std::set<std::string> asked(people.begin(), people.end());
+  std::erase_if(leftOut, [&](const std::string &address) { return asked.contains(address); });
 }
 
 void TellLeftOutByArchive(TAsk &ask, const std::vector<std::string> &people) {

@@ -47,6 +47,8 @@ void ForgetCampaignId(const std::string &campaignFolder);
 /// counts as reached. Returns their addresses.
 std::vector<std::string> KeepReachedOfItsList(const std::string &folder);
 /// The campaign was given another record than it had, `former`: it may be a corrected version of what people here have got.
-/// A person decides whether these get it, too. Throws ETovarelle.
-void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::string &former, const std::string &ownData);
+/// A person decides whether these get it, too, whatever its own list says: they aren't among the `leftOut` any more. Throws
+/// ETovarelle.
+void AskAboutFormerReaders(TAsk &ask, const std::string &folder, const std::string &former, const std::string &ownData,
+                           std::vector<std::string> &leftOut);
 void TellLeftOutByArchive(TAsk &ask, const std::vector<std::string> &people);

@@ -9,6 +9,7 @@
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
+#include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "sending/UsedServers.h"
@@ -348,7 +349,12 @@ TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessA
   const std::string gift = Folder("Gift"), archive = disk / "Downloads/Corrected.tvz", anna = "anna@customer.example";
   ForcePath(FolderOf(archive));
   WriteFile(gift + CampaignFile::Html, "<p>Hello!</p>");
+  const std::string list = ReadFile(gift + CampaignFile::Recipients);
+  Campaign().Reached.RazSent(Campaign().Recipients, true); // the list in it says so, too
+  ASSERT_TRUE(Campaign().SaveRecipients(ask));
   CompressStreams(archive, ArchiveEntriesOf(gift));
+  WriteFile(gift + CampaignFile::Recipients, list);
+  Campaign().SetDirty(false);
   WriteFile(gift + CampaignFile::Html, "<p>Hello</p>");
   Campaign().Record->Add(std::vector{KeyOfAddress(anna, Campaign().Recipients),
                                      KeyOfAddress("bert@customer.example", Campaign().Recipients)});
@@ -363,8 +369,10 @@ TEST_F(AForeignCampaignSays, NothingTwiceToWhomItsFormerVersionHasReachedUnlessA
                                  testing::AllOf(testing::HasSubstr(anna), testing::Not(testing::HasSubstr("bert")))));
       TCampaignDocument document;
       document.Load(folder);
+      PrepareRecipients(document);
       EXPECT_EQ(document.Reached.Has(KeyOfAddress(anna, document.Recipients)), !again);
       EXPECT_EQ(document.Reached.Count(), !again);
+      EXPECT_EQ(std::ranges::count_if(ask.Asked, [&](auto &text) { return text.find(anna) != text.npos; }), 1);
       DelTree(folder);
     }
     if (isGone) break;
