@@ -32,10 +32,11 @@ void DropUnknownKeys(TDataList &list, const TReachedPeople &reached) {
   for (const TRow row : RowsWhere(list.Rows(), isUnknown)) row.SetField(md5, "");
 }
 
-std::vector<TRow> RowsWithForeignKeys(const TDataList &list) {
+std::vector<TRow> RowsWithForeignKeys(const TDataList &list, bool areSent) {
   const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
   return RowsWhere(list.Rows(), [&](const TRow &row) {
-    return !row.IsEmptyField(md5) && !IsSent(row, sent) && row.GetField(md5) != KeyOfAddress(row.GetField(email), list);
+    return !row.IsEmptyField(md5) && IsSent(row, sent) == areSent &&
+           row.GetField(md5) != KeyOfAddress(row.GetField(email), list);
   });
 }

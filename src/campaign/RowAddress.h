@@ -16,5 +16,5 @@ void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row,
 /// Anybody can write the key of somebody else into a list. From outside only keys of people whom this campaign has reached
 /// are believed: their addresses were mended there. The others get theirs from SetAddress.
 void DropUnknownKeys(TDataList &list, const TReachedPeople &reached);
-/// Who is to get the message: his key opens his links, so it must be that of his address.
-std::vector<TRow> RowsWithForeignKeys(const TDataList &list);
+/// Whose key isn't that of his address. Who has the message has moved since. Who is to get it needs his own: it opens his links.
+std::vector<TRow> RowsWithForeignKeys(const TDataList &list, bool areSent);

@@ -7,7 +7,6 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
-#include "data/RowsWhere.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
 #include "recipients/Placeholders.h"
@@ -203,13 +202,10 @@ int TIncomingLists::Complete(TImportedList imported) {
 void TIncomingLists::TellMoved() {
   const TDataList &list = List();
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
-  const auto hasMoved = [&](const TRow &row) {
-    return !row.IsEmptyField(md5) && IsEmail(row.GetField(email)) &&
-           row.GetField(md5) != KeyOfAddress(row.GetField(email), list);
-  };
   std::vector<TMovedPerson> moved;
-  for (const TRow row : RowsWhere(list.Rows(), hasMoved))
-    moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
+  for (const TRow row : RowsWithForeignKeys(list, true))
+    if (IsEmail(row.GetField(email)))
+      moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
   if (!moved.empty()) emit PeopleMoved(moved);
 }
 

@@ -208,7 +208,7 @@ void MendCopies(const TRecipientPassRequest &request, TRecipientPassResult &resu
   for (const auto &[id, address] : result.Addresses)
     SetAddress(reached, list, TRow(list, id), address, PersonOfRow::Same);
   for (const auto &[id, state] : result.States) reached.Bar(TRow(list, id), state);
-  const std::vector<TRow> foreign = RowsWithForeignKeys(list);
+  const std::vector<TRow> foreign = RowsWithForeignKeys(list, false);
   result.HasOtherKeys = !foreign.empty();
   const TRenewedPeople renewed(foreign.empty() ? "" : request.Renewed);
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
