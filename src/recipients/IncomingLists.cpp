@@ -7,6 +7,7 @@
 #include "campaign/RowAddress.h"
 #include "data/ColumnNames.h"
 #include "data/ColumnPairs.h"
+#include "data/RowsWhere.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
 #include "recipients/Placeholders.h"
