@@ -143,6 +143,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
     return true;
   }
   retries_.erase(session->Id);
+  tried_.erase(session->Id);
   outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
@@ -163,14 +164,14 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     return Outcome::Broken;
   }
   const TBuiltMessage recipients = TBuiltMessage::OfFile(files.Recipients());
-  std::string_view lines = recipients.Pieces().front();
-  const auto next = [&lines] {
+  std::string_view people = recipients.Pieces().front();
+  const auto next = [](std::string_view &lines) {
     const std::string_view line = lines.substr(0, lines.find("\r\n"));
     lines.remove_prefix(std::min(line.size() + 2, lines.size()));
     return line;
   };
   auto message = std::make_unique<TMergeMessage>(files.Message(), TServiceMove{session.Address, address_.Get()});
-  message->SetColumns(next());
+  message->SetColumns(next(people));
   TSmtpSetup setup = mailServer_;
   if (setup.Authentification) setup.Password = Trim(ReadFile(data_ + "mail-password")); // another since the last try
   if (setup.Sender.empty()) setup.Sender = message->Sender();
@@ -200,10 +201,13 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   client_ = &pass.client;
   const auto count = [&] { store_.SetCounts(session.Id, pass.delivered, pass.bounced); };
   int64_t nextLook = 0; // for those who unsubscribe meanwhile
-  try {
-    for (int64_t number = 0; number < session.Recipients && !thread_.get_stop_token().stop_requested(); ++number) {
-      const std::string_view line = next();
-      if (pass.record.Get(number) != Delivery::Waiting) continue;
+  int64_t &tried = tried_[session.Id];
+  const auto sendTo = [&](int64_t from, int64_t to) {
+    std::string_view lines = people;
+    for (int64_t number = 0; number < to && !pass.isStopped && !thread_.get_stop_token().stop_requested(); ++number) {
+      const std::string_view line = next(lines);
+      if (number < from || pass.record.Get(number) != Delivery::Waiting) continue;
+      tried = number + 1;
       if (const int64_t now = std::time(nullptr); now >= nextLook) {
         store_.TakeUnsubscriptions();
         nextLook = now + secondsBetweenLooks;
@@ -213,9 +217,15 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
         continue;
       }
       Send(pass, number, line);
-      if (pass.isStopped) return Outcome::Done;
       if ((pass.delivered + pass.bounced) % countedEach == 0) count();
     }
+  };
+  try {
+    const int64_t first = tried;
+    sendTo(first, session.Recipients);
+    sendTo(0, first);
+    if (pass.isStopped) return Outcome::Done;
+    tried = 0;
     if (!thread_.get_stop_token().stop_requested()) TakeRefusals(pass); // else they get another try
   } catch (...) {
     count();

@@ -138,9 +138,10 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
                                     const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
+  const std::optional<bool> isUnchanged = IsKnownArchive(archive, folder, data);
   bool isOwn = WasHereBefore(archive, folders.Campaigns);
   const auto isFromHere = [&] { // older archives are known by their words, or the copy of their record
-    if (const std::optional<bool> isKnown = IsKnownArchive(archive, folder, data)) return *isKnown;
+    if (isUnchanged) return *isUnchanged;
     if (const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data)) return *isGoneOne;
     if (isOwn) return true;
     if (DirectoryExists(data + "Sent/" + RecordIdOf(folder))) return !IsOtherVersion(folder, data);
@@ -149,7 +150,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     if (!isOurs) throw EAbort();
     return isOwn = *isOurs;
   };
-  const bool liesHere = FolderOf(archive) == folders.Archives && isFromHere();
+  const bool liesHere = isUnchanged == true || (FolderOf(archive) == folders.Archives && isFromHere());
   isOwn &= liesHere;
   if (isOwn) EnterMessages(folder, target, data);
   std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
@@ -162,7 +163,8 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     if (!isOurs) throw EAbort();
     return *isOurs;
   };
-  if (!ofOthers.contains(message) && (isOwn || (WasSentFromHere(folder, target, data) && isItsLetter()))) {
+  if (!ofOthers.contains(message) &&
+      (isOwn || isUnchanged == true || (WasSentFromHere(folder, target, data) && isItsLetter()))) {
     ofOthers.merge(FormerMessagesNotSentFromHere(folder, target, data));
     ForgetFormerMessages(folder, ofOthers);
     if (!liesHere) {
@@ -181,7 +183,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
       else WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
     }
   }
-  if (isOwn) return leftOut;
+  if (isOwn || isUnchanged == true) return leftOut;
   KeepOwnSettings(folder);
   if (!liesHere) DoubtForeignSettings(folder);
   if (const std::string contact = before.ReadString("Tracking", "USBAdmin"); liesHere && !contact.empty()) {

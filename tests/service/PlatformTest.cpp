@@ -207,6 +207,18 @@ TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t5.1.1\r\n");
 }
 
+/// A filter of the company's server dislikes the messages of a few, whose names are in them.
+TEST_F(Platform, WhoseMessagesAreRefusedHoldUpNobodyBehindThem) {
+  mails.OnRecipient = [](const std::string &address) {
+    return address[0] <= 'c' ? "554 5.7.1 message refused as spam" : "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\nd@x.example\tD\r\n"), {}, 4), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  for (int i = 0; i < 200 && mails.Reached().empty(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_THAT(mails.Reached(), ElementsAre("d@x.example"));
+}
+
 TEST_F(Platform, WhoUnsubscribesOrComplainsWhileASessionWaitsIsLeftOut) {
   const std::string campaign = CreateCampaign(service);
   SaveLinks(service, {{campaign, 1, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf&mel=us@x.example&adm=us"}});

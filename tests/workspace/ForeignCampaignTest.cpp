@@ -540,6 +540,27 @@ TEST_F(AForeignCampaignSays, NothingMoreFromAmongTheArchives) {
   }
 }
 
+/// An agency has a list for each customer.
+TEST_F(AForeignCampaignSays, NothingOfItWhenAnArchiveIsAsTheProgramWroteIt) {
+  MakeCampaign();
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Blacklists = {"Beta.dbe"}; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  const std::string own = workspace->Folders.Archives + "Gift.tvz", given = disk / "Downloads/Gift.tvz";
+  ForcePath(FolderOf(given));
+  CopyFile(own, given);
+  for (const std::string &archive : {own, given}) {
+    ask.Answer(Modal::Yes);
+    const std::string folder = TCampaignArchives(*workspace).Restore(archive);
+    TCampaignDocument restored;
+    restored.Load(folder);
+    EXPECT_THAT(restored.Preferences.Blacklists, testing::ElementsAre("Beta.dbe")) << archive;
+    DelTree(folder);
+  }
+}
+
 /// The ids of a newsletter stand in its archive, and go with it to whoever gets that.
 TEST_F(AForeignCampaignSays, NothingOfANewsletterThatLiesInTheArchive) {
   MakeCampaign();

@@ -270,7 +270,7 @@
   const tableAtEnd = holder => {
     let last = holder.lastChild;
     while (last && (last.nodeType === 8 || (last.nodeType === 3 && !last.data.trim()))) last = last.previousSibling;
-    return last?.localName === 'table' ? last : null;
+    return last?.localName === 'table' ? last : last?.localName === 'div' ? tableAtEnd(last) : null;
   };
   document.addEventListener('click', event => {
     const holder = event.target.closest('td,th,div,body') || document.body, table = tableAtEnd(holder);
@@ -281,6 +281,8 @@
     const {focusNode: holder, focusOffset, isCollapsed} = selection();
     if (isCollapsed && holder?.nodeType === 1 && focusOffset === holder.childNodes.length && tableAtEnd(holder)) beginLine(holder, null);
   }
+  // By keyboard nobody would leave a table that ends the message.
+  editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
   function beginLine(holder, next) {
     // As the text nearby on the same colour: that of a button would be white on white.
     const section = sectionOf(holder), nearby = textsOf(holder).filter(text => sectionOf(text.parentElement) === section).at(-1);

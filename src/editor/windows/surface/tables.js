@@ -223,6 +223,7 @@
       const made = around('table'), first = made?.rows[0]?.cells[0];
       if (!first) return;
       for (const each of made.querySelectorAll('td')) Object.assign(each.style, font);
+      editor.goOnBelow(made);
       document.getSelection().selectAllChildren(first); // what is typed takes the place of the blank
       first.scrollIntoView({block: 'nearest'});
     }),
