@@ -9,6 +9,12 @@
 #include <string_view>
 #include <vector>
 
+/// What a database has answered.
+struct TFetchedTable {
+  TAutoUpdateListInfos Infos;
+  TDataList People; // with all columns of the request
+};
+
 /// The columns of a list, and for each of them the one of the request that fills it.
 class TFilledColumns {
 public:
