@@ -44,7 +44,8 @@ public:
         NoteMoved(person, moved);
       }
       now.Add(key, wasInList, person.Table);
-      if (!person.Number.empty()) now.SetNumber(person.Number, {key, who_.TraitsOf(person).Text()});
+      const TRenewedPeople::TKnown known{key, who_.TraitsOf(person).Text()};
+      for (const std::string &number : person.Numbers) now.SetNumber(number, known);
       if (person.Before != key) formerKeys.insert(person.Before);
     }
     now.AddFormer(before_, formerKeys);
@@ -192,8 +193,6 @@ std::string RenewedWith(const std::string &renewed, const TDataList &list, int f
     keys.push_back(key);
   }
   people.Keys.assign(keys.begin(), keys.end());
-  const std::vector<std::string> numbers = NumbersOf(infos, table, filling, people);
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (!numbers[i].empty()) named.SetNumber(numbers[i], {keys[i], filling.TraitsOfRow(people.Rows[i]).Text()});
+  KnowNumbers(named, NumbersOf(infos, table, filling, people), filling, people);
   return named.Text();
 }

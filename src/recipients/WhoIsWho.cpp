@@ -50,11 +50,7 @@ void TWhoIsWho::LearnNumbers() {
         people.Rows.push_back(old_.Get(row));
         people.Keys.push_back(key);
       }
-    const std::vector<std::string> numbers = NumbersOf(tables_[table].Infos, table, fillings_[table], people);
-    for (size_t i = 0; i < numbers.size(); ++i)
-      if (!numbers[i].empty())
-        before_.SetNumber(numbers[i],
-                          {std::string(people.Keys[i]), fillings_[table].TraitsOfRow(people.Rows[i]).Text()});
+    KnowNumbers(before_, NumbersOf(tables_[table].Infos, table, fillings_[table], people), fillings_[table], people);
   }
 }
 
@@ -65,8 +61,14 @@ void TWhoIsWho::NumberThem() {
       people.Rows.push_back(AnswerOf(named_[i]));
       people.Keys.push_back(named_[i].Key);
     }
-    for (std::string &number : NumbersOf(tables_[table].Infos, table, fillings_[table], people))
-      named_[first++].Number = std::move(number);
+    const std::vector<TNumbers> numbers = NumbersOf(tables_[table].Infos, table, fillings_[table], people);
+    const TNumbers *const proven = FindProven(numbers, table, people, before_);
+    for (size_t i = 0; i < people.Rows.size(); ++i) {
+      TNamed &person = named_[first++];
+      person.Number = (proven && !(*proven)[i].empty() ? *proven : numbers[0])[i];
+      for (const TNumbers &each : numbers)
+        if (!each[i].empty()) person.Numbers.push_back(each[i]);
+    }
   }
 }
 

@@ -23,7 +23,8 @@ public:
     int Row, Old = None; // in its table, and in the list as it was
     std::string Address = {}, Key = {};
     std::string Before = {}; // the key by which he was known: another one when he has moved
-    std::string Number = {}; // of NumbersOf
+    std::string Number = {}; // by which his table knows him
+    TNumbers Numbers = {};   // by which it may know him the next time
     std::vector<const TRenewedPeople::TKnown *> Perhaps = {}; // he is one of these, and nobody can tell which
     bool IsNew = true;                                        // or none of them
   };
