@@ -44,7 +44,7 @@ public:
         NoteMoved(person, moved);
       }
       now.Add(key, wasInList, person.Table);
-      const TRenewedPeople::TKnown known{key, who_.TraitsOf(person).Text()};
+      const TRenewedPeople::TKnown known{key, who_.KnownOf(person).Text()};
       for (const std::string &number : person.Numbers) now.SetNumber(number, known);
       if (person.Before != key) formerKeys.insert(person.Before);
     }

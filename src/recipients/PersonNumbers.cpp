@@ -68,6 +68,13 @@ bool AreDates(const std::vector<std::string_view> &values) {
   });
 }
 
+std::vector<std::string_view> ValuesAndWordsOf(const TFilledColumns &filled, const TRow &answer) {
+  std::vector<std::string_view> values = filled.ValuesOfAnswer(answer);
+  const std::vector<std::string_view> words = filled.WordsOfAnswer(answer);
+  values.insert(values.end(), words.begin(), words.end());
+  return values;
+}
+
 /// Whoever has none yet.
 void NumberByValues(TNumbers &numbers, size_t table, const TFilledColumns &filling, const TRowsOfTable &people) {
   constexpr size_t mostNamesakes = 9;
@@ -132,7 +139,7 @@ void KnowNumbers(TRenewedPeople &known, const std::vector<TNumbers> &numbers, co
     TRenewedPeople::TKnown person;
     for (const TNumbers &each : numbers) {
       if (each[i].empty()) continue;
-      if (person.Key.empty()) person = {std::string(people.Keys[i]), filling.TraitsOfRow(people.Rows[i]).Text()};
+      if (person.Key.empty()) person = {std::string(people.Keys[i]), filling.KnownOfRow(people.Rows[i]).Text()};
       known.SetNumber(each[i], person);
     }
   }
@@ -166,7 +173,7 @@ const TNumbers *FindProven(const std::vector<TNumbers> &numbers, size_t table, c
 
 void TTellingValues::Add(const TFilledColumns &filled, const TRow &answer) {
   ++people_;
-  for (const std::string_view value : filled.ValuesOfAnswer(answer))
+  for (const std::string_view value : ValuesAndWordsOf(filled, answer))
     if (!LooksLikeNumber(value)) ++counts_[TTraits(value).Text()];
 }
 
@@ -176,7 +183,7 @@ bool TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer, s
   if (std::ranges::any_of(names, isSame)) return true;
   if (names.size() > 1) return false;
   bool areTelling = false;
-  for (const std::string_view value : filled.ValuesOfAnswer(answer)) {
+  for (const std::string_view value : ValuesAndWordsOf(filled, answer)) {
     const TTraits trait(value);
     const auto known = counts_.find(trait.Text());
     if (LooksLikeNumber(value) || (known != counts_.end() && known->second > std::max(2, people_ / 50))) continue;
@@ -210,5 +217,6 @@ std::string TLastingColumns::TraitsIn(std::string_view traits) const {
   for (size_t i = 0; i < changes_.size(); ++i)
     if (areNames[i] || changes_[i] * few <= people_)
       lasting += traits.substr(std::min(i * TTraits::Letters, traits.size()), TTraits::Letters);
-  return lasting.size() < 2 * TTraits::Letters ? std::string(traits) : lasting;
+  return lasting.size() < 2 * TTraits::Letters ? std::string(traits.substr(0, changes_.size() * TTraits::Letters))
+                                               : lasting;
 }

@@ -32,6 +32,7 @@ public:
   const std::vector<TNamed> &Named() const { return named_; }
   TRow AnswerOf(const TNamed &person) const { return tables_[person.Table].People.Get(person.Row); }
   TTraits TraitsOf(const TNamed &person) const { return fillings_[person.Table].TraitsOfAnswer(AnswerOf(person)); }
+  TTraits KnownOf(const TNamed &person) const { return fillings_[person.Table].KnownOfAnswer(AnswerOf(person)); }
 
   const TRenewedPeople &Before() const { return before_; }
   const std::vector<TFilledColumns> &Fillings() const { return fillings_; }

@@ -1,5 +1,6 @@
 #include "recipients/OpenCampaign.h"
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -48,6 +49,15 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
        [](TCustomers &, TCustomers &now) { now[2] = {now[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"}; },
        {"m@new.example"},
        {}},
+      {"the same with the whole name in one column, and a new customer",
+       [](TCustomers &before, TCustomers &now) {
+         now[2] = {now[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"};
+         now[5] = {now[5].Number, "", "new@x.example", "Hugo", "Kurz", "Platz 1"};
+         for (TCustomers *people : {&before, &now})
+           for (TCustomer &who : *people) who.Last = "Dr. " + std::exchange(who.First, "") + " " + who.Last;
+       },
+       {"m@new.example"},
+       {"new@x.example"}},
       {"a new customer has the number of one who left",
        [](TCustomers &, TCustomers &now) { now[2] = {now[2].Number, "", "m@new.example", "Hugo", "Berg", "Gasse 9"}; },
        {},
