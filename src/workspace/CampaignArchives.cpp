@@ -138,14 +138,18 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
                                     const TFolders &folders, TAsk &ask) {
   std::vector<std::string> leftOut;
   const std::string &data = folders.ApplicationData(), file = folder + CampaignFile::Preferences;
+  bool isOwn = WasHereBefore(archive, folders.Campaigns);
   const auto isFromHere = [&] { // older archives are known by their words, or the copy of their record
     if (const std::optional<bool> isKnown = IsKnownArchive(archive, folder, data)) return *isKnown;
     if (const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data)) return *isGoneOne;
-    return WasHereBefore(archive, folders.Campaigns) ||
-           (DirectoryExists(data + "Sent/" + RecordIdOf(folder)) && !IsOtherVersion(folder, data));
+    if (isOwn) return true;
+    if (DirectoryExists(data + "Sent/" + RecordIdOf(folder))) return !IsOtherVersion(folder, data);
+    const std::optional<bool> isOurs = AskWhoHasMade(ask, LastFolder(target)); // perhaps on this person's former computer
+    if (!isOurs) throw EAbort();
+    return isOwn = *isOurs;
   };
-  const bool liesHere = FolderOf(archive) == folders.Archives && isFromHere(),
-             isOwn = liesHere && WasHereBefore(archive, folders.Campaigns);
+  const bool liesHere = FolderOf(archive) == folders.Archives && isFromHere();
+  isOwn &= liesHere;
   if (isOwn) EnterMessages(folder, target, data);
   std::set<std::string> ofOthers = MessagesOfOthers(folders.Campaigns, target);
   const TIni before = TIni::FromFile(file);

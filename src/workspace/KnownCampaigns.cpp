@@ -138,15 +138,20 @@ bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownDat
          });
 }
 
-std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
-                                                       const std::string &ownData) {
-  // It may have come from the waste, a backup or another computer. Nothing goes before a person has said so.
-  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasMade", LastFolder(campaignFolder)),
+std::optional<bool> AskWhoHasMade(TAsk &ask, const std::string &campaign) {
+  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasMade", campaign),
                                 .caption = Loc("qsDialogCaptionAttention"),
                                 .acts = {"qsWhoHasMadeWe", "qsWhoHasMadeOthers"},
                                 .enterLeaves = true});
-  if (!act) return std::nullopt;
-  if (act == "qsWhoHasMadeWe") {
+  return act ? std::optional(act == "qsWhoHasMadeWe") : std::nullopt;
+}
+
+std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,
+                                                       const std::string &ownData) {
+  // It may have come from the waste, a backup or another computer. Nothing goes before a person has said so.
+  const std::optional<bool> isOurs = AskWhoHasMade(ask, LastFolder(campaignFolder));
+  if (!isOurs) return std::nullopt;
+  if (*isOurs) {
     KnowComputersOf(NotesOf(campaignFolder, ownData));
     EnterMessages(campaignFolder, campaignFolder, ownData);
     return std::vector<std::string>();

@@ -31,6 +31,8 @@ std::optional<bool> IsKnownArchive(const std::string &archive, const std::string
 /// Another one has its record, or had it, and another message.
 bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownData);
 
+/// True: this person or a colleague. None when he doesn't say.
+std::optional<bool> AskWhoHasMade(TAsk &ask, const std::string &campaign);
 /// For a folder that isn't known: a person says whose it is. Takes from somebody else's what it has no say in. Returns who has
 /// received it already, as it tells of its own recipients; none without an answer. Throws ETovarelle.
 std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,

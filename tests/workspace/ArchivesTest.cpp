@@ -11,6 +11,7 @@
 #include "workspace/Campaigns.h"
 #include "workspace/OnDisk.h"
 #include "workspace/RecentCampaigns.h"
+#include "workspace/SentFromHere.h"
 #include <filesystem>
 #include <gmock/gmock.h>
 
@@ -115,6 +116,30 @@ TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
   EXPECT_EQ(Campaign().SentCount(), 2);
+}
+
+/// After the old one broke, they were copied into the folder of archives.
+TEST_F(Archives, OfThisPersonsFormerComputerKeepWhatTheySay) {
+  MakeCampaign("Spring", "text");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "spring"; });
+  Campaign().Renewed = "a\t+\n"; // whom people have deleted from a renewed list
+  Campaign().SetDirty(true);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  for (const bool isOurs : {false, true}) {
+    for (const std::string &known : {Folder(RecordsFolder), workspace->Folders.ApplicationData() + "Sent/"})
+      DelTree(known);
+    DelTree(Folder("Spring"));
+    EnterPresentMessages(workspace->Folders.Campaigns, workspace->Folders.ApplicationData()); // the first start there
+    ask.Answer(Modal::Yes);
+    ask.Answer(isOurs ? Modal::Yes : Modal::No);
+    ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+    EXPECT_EQ(Campaign().SentCount(), 1);
+    EXPECT_EQ(Campaign().Preferences.Tracking.Id, isOurs ? "spring" : "");
+    EXPECT_EQ(Campaign().Renewed, isOurs ? "a\t+\n" : "");
+  }
 }
 
 /// The campaign was used for two letters. Its report is about the second one, wherever the archive is opened.
