@@ -44,19 +44,21 @@ bool LooksLikeNumber(std::string_view value) {
   return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
 }
 
-/// Leaves out those that stand with several people. The number of the others.
-size_t DropShared(std::vector<std::string> &numbers, const std::vector<std::string_view> &keys) {
+/// Leaves out those that stand with several people. False when fewer than these are left, which shows soon.
+bool DropShared(std::vector<std::string_view> &numbers, const std::vector<std::string_view> &keys, size_t fewest) {
   constexpr size_t shared = std::numeric_limits<size_t>::max();
   std::unordered_map<std::string_view, size_t> first;
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (const auto known = first.emplace(numbers[i], i).first;
-        known->second != shared && keys[known->second] != keys[i])
-      known->second = shared;
-  std::vector<size_t> dropped;
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (numbers[i].empty() || first[numbers[i]] == shared) dropped.push_back(i);
-  for (const size_t i : dropped) numbers[i].clear();
-  return numbers.size() - dropped.size();
+  size_t left = numbers.size(); // at most
+  for (size_t i = 0; i < numbers.size() && left >= fewest; ++i) {
+    size_t &known = first.emplace(numbers[i], numbers[i].empty() ? shared : i).first->second;
+    if (known != shared && keys[known] == keys[i]) continue;
+    known = shared;
+    --left;
+  }
+  if (left < fewest) return false;
+  for (std::string_view &number : numbers)
+    if (first[number] == shared) number = "";
+  return static_cast<size_t>(std::ranges::count(numbers, "")) + fewest <= numbers.size();
 }
 
 std::string Digest(const std::string &text) { return lowercaseStringToMd5(text).substr(0, 13); }
@@ -113,15 +115,15 @@ std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t 
     std::vector<std::string_view> values;
     for (const TRow &row : people.Rows) values.push_back(row.GetField(people.AreAnswer ? source : target));
     if (what == Numbers::Unknown && (!std::ranges::all_of(values, LooksLikeNumber) || AreDates(values))) continue;
+    const bool isSure = what == Numbers::People || column == 0;
+    if (!DropShared(values, people.Keys, isSure ? count / 2 + 1 : count - count / 10)) continue;
     TNumbers numbers(count);
     for (size_t i = 0; i < count; ++i)
       if (!values[i].empty())
         numbers[i] = TRenewedPeople::NumberIn(table, Digest(name + '\t' + std::string(values[i])));
-    const size_t numbered = DropShared(numbers, people.Keys);
-    if (what == Numbers::People && numbered * 2 > count) return {std::move(numbers)};
-    if (what == Numbers::People) continue;
-    if (column == 0 && numbered * 2 > count) found[0] = std::move(numbers);
-    else if (numbered * 10 >= count * 9) found.push_back(std::move(numbers));
+    if (what == Numbers::People) return {std::move(numbers)};
+    if (column == 0) found[0] = std::move(numbers);
+    else found.push_back(std::move(numbers));
   }
   return found;
 }

@@ -144,7 +144,8 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
     if (const std::optional<bool> isGoneOne = IsGoneOne(folder, target, data)) return *isGoneOne;
     if (isOwn) return true;
     if (DirectoryExists(data + "Sent/" + RecordIdOf(folder))) return !IsOtherVersion(folder, data);
-    const std::optional<bool> isOurs = AskWhoHasMade(ask, LastFolder(target)); // perhaps on this person's former computer
+    const std::optional<bool> isOurs =
+        AskWhoHasMade(ask, LastFolder(target)); // perhaps on this person's former computer
     if (!isOurs) throw EAbort();
     return isOwn = *isOurs;
   };
