@@ -205,7 +205,8 @@ int TIncomingLists::Complete(TImportedList imported) {
 /// A shop's list of this month has other addresses for some who stand here with those of the last.
 void TIncomingLists::FindMoved(TImportedList &imported) {
   RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
-    const TNumberedPeople people(campaign_.Renewed, before);
+    TNumberedPeople people(campaign_.Renewed);
+    if (people.IsEmpty()) people.Add(before); // older programs remembered none
     std::ranges::move(people.MovedIn(imported.List), std::back_inserter(imported.Moved));
   });
 }
@@ -229,8 +230,11 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   size_t number = tables.size();
   if (tables.empty() && infos.IsPresent()) campaign_.Renewed.clear();
   if (tables.empty() && !infos.IsPresent())
-    RunLong("qsCorrectingAddresses", List().GetCount(),
-            [&, list = List()](TProgress *) { campaign_.Renewed = TNumberedPeople(campaign_.Renewed, list).Text(); });
+    RunLong("qsCorrectingAddresses", List().GetCount(), [&, list = List()](TProgress *) {
+      TNumberedPeople people(campaign_.Renewed);
+      people.Add(list);
+      campaign_.Renewed = people.Text();
+    });
   if (infos.IsPresent()) {
     infos.List = FileNameOf(List().GetFileName());
     infos.Completion = before.has_value();

@@ -17,10 +17,7 @@ TAutoUpdateListInfos InfosOf(const TDataList &list) {
 
 } // namespace
 
-TNumberedPeople::TNumberedPeople(std::string_view known, const TDataList &list) : list_(list) {
-  const TRenewedPeople before(known);
-  for (const auto &[number, person] : before.Numbers())
-    if (!TRenewedPeople::IsOfValues(number)) people_.SetNumber(number, person);
+void TNumberedPeople::Add(const TDataList &list) {
   const int md5 = list.GetFieldByContent(ContentKind::Md5);
   TRowsOfTable people;
   for (const TRow row : list.Rows())
@@ -34,7 +31,7 @@ TNumberedPeople::TNumberedPeople(std::string_view known, const TDataList &list) 
 }
 
 std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now) const {
-  if (people_.Numbers().empty()) return {};
+  if (IsEmpty()) return {};
   const int email = now.GetFieldByContent(ContentKind::Email);
   std::vector<std::string> keys;
   TRowsOfTable people{.AreAnswer = true};
@@ -45,7 +42,7 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now) const {
     }
   people.Keys.assign(keys.begin(), keys.end());
   const TAutoUpdateListInfos infos = InfosOf(now);
-  const TFilledColumns filling(infos, list_);
+  const TFilledColumns filling(infos, now);
   const std::vector<TNumbers> numbers = NumberColumnsOf(infos, 0, filling, people);
   const TNumbers *const proven = FindProven(numbers, 0, people, people_);
   std::vector<std::pair<size_t, const TRenewedPeople::TKnown *>> others; // with whose numbers they come

@@ -14,13 +14,14 @@
 class TNumberedPeople {
 public:
   /// `known`: the text of those before, or of whom databases have named.
-  TNumberedPeople(std::string_view known, const TDataList &list);
+  explicit TNumberedPeople(std::string_view known) : people_(known) { people_.KeepNumbers(); }
+  bool IsEmpty() const { return people_.Numbers().empty(); }
+  void Add(const TDataList &list);
   /// By the keys of their former addresses.
   std::vector<TMovedPerson> MovedIn(const TDataList &now) const;
   /// For TRenewedPeople: nothing but their numbers.
   std::string Text() const { return people_.Text(); }
 
 private:
-  const TDataList &list_;
   TRenewedPeople people_;
 };

@@ -52,6 +52,8 @@ public:
   };
   const std::unordered_map<std::string, TKnown> &Numbers() const { return numbers_; }
   const TKnown *Find(const std::string &number) const;
+  /// And nothing else, nor who has none.
+  void KeepNumbers();
   void SetNumber(const std::string &number, TKnown known) { numbers_.insert_or_assign(number, std::move(known)); }
   /// He is on a blocklist, say, and comes back when he isn't any more, with what was typed for him.
   void TakeOut(const std::string &key, const std::string &typed = "");

@@ -78,8 +78,12 @@ int main(int argc, char **argv) {
   NormaliseColumns(shop, links);
   CorrectAddresses(shop);
   std::string known;
-  Seconds("people remembered by their numbers", [&] { known = TNumberedPeople("", shop).Text(); });
-  Seconds("who has moved a month later", [&] { found += TNumberedPeople(known, shop).MovedIn(shop).size(); });
+  Seconds("people remembered by their numbers", [&] {
+    TNumberedPeople people("");
+    people.Add(shop);
+    known = people.Text();
+  });
+  Seconds("who has moved a month later", [&] { found += TNumberedPeople(known).MovedIn(shop).size(); });
   std::printf("  %zu MB remembered\n", known.size() >> 20);
 
   // A send to a tenth of the list, and what follows it.
