@@ -67,10 +67,9 @@ bool IsStyleSheetContent(std::string_view text) {
 bool IsShownContent(std::string_view content) { return IsPictureContent(content) || IsStyleSheetContent(content); }
 
 std::string NamesOfFiles(const std::vector<std::string> &files) {
-  constexpr size_t shown = 10;
-  std::string names;
-  for (size_t i = 0; i < std::min(shown, files.size()); ++i) names += (i ? ", " : "") + ShownName(FileNameOf(files[i]));
-  return files.size() > shown ? names + ", ..." : names;
+  std::vector<std::string> names;
+  for (const std::string &file : files) names.push_back(FileNameOf(file));
+  return NamesInLine(names);
 }
 
 void TellLeftOut(TAsk &ask, const std::vector<std::string> &files, const char *text) {

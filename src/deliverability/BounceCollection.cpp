@@ -63,10 +63,36 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(line)) return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
   const std::string said = LowerText(subject + "\n" + words);
-  constexpr std::string_view parts[] = {
-      "unsubscrib",  "désinscri",     "désabonn",         "abmeld",    "abbestell",     "darme de baja",
-      "dar de baja", "darse de baja", "remove me",        "austragen", "mich ab",       "mich bitte ab",
-      "mich aus",    "verteiler",     "ne plus recevoir", "no more e", "no más correos"};
+  constexpr std::string_view parts[] = {"unsubscrib",
+                                        "désinscri",
+                                        "désabonn",
+                                        "abmeld",
+                                        "abbestell",
+                                        "darme de baja",
+                                        "dar de baja",
+                                        "darse de baja",
+                                        "remove me",
+                                        "austragen",
+                                        "mich ab",
+                                        "mich bitte ab",
+                                        "mich aus",
+                                        "verteiler",
+                                        "ne plus recevoir",
+                                        "no more e",
+                                        "no más correos",
+                                        "remove my address",
+                                        "off this list",
+                                        "off your list",
+                                        "not want to receive",
+                                        "don't want to receive",
+                                        "cancel my subscription",
+                                        "opt out",
+                                        "delete my data",
+                                        "keine weiteren",
+                                        "mails mehr",
+                                        "streichen",
+                                        "ne plus m'envoyer",
+                                        "no quiero recibir"};
   const bool isSaid = EqualNoCase(line, "stop") ||
                       std::ranges::any_of(parts, [&](std::string_view part) { return said.find(part) != said.npos; });
   return isSaid && words.size() < longest ? Wish::Perhaps : Wish::None;
@@ -260,7 +286,9 @@ private:
       if (counts && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
       else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (counts) Complaints.push_back(FindingOf(mail));
-      const Wish wish = isReport || mail.AutoReply ? Wish::None : WantsNoMore(mail);
+      // By a phrase alone it may be a customer, or what he quotes of the newsletter.
+      const bool isAutomatic = mail.AutoReply && !mail.ByPhraseAlone;
+      const Wish wish = isReport || isAutomatic ? Wish::None : WantsNoMore(mail);
       const bool isLeaving = wish == Wish::Certain && HasProof(mail, companyKey_);
       if (wish != Wish::None) {
         TLeaving &people = Leaving[LowerText(mail.To)];
@@ -270,7 +298,7 @@ private:
         if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
           people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});
       }
-      if (isProven || (mail.AutoReply && !mail.ByPhraseAlone) || isLeaving) Done.push_back(number);
+      if (isProven || isAutomatic || isLeaving) Done.push_back(number);
     }
   }
 

@@ -118,6 +118,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     }
     const std::string kept = templateFolder.empty() ? "" : FolderOf(*PathOfReference(address));
     if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeTexts(page, kept)) return false;
+    NoteTakenPage(page.SourceUrl()); // a campaign says of itself where its page was, and perhaps isn't this person's
     Take(page, *results);
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
@@ -142,7 +143,6 @@ void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
   campaign.Content.BeginReplacing();
   BeginAnotherMessage(session_.Campaign, results);
-  NoteTakenPage(page.SourceUrl());
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))

@@ -152,7 +152,13 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::erase_if(lost, [this](const std::string &caption) { return List().Fields().FindByCaption(caption) >= 0; });
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
-  if (const int sent = campaign_.SentCount()) result += "||" + LocFormat("qsImportSentRows", sent);
+  const TDataList &list = List();
+  std::vector<std::string> reached; // somebody else's list may say so of his own letters
+  for (const TRow &row : RowsWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
+         return IsSent(row, sent);
+       }))
+    reached.emplace_back(row.GetField(list.GetFieldByContent(ContentKind::Email)));
+  if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   TellImport(result, Picture::Information);
   return List().GetCount();
 }

@@ -176,6 +176,20 @@ std::string WithoutEscapes(std::string_view style) {
   return text;
 }
 
+constexpr const char *AroundAddresses = "\"' \t\r\n<>)";
+
+/// Names of columns may have blanks, and belong to one address all the same.
+std::string WithJoinedFields(std::string text) {
+  for (const std::string_view field : FieldsOf(text)) {
+    if (field.find("//") != field.npos) continue; // rules of a style sheet stand between braces too
+    const auto begin = text.begin() + (field.data() - text.data());
+    std::replace_if(
+        begin, begin + static_cast<std::ptrdiff_t>(field.size()),
+        [](char c) { return std::string_view(AroundAddresses).find(c) != std::string_view::npos; }, '_');
+  }
+  return text;
+}
+
 /// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person. Mail programs load an address
 /// from more places than anybody can list: all count but those of links, and of texts that people read.
 std::vector<std::string> HostsThatAreTold(const std::string &html) {
@@ -183,11 +197,11 @@ std::vector<std::string> HostsThatAreTold(const std::string &html) {
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
     if (item.Kind == HtmlItemKind::Text || item.Kind == HtmlItemKind::ClosingTag) return;
     const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
-    const std::string text =
-        WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source)));
+    const std::string text = WithJoinedFields(
+        WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source))));
     // What may be an address is looked through once, however long it is.
     for (std::string_view rest = text; !rest.empty();) {
-      const std::string_view address = rest.substr(0, rest.find_first_of("\"' \t\r\n<>)"));
+      const std::string_view address = rest.substr(0, rest.find_first_of(AroundAddresses));
       rest.remove_prefix(std::min(address.size() + 1, rest.size()));
       const std::vector<std::string_view> fields = FieldsOf(address);
       const size_t told = fields.empty() ? 0 : static_cast<size_t>(fields.back().data() - address.data());

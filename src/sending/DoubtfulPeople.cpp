@@ -42,13 +42,6 @@ void AskAboutUnknownComputers(TAsk &ask, TCampaignDocument &campaign) {
 
 } // namespace
 
-std::string NamesOf(std::span<const std::string> people) {
-  constexpr size_t shown = 10; // the question stays in sight
-  std::string names;
-  for (const std::string &address : people.first(std::min(shown, people.size()))) names += "|\t" + ShownName(address);
-  return people.size() > shown ? names + "|\t..." : names;
-}
-
 bool MayRepeat(TAsk &ask, const std::string &text, const char *leave) {
   const TActQuestion question{.text = text,
                               .caption = Loc("qsDialogCaptionAttention"),

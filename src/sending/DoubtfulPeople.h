@@ -11,9 +11,6 @@ class TCampaign;
 class TCampaignDocument;
 class TRecipients;
 
-/// For a question, a line each; the first ten.
-std::string NamesOf(std::span<const std::string> people);
-
 /// Whether to write to somebody again. `leave`: what a "no" is called.
 bool MayRepeat(TAsk &ask, const std::string &text, const char *leave = "qsKeepReachedYes");
 

@@ -1,7 +1,6 @@
 #include "sending/Unaddressed.h"
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
-#include "sending/DoubtfulPeople.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -69,5 +68,5 @@ TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
 }
 
 std::string TUnaddressed::Text() const {
-  return Count == 0 ? "" : LocFormat("qsSendUnaddressed", Count, Replace(NamesOf(Names), "|\t", ", ").substr(2));
+  return Count == 0 ? "" : LocFormat("qsSendUnaddressed", Count, NamesInLine(Names));
 }

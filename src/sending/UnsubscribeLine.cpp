@@ -1,6 +1,5 @@
 #include "sending/UnsubscribeLine.h"
 #include "message/LinkPlaces.h"
-#include "sending/DoubtfulPeople.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -52,7 +51,6 @@ std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content) {
 /// Whom a click blocks is for this person to say, not for whoever wrote the campaign.
 bool ConfirmGivenLink(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
-  if (!campaign.Preferences.Tracking.IsLinkGiven || !campaign.Content.TrackingActive) return true;
   if (const std::vector<std::string> words = WordsThatUnsubscribe(campaign.Content); !words.empty()) {
     const TAct act = AskAct(session.Ask, {.text = LocFormat("qsGivenUnsubscribeLink", NamesOf(words)),
                                           .caption = Loc("qsDialogCaptionAttention"),
@@ -61,12 +59,15 @@ bool ConfirmGivenLink(TSession &session, TSendDialogs &dialogs) {
     if (act == "qsAddUnsubscribeLineNo") dialogs.ShowPlace(SendPlace::Links);
     if (act != "qsGivenUnsubscribeLinkYes") return false;
   }
+  return true;
+}
+
+void KeepChosenLink(TCampaign &campaign) {
   campaign.Content.Change([](TMessageRecords &message) { // others may come into the message one day
     for (const TTrackedLink &link : std::vector<TTrackedLink>(message.Links.Items()))
       if (!link.Tracked) message.Links.UnsubscribeTrackedLink(link.Url, false);
   });
   campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = false; });
-  return true;
 }
 
 } // namespace
@@ -94,6 +95,7 @@ void AddUnsubscribeLine(TCampaign &campaign) {
 
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
+  bool isOwnLine = false;
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
     const bool isTextOnly = !campaign.Content.HasHtml();
     if (!HasLine(isTextOnly ? campaign.Content.GetText() : campaign.Content.GetSource())) {
@@ -106,8 +108,12 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
         if (act) dialogs.ShowPlace(SendPlace::Links);
         return false;
       }
+      isOwnLine = true;
     }
     AddUnsubscribeLine(campaign);
   }
-  return ConfirmGivenLink(session, dialogs);
+  if (!campaign.Preferences.Tracking.IsLinkGiven || !campaign.Content.TrackingActive) return true;
+  if (!isOwnLine && !ConfirmGivenLink(session, dialogs)) return false;
+  KeepChosenLink(campaign);
+  return true;
 }

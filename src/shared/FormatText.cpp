@@ -1,6 +1,7 @@
 #include "base/Utf8.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <cstdio>
 #include <optional>
@@ -141,6 +142,18 @@ std::string ShownName(std::string_view name) {
     for (size_t slash; (slash = name.find('/')) != name.npos; name.remove_prefix(slash + 1))
       shown += ShownPart(name.substr(0, slash)) + "/";
   return shown + ShownPart(name);
+}
+
+std::string NamesInLine(std::span<const std::string> names) {
+  const std::string lines = NamesOf(names);
+  return lines.empty() ? "" : Replace(lines, "|\t", ", ").substr(2);
+}
+
+std::string NamesOf(std::span<const std::string> names) {
+  constexpr size_t shown = 10; // the question stays in sight
+  std::string text;
+  for (const std::string &name : names.first(std::min(shown, names.size()))) text += "|\t" + ShownName(name);
+  return names.size() > shown ? text + "|\t..." : text;
 }
 
 std::string FormatText(std::string_view format, const TFormatValue *values, size_t count) {

@@ -6,6 +6,7 @@
 #pragma once
 #include <array>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -96,6 +97,11 @@ std::string FormatText(std::string_view format, const TFormatValue *values, size
 /// A name that perhaps somebody else has chosen: on one line, without quotation marks, and no longer than people read. Else it
 /// could add lines to a question, and tell what to answer.
 std::string ShownName(std::string_view name);
+
+/// For a question, a line each; the first ten.
+std::string NamesOf(std::span<const std::string> names);
+/// The same in a sentence.
+std::string NamesInLine(std::span<const std::string> names);
 
 template <class... TValues> std::string LocFormat(std::string_view key, const TValues &...values) {
   const TFormatValue list[] = {TFormatValue(values)..., TFormatValue("")};

@@ -5,7 +5,6 @@
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/Unsubscribed.h"
-#include "sending/DoubtfulPeople.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"

@@ -520,6 +520,7 @@ TCampaignToRead::TCampaignToRead(const TWorkspace &workspace, const std::string 
     : folder_(path) {
   if (!IsArchive(path)) {
     if (!PrepareCampaignFolder(path)) throw ETovarelle(LocFormat("qsNoCampaignFolder", path));
+    if (!workspace.Campaigns.MayRead(path)) throw EAbort();
     return;
   }
   workspace.Ask.RunWithProgress(Loc("qsUnArchiveTitle"), true,

@@ -291,6 +291,7 @@ void TCampaignImport::ImportFolder(const std::string &source) {
         ini.SaveTo(settings);
         DelTree(hidden + CampaignFolder::Tracking);
         KeepOwnSettings(hidden);
+        DoubtForeignSettings(hidden);
         reached = KeepReachedOfItsList(hidden);
         MovePath(hidden, target);
         KnowCampaign(target, w_.Folders.ApplicationData());

@@ -93,7 +93,9 @@ struct TCampaignWatch::TNewer {
 };
 
 TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(workspace.Jobs) {
-  connect(&timer_, &QTimer::timeout, this, &TCampaignWatch::LookByItself);
+  connect(&timer_, &QTimer::timeout, this, &TCampaignWatch::KeepAllRecords);
+  // A look may ask something, which stands there over night. Posted, it doesn't hold the timer up.
+  connect(&timer_, &QTimer::timeout, this, &TCampaignWatch::LookByItself, Qt::QueuedConnection);
   connect(&workspace.Campaign, &TCampaign::Opened, this, [this] {
     written_.reset();
     putOff_.reset();
@@ -160,7 +162,6 @@ FolderState TCampaignWatch::LookAtFolder() {
 }
 
 void TCampaignWatch::LookByItself() {
-  KeepAllRecords();
   const TCampaign &campaign = w_.Campaign;
   if (isSending_ && w_.Sending.Stage() > SendStage::Registering) pen_.LetGo();
   if (isLooking_ || !campaign.Place() || IsWorking() || (isFree_ && !isFree_())) return;

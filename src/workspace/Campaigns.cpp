@@ -269,6 +269,15 @@ bool TCampaigns::IsGiven(const std::string &folder) const {
   return !WasOpenedHere(id, folder, w_.CampaignIds) && HasIdsOfAnother(folder);
 }
 
+bool TCampaigns::MayRead(const std::string &folder) const {
+  if (!IsGiven(folder)) return true;
+  const auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
+  if (!reached) return false;
+  KnowCampaign(folder, w_.Folders.ApplicationData());
+  TellLeftOutByArchive(w_.Ask, *reached);
+  return true;
+}
+
 bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const TFlagged loading(w_.Flags, AppFlag::Loading);
   TakeSharedEntries(w_);
@@ -548,11 +557,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
   if (folder.empty()) return false;
   try {
     PrepareCampaignFolder(source); // its files may have names in other letter case
-    if (IsGiven(source)) {
-      if (!TakeInCampaign(w_.Ask, source, w_.Folders.ApplicationData())) return false;
-      KnowCampaign(source, w_.Folders.ApplicationData());
-    }
-    if (!AskAboutMissingTexts(w_.Ask, source, w_.Contents.Stored())) return false;
+    if (!MayRead(source) || !AskAboutMissingTexts(w_.Ask, source, w_.Contents.Stored())) return false;
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(LocFormat("qsOpenCampaignError", error.what()), Picture::Error);
     return false;

@@ -41,6 +41,9 @@ public:
   bool SaveCampaignAs();
   /// Without a path it lets the person choose. An archive comes back as a folder first.
   bool LoadCampaign(std::string folder = "");
+  /// A folder that somebody has put among the campaigns: a person says whose it is before anything of it is used. False without an
+  /// answer. Throws ETovarelle.
+  bool MayRead(const std::string &folder) const;
   /// Puts the campaign of the folder in the place of the open one, whose changes are lost. False when it can't be read.
   bool Open(const std::string &folder, bool isNew = false);
   /// A new campaign with the message and the recipients of another, or with the given list.

@@ -182,6 +182,36 @@ TEST_F(BounceCollection, AnOrderThatSpeaksOfAnAbsenceIsKept) {
   EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("order.eml")));
 }
 
+TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {
+  const char *replies[] = {
+      "<p>Unsubscribe</p>",
+      "<html><head><style>p{margin:0}</style></head><body><div class=\"WordSection1\"><p "
+      "class=\"MsoNormal\">Unsubscribe</p>"
+      "<div style=\"border-top:solid 1pt\"><p><b>From:</b> Shop &lt;news@shop.example&gt;<br><b>Sent:</b> "
+      "Monday<br><b>To:</b> "
+      "a@b.example<br><b>Subject:</b> News</p></div><p>Hello, our news</p></div></body></html>",
+      "<div dir=\"auto\">Unsubscribe</div><br><div class=\"gmail_quote\"><div dir=\"ltr\">On Mon, 5 Aug 2026, Shop "
+      "&lt;news@shop.example&gt; wrote:<br></div><blockquote><p>Hello, our news</p></blockquote></div>"};
+  ForcePath(disk / "mails/");
+  int number = 0;
+  std::vector<std::string> blocked;
+  for (const char *reply : replies) {
+    const std::string from = "p" + std::to_string(++number) + "@c.example";
+    blocked.push_back(from);
+    WriteFile(disk / ("mails/" + from + ".eml"),
+              "From: " + from + "\r\nTo: news@shop.example\r\nIn-Reply-To: " + MessageIdFor(from) +
+                  "Subject: Re: News\r\nMIME-Version: 1.0\r\nContent-Type: text/html; "
+                  "charset=utf-8\r\n\r\n" +
+                  reply + "\r\n");
+  }
+  Run({.MessageFolder = disk / "mails/"});
+  TDataList list;
+  LoadList(list, disk / "lists/" + ListName::DefaultEmails);
+  std::vector<std::string> found;
+  for (const TRow row : list.Rows()) found.emplace_back(row.GetField(0));
+  EXPECT_THAT(found, testing::UnorderedElementsAreArray(blocked));
+}
+
 TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   ForcePath(disk / "mails/");
   const auto write = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text,
@@ -199,7 +229,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
       "=?utf-8?Q?D=C3=A9sinscription?=", Replace(Loc("qsUSBMailtoBody"), "{email}", "zoe@work.example"));
   add("2.eml", "otto@c.example", "unsubscribe", "Sent by a mail program. news@shop.example");
   add("3.eml", "anna@c.example", "How do I unsubscribe?", "Please tell me.");
-  add("5.eml", "vera@c.example", "Re: Autumn news", "BAJA!\r\n\r\nEl 5 ago. 2026 la tienda escribi=F3:\r\n> Hola Vera");
+  add("5.eml", "vera@c.example", "Re: Autumn news",
+      "BAJA!\r\n\r\nEl 5 ago. 2026 la tienda escribi=F3:\r\n> Hola Vera,\r\n> Get out of the office!");
   add("7.eml", "udo@c.example", "Re: News", "Hallo Maria,\r\n\r\nbitte melden Sie mich ab.\r\n");
   add("6.eml", "ivy@c.example", "Re: Autumn news", "Thank you!\r\n\r\nOn 5 Aug. the shop wrote:\r\n> Unsubscribe");
   write("8.eml", "max@c.example", "unsubscribe", "");

@@ -288,8 +288,10 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
        {"<style>@import \"https://a.example/x.css?{Email}\";</style>",
         "<video poster='https://a.example/?{Email}'></video>", "<svg><image href='https://a.example/?{Email}'/></svg>",
         "<p style='background:u\\72l(https://a.example/{Email})'>",
-        "<object data='https&#58;//a.example/?{Email}'></object>", "<img src='https:///a.example/?{Email}'>"})
+        "<object data='https&#58;//a.example/?{Email}'></object>", "<img src='https:///a.example/?{Email}'>",
+        "<img src='https://a.example/?{Email address}'>"})
     EXPECT_EQ(told(html), "a.example") << html;
+  EXPECT_EQ(told("<style>p{color:red;background:url(https://a.example/a.gif)}</style>"), "");
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
   EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");
   EXPECT_EQ(told("<a title=x href='https://shop.example/?who={Email}&amp;a=1'>Shop</a> https://shop.example/{Email}"),

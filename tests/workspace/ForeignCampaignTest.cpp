@@ -478,6 +478,24 @@ TEST_F(AForeignCampaignSays, NoMoreAsAFolderThanAsAnArchive) {
   check("Raffle");
 }
 
+TEST_F(AForeignCampaignSays, NothingUnaskedToWhoeverTakesItsMessageAlone) {
+  EnterPresentMessages(workspace->Folders.Campaigns, workspace->Folders.ApplicationData()); // the program starts
+  MakeCampaign();
+  const std::string given = Folder("Given");
+  CopyTree(Folder("Gift"), given);
+  WriteFile(given + CampaignFile::Id, NewRecordId());
+  TIni settings = TIni::FromFile(given + CampaignFile::Preferences);
+  settings.WriteString("Others", "SourceURL", "http://10.99.0.5/");
+  settings.SaveTo(given + CampaignFile::Preferences);
+  ask.Answer(Modal::Cancel);
+  EXPECT_THROW(TCampaignToRead(*workspace, given), EAbort);
+  ask.Answer(Modal::No); // somebody else's
+  const TCampaignToRead read(*workspace, given);
+  settings = TIni::FromFile(read.Folder() + CampaignFile::Preferences);
+  EXPECT_EQ(settings.ReadString("Others", "SourceURL"), "");
+  EXPECT_TRUE(settings.ReadBool("Tracking", "USBGiven")) << "its link that blocks people is asked about";
+}
+
 /// A second delivery is unpacked over a partner's folder that was there before the newsletter.
 TEST_F(AForeignCampaignSays, NothingOfANewsletterThatWasSentFromAYoungerFolder) {
   const std::string data = workspace->Folders.ApplicationData(), plans = Folder("Plans");

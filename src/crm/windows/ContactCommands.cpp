@@ -10,7 +10,6 @@
 #include "deliverability/Blacklists.h"
 #include "exchange/lists/windows/MarkExport.h"
 #include "recipients/Recipients.h"
-#include "sending/DoubtfulPeople.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"

@@ -229,7 +229,9 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     constexpr size_t enough = 1000;
     result.Writer = msg->FromBox.Address.Str();
     result.To = AddressOfField(msg->ToBlock);
-    result.Text = msg->PlainTextBlock.View().substr(0, enough);
+    const TBlock text = TrimView(msg->PlainTextBlock.View()).empty() ? msg->HtmlTextBlock
+                                                                     : msg->PlainTextBlock; // phones write HTML alone
+    result.Text = text.View().substr(0, enough);
     result.MessageIds = QuotedMessageIds(mail);
   }
   // Servers call their reports "automatic replies" as well.

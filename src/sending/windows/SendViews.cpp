@@ -4,11 +4,11 @@
 #include "recipients/windows/FieldMenus.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionTexts.h"
-#include "sending/DoubtfulPeople.h"
 #include "sending/SendSession.h"
 #include "sending/Unaddressed.h"
 #include "session/Senders.h"
 #include "shared/Emails.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/HintZones.h"
 #include "ui/PostOnce.h"
@@ -40,8 +40,7 @@ std::string TextOfDoubtful(const TCampaign &campaign) {
                                    std::pair(TRecord::Doubt::Nobodys, "qsSendDoubtful")}) {
     const std::vector<std::string> people = AddressesOf(campaign.Recipients, campaign.Record->Doubtful(whose));
     if (people.empty()) continue;
-    const std::string names = Replace(NamesOf(people), "|\t", ", ").substr(2);
-    text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), names);
+    text += (text.empty() ? "" : " ") + LocFormat(key, people.size(), NamesInLine(people));
   }
   return text;
 }
