@@ -166,6 +166,12 @@ bool HasFollowedLinks(const TMessageContent &content) {
          });
 }
 
+/// A send asks for the link then.
+bool BringsWayOut(const TCampaign &campaign) {
+  return campaign.Content.TrackingActive &&
+         campaign.Preferences.Tracking.UnsubscribeKind != static_cast<int>(UnsubscribeKind::None);
+}
+
 /// As people write it in the languages of the program, and addresses in English.
 bool HasWayToUnsubscribe(const TMessageContent &content) {
   const std::string text = LowerText(content.GetSource() + content.GetText());
@@ -205,7 +211,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
-      hasWayOut_(session.Campaign.Content.TrackingActive || HasWayToUnsubscribe(session.Campaign.Content)),
+      hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
