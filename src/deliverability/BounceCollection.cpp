@@ -48,8 +48,9 @@ std::string_view WithoutPrefixes(std::string_view subject) {
 
 /// What people write who want no more, in small letters. Who means something else is asked about in vain.
 const TRegExpr NoMoreWords[] = {
-    TRegExpr("unsubscrib|opt[- ]out|leave me alone|not interested|remove me|delete (me|my)|"
-             "(remove|delete|take|strike)[^.]{0,60} (off|from) |cancel[a-z]* (my|the|this) (subscri|news)|"
+    TRegExpr("unsubscrib|opt[- ]out|leave me alone|not interested|"
+             "(remove|delete|strike) (me|us|my|our|this address|[^ ]+@)|take (me|us|my [a-z]+|our [a-z]+) off|"
+             "cancel[a-z]* (my|the|this) (subscri|news)|"
              "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
              "(do not|don't|never) (send|e-?mail|contact|write)|"
              "stop (send|e-?mail|mail|contact|writ|these|this|your)|"
@@ -69,7 +70,7 @@ const TRegExpr NoMoreWords[] = {
 
 enum class Wish { None, Perhaps, Certain };
 /// Whether the writer wants no more messages. People press "Reply" and say it in their own way.
-Wish WantsNoMore(const TReturnedMailResult &mail, bool answersMessage) {
+Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!IsEmail(mail.Writer)) return Wish::None;
   const std::string subject = DecodeText(mail.Subject, WindowsCodePage);
   std::string line; // the first behind the greeting
@@ -77,7 +78,7 @@ Wish WantsNoMore(const TReturnedMailResult &mail, bool answersMessage) {
     if (line.empty() && !each.ends_with(',')) line = TrimRightChars(each, " .!");
   if (AsksToUnsubscribe(WithoutPrefixes(subject)) || AsksToUnsubscribe(line)) return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
-  if (!answersMessage && mail.Words.size() >= longest) return Wish::None;
+  if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
   const std::string said = Replace(Replace(LowerText(subject + "\n" + mail.Words + "\n"), "\n", " "), "’", "'");
   const bool isSaid = EqualNoCase(line, "stop") ||
                       std::ranges::any_of(NoMoreWords, [&](const TRegExpr &words) { return words.Matches(said); });
@@ -273,7 +274,7 @@ private:
       else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (counts) Complaints.push_back(FindingOf(mail));
       const bool isAutomatic = mail.AutoReply && mail.ByProgram;
-      const Wish wish = isReport || isAutomatic ? Wish::None : WantsNoMore(mail, hasProof);
+      const Wish wish = isReport || isAutomatic ? Wish::None : WantsNoMore(mail);
       if (wish != Wish::None) {
         TLeaving &people = Leaving[LowerText(mail.To)];
         const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt);

@@ -233,15 +233,17 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   ForcePath(disk / "mails/");
   std::vector<std::string> expected;
   int number = 100;
-  const auto write = [&](const std::string &words) {
+  const auto write = [&](const std::string &words, const std::string &receiver = "") {
     const std::string from = "p" + std::to_string(++number) + "@c.example";
     WriteFile(disk / ("mails/" + from + ".eml"),
-              "From: " + from + "\r\nTo: news@shop.example\r\nSubject: Re: News\r\nIn-Reply-To: " + MessageIdFor(from) +
-                  "Content-Type: text/plain; charset=utf-8\r\n\r\n" + words + signature + news);
+              "From: " + from + "\r\nTo: news@shop.example\r\nSubject: Re: News\r\nIn-Reply-To: " +
+                  MessageIdFor(receiver.empty() ? from : receiver) + "Content-Type: text/plain; charset=utf-8\r\n\r\n" +
+                  words + signature + news);
     return from;
   };
   for (const char *words : noes) expected.push_back(write(words));
   expected.push_back(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please."));
+  expected.push_back(write("Please unsubscribe me.", "office@c.example")); // he has several addresses
   for (const char *words : others) write(words);
   EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, IsEmpty());
   EXPECT_EQ(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), expected);

@@ -124,8 +124,10 @@ bool IsByProgram(TParsedMsg &msg) {
          (msg.ReadHeaderField("auto-submitted", submitted) && BlockBeginByStr(submitted, "auto-replied"));
 }
 
-/// Small companies write from "postmaster" too, and about users. Their mail programs name the mail that they answer.
-bool IsAnswerOfPerson(TParsedMsg &msg) { return HasField(msg, "in-reply-to") && !IsByProgram(msg); }
+/// Mail programs of people name the mail that is answered.
+bool IsAnswerOfPerson(TParsedMsg &msg) {
+  return (HasField(msg, "in-reply-to") || HasField(msg, "references")) && !IsByProgram(msg);
+}
 
 /// How sure it is that a mail reports a failed delivery.
 enum class TReport { None, Likely, Certain };
@@ -133,7 +135,7 @@ enum class TReport { None, Likely, Certain };
 TReport FindReport(TParsedMsg &msg) {
   if (ReportsArrival(msg)) return TReport::None;
   if (msg.Mime.Has(bpReport) || IsReportOfNobody(msg)) return TReport::Certain;
-  if (IsAnswerOfPerson(msg)) return TReport::None;
+  if (IsAnswerOfPerson(msg)) return TReport::None; // small companies write from "postmaster" too, and about users
   const bool sender = IsMailerDaemon(msg) || BounceSender.Matches(msg.FromBox.Address);
   const auto tells = [](TBlock field) { return MatchesAny(BounceHeaders, field); };
   if (!sender && !IsBounceSubject(msg.SubjectText) &&
@@ -232,6 +234,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Writer = msg->FromBox.Address.Str();
     result.To = AddressOfField(msg->ToBlock);
     result.Words = OwnWords(*msg);
+    result.IsAnswer = IsAnswerOfPerson(*msg);
     result.MessageIds = QuotedMessageIds(mail);
   }
   // Servers call their reports "automatic replies" as well.

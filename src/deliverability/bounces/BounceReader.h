@@ -30,6 +30,7 @@ struct TReturnedMailResult {
   std::string Writer; // the address
   std::string To;     // the address that he wrote to
   std::string Words;  // his own ones, see OwnWords
+  bool IsAnswer = false;
 };
 /// Whether an address is among those that the campaign is sent to.
 using TIsRecipient = std::function<bool(std::string_view address)>;
