@@ -135,6 +135,12 @@ bool TConnectionOptionsPage::Check() {
     serviceKey_->setFocus();
     return false;
   }
+  const std::string address = linksAddress_->text().trimmed().toStdString();
+  if (linksAddress_->isEnabled() && address.find_first_of(" \t") != address.npos) { // the service judges the rest
+    workspace_.Ask.Tell(Loc("qsLinksAddressWrong"), Picture::Error);
+    linksAddress_->setFocus();
+    return false;
+  }
   if (!active_->isChecked() || !login_->text().trimmed().isEmpty()) return true;
   workspace_.Ask.Tell(Loc("qsProxyLoginMissing"), Picture::Stopped);
   login_->setFocus();
