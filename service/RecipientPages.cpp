@@ -3,6 +3,7 @@
 #include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
+#include "shared/Urls.h"
 #include <fmt/format.h>
 
 namespace {
@@ -97,6 +98,14 @@ std::string TRecipientPages::NoLink(const TPageVisitor &visitor) const {
 std::string TRecipientPages::Leave(const TPageVisitor &visitor, std::string_view url) const {
   return Page(visitor, "qsWebPage_Leave", texts_.Html(visitor.Language, "qsWebPage_LeaveText", url),
               Button(url, false, texts_.Html(visitor.Language, "qsWebPage_Continue")));
+}
+
+std::string TRecipientPages::WriteTo(const TPageVisitor &visitor, std::string_view url) const {
+  const std::string_view address = url.substr(0, url.find('?')).substr(std::string_view("mailto:").size());
+  const std::string target = HtmlToText(url);
+  return Page(visitor, "qsWebPage_WriteTo",
+              fmt::format("<a href=\"{}\">{}</a>", target, HtmlToText(HTTPDecode(address))),
+              fmt::format("<meta http-equiv=\"refresh\" content=\"0; url={}\">\n", target));
 }
 
 std::string TRecipientPages::AskToCancel(const TPageVisitor &visitor, std::string_view action,

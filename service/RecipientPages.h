@@ -37,6 +37,8 @@ public:
   std::string NoLink(const TPageVisitor &visitor) const;
   /// Names the site that a link leads to, for links whose sender can't answer for it.
   std::string Leave(const TPageVisitor &visitor, std::string_view url) const;
+  /// Opens the person's mail program, and shows whoever has none the address of "mailto:...".
+  std::string WriteTo(const TPageVisitor &visitor, std::string_view url) const;
 
   // For the company's own people: a campaign that is to leave later
   std::string AskToCancel(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;

@@ -74,8 +74,9 @@ TVisitAnswer TRecipientRoutes::Hit(const TVisit &visit) const {
     if (const auto page = ReadPageAddress(target->Url))
       return Unsubscribe(visit, VisitorOf(*page, visit), *address, *link, Confirmation::ByPage);
     if (!MayBeFollowed(target->Url)) return NoLink(visit);
-    if (target->Registered) answer = {.Status = 302, .Location = target->Url};
-    else answer.Page = pages_.Leave(VisitorOf(visit), target->Url);
+    if (!target->Registered) answer.Page = pages_.Leave(VisitorOf(visit), target->Url);
+    else if (BeginsNoCase(target->Url, "mailto:")) answer.Page = pages_.WriteTo(VisitorOf(visit), target->Url);
+    else answer = {.Status = 302, .Location = target->Url};
   }
   // A damaged address still leads the person on, but nobody can be named for the hit.
   if (!address->Recipient.empty() && visit.Method != "HEAD") answer.Hit = HitOf(*address, *link);

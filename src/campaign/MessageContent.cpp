@@ -323,7 +323,12 @@ void TMessageContent::ReplaceEverywhere(std::string_view oldText, std::string_vi
         &THeaderInfos::ToName, &THeaderInfos::ToMail, &THeaderInfos::CcName, &THeaderInfos::CcMail,
         &THeaderInfos::ConfirmName, &THeaderInfos::ConfirmMail, &THeaderInfos::Subject, &THeaderInfos::Organization})
     records_.HeaderInfos.*field = replaced(HeaderInfos.*field);
-  const std::string text = IsMade(text_, textOf_) ? text_ : replaced(text_);
+  const auto replacedInText = [&] {
+    const std::string address = AddressInText(newText);
+    return isField ? replaced(text_)
+                   : ReplaceAddress(ReplaceAddress(text_, AddressInText(oldText), address), oldText, address);
+  };
+  const std::string text = IsMade(text_, textOf_) ? text_ : replacedInText();
   const unsigned changes = LinksChanged | ObjectsChanged | (text == text_ ? 0u : TextChanged);
   text_ = text;
   Commit(isField ? RenameField(source_, oldField, newField, true)

@@ -19,6 +19,13 @@
 
 namespace {
 
+/// Catalogues and logs, taken by mistake: the program would work over them for minutes, and no mail program shows them.
+bool IsTooLong(std::string_view html) {
+  constexpr size_t largest = 10 << 20;
+  constexpr std::ptrdiff_t mostTags = 200'000;
+  return html.size() > largest || std::ranges::count(html, '<') > mostTags;
+}
+
 bool HasFrames(std::string_view html) {
   bool found = false;
   THTMLPARSER::Parse(html, [&](const THTMLITEM &item) { found |= item.Opens(HtmlTag::FRAMESET); });
@@ -186,10 +193,11 @@ bool GetHtmlMessage(TMessageContent &content, std::string_view url, const TDownl
 
 bool ImportPage(TMessageContent &content, const std::string &url, std::string_view bytes, TAsk &ask,
                 const TDownload &download, const std::string &filesFrom, const std::function<bool()> &agrees) {
-  if (HasFrames(bytes)) {
-    ask.Ask({.text = Loc("qsImportformUrlFrameSetError"),
-             .caption = Loc("qsImportHtmlCaption"),
-             .picture = Picture::Stopped});
+  const char *const refusal = IsTooLong(bytes)   ? "qsPageTooLong"
+                              : HasFrames(bytes) ? "qsImportformUrlFrameSetError"
+                                                 : nullptr;
+  if (refusal) {
+    ask.Ask({.text = Loc(refusal), .caption = Loc("qsImportHtmlCaption"), .picture = Picture::Stopped});
     return false;
   }
   const auto html = StreamConvertCodePageToUnicode(bytes, true, ask);

@@ -109,7 +109,8 @@ bool BeginsMarkup(std::string_view html, size_t at) {
 } // namespace
 
 std::vector<THtmlToken> HtmlTokens(std::string_view html) {
-  std::vector<THtmlToken> tokens;
+  std::vector<THtmlToken> tokens; // each piece of markup, and the text behind it
+  tokens.reserve(std::min(2 * static_cast<size_t>(std::ranges::count(html, '<')), html.size() / 2) + 1);
   for (size_t at = 0; at < html.size();) {
     size_t end = html.find('<', at);
     while (end != std::string_view::npos && !BeginsMarkup(html, end)) end = html.find('<', end + 1);

@@ -202,7 +202,7 @@ private:
     if (attribute.empty()) return "";
     for (const THtmlAttribute &a : HtmlAttributes(tag))
       if (a.Name == attribute) {
-        std::string address(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom));
+        std::string address = AddressInText(TrimView(tag.substr(a.ValueFrom, a.ValueTo - a.ValueFrom)));
         for (const char *blank : {"about:blank", "ABOUT:BLANK"}) address = Replace(address, blank, "");
         return correct_ ? Replace(address, "&amp;", "&") : address;
       }
@@ -247,6 +247,17 @@ private:
 };
 
 } // namespace
+
+std::string AddressInText(std::string_view address) {
+  std::string written;
+  bool isField = false;
+  for (const char c : address) {
+    isField = c == '{' || (isField && c != '}');
+    if (c == ' ' && !isField) written += "%20";
+    else written += c;
+  }
+  return written;
+}
 
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator) {
   return TTextWriter(html, correctSeparator).Write();

@@ -5,6 +5,8 @@
 
 /// Line ends are CR LF. With `correctSeparator` addresses are given with "&" for "&amp;".
 std::string EditorHtml2Text(std::string_view html, bool correctSeparator);
+/// Mail programs take an address in a text to end at its first blank. Names of fields keep theirs.
+std::string AddressInText(std::string_view address);
 /// A digest of that text: it tells whether a text made earlier still says what the HTML does.
 std::string DigestOfText(std::string_view html);
 /// The text of a conditional content, which stands within another text. One without any HTML stays as it is.

@@ -36,3 +36,7 @@ std::string EscapeHtmlLines(std::string_view text) {
     text.remove_prefix(end + 1);
   }
 }
+
+QString PlainTip(const QString &text) {
+  return text.isEmpty() ? text : "<p>" + text.toHtmlEscaped().replace("\n", "<br>") + "</p>";
+}

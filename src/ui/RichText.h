@@ -10,3 +10,5 @@ QString RichText(const std::string &text);
 std::string EscapeHtml(std::string_view text);
 /// The same for a whole plain text, whose line breaks stay.
 std::string EscapeHtmlLines(std::string_view text);
+/// A plain text as a tip. Qt guesses what a tip is: one that is only escaped would show "&amp;".
+QString PlainTip(const QString &text);

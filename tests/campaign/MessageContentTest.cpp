@@ -94,6 +94,12 @@ TEST(MessageContent, AddressesAreReplacedWhole) {
                                  "src='http://b.fr/?a&amp;b'><![endif]-->");
   EXPECT_EQ(content.GetText(), "(http://b.fr/?a&b) http://a.fr/a.png.old http://b.fr/?a&b.");
   EXPECT_THAT(content.EmbedList(), ElementsAre("http://a.fr/a.png?2"));
+
+  // A text holds addresses without blanks.
+  content.SetSource("<a href='http://a.fr/old list.pdf'>x</a>");
+  content.SetText("See http://a.fr/old%20list.pdf");
+  content.ReplaceEverywhere("http://a.fr/old list.pdf", "http://a.fr/new list.pdf");
+  EXPECT_EQ(content.GetText(), "See http://a.fr/new%20list.pdf");
 }
 
 TEST(MessageContent, OnlyTheCharsetOfTheHeadChanges) {

@@ -178,12 +178,16 @@ TEST(PageImport, PagesFromTheWebBringNoLocalFile) {
   }
 }
 
-TEST(PageImport, FramesAreRefused) {
+TEST(PageImport, FramesAndPagesThatNoMailCanBeAreRefused) {
   TScriptedAsk ask;
   TMessageContent content;
   content.SetSource("<p>old");
   EXPECT_FALSE(ImportPage(content, "http://a.fr/", "<html><FrameSet rows=2><frame src=a></frameset>", ask));
-  EXPECT_EQ(ask.Asked.size(), 1u);
+  for (const std::string &page : {"<p>" + std::string(11 << 20, 'x'), "<p>" + std::string(300'000, '<')}) {
+    EXPECT_FALSE(ImportPage(content, "http://a.fr/", page, ask));
+    EXPECT_EQ(ask.Asked.back(), Loc("qsPageTooLong"));
+  }
+  EXPECT_EQ(ask.Asked.size(), 3u);
   EXPECT_EQ(content.GetSource(), "<p>old");
   EXPECT_TRUE(
       ImportPage(content, "http://a.fr/", "<!DOCTYPE html PUBLIC \"-//W3C//DTD XHTML 1.0 Frameset//EN\"><p>new", ask));

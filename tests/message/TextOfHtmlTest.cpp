@@ -9,6 +9,8 @@ TEST(TextOfHtml, FollowsTheHtml) {
       {"<p>one</p><p>two</p>", "one\r\n\r\ntwo\r\n\r\n"},
       {"<p>one\n  <b>bold</b>  word<p>two", "one bold word\r\n\r\ntwo\r\n\r\n"},
       {"<a href=\"https://e.org/?a=1&amp;b=2\">shop</a>", "shop ( \"https://e.org/?a=1&b=2\" )"},
+      {"<a href=\" https://e.org/Price list.pdf?n={First name}&amp;o=a b \">list</a>",
+       "list ( \"https://e.org/Price%20list.pdf?n={First name}&o=a%20b\" )"},
       {"<a href=\"https://e.org/\"> <img src=a.png alt=\"The shop\"></a>", "The shop ( \"https://e.org/\" )"},
       {"<a href=\"https://e.org/\"><img src=a.png alt=Logo>Shop</a><img alt=x>", "Shop ( \"https://e.org/\" )"},
       {"<a href=\"#top\">up</a> <a href=\"about:blank\">x</a>", "up x"},

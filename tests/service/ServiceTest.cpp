@@ -321,7 +321,7 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
       {start + "5" + who + "&/news", "http://shop.example.com/news", 302},
       {start + "5" + who + "&.evil.example.org", "", 200},
       {start + "5" + who + "&@evil.example.org", "", 200},
-      {start + "6" + who + "&Hello%20you", "mailto:sales@shop.example.com?subject=Hello%20you", 302},
+      {start + "6" + who + "&Hello%20you", "", 200}, // a browser alone would show nothing
       {start + "7" + who, "ftp://shop.example.com/prices.pdf", 302},
       {start + "8" + who + "&evil", "", 200},
       {start + "10" + who + "&evil@example.org", "", 200},
@@ -334,6 +334,10 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
     EXPECT_EQ(followed.status, status) << query;
     EXPECT_EQ(followed.location, location) << query;
   }
+  EXPECT_THAT(
+      Follow(hits + start + "6" + who + "&Hello%20you").page,
+      AllOf(HasSubstr("<a href=\"mailto:sales@shop.example.com?subject=Hello%20you\">sales@shop.example.com</a>"),
+            HasSubstr("content=\"0; url=mailto:sales@shop.example.com?subject=Hello%20you\"")));
   const std::string page =
       Follow(service.RecipientsUrl() + "/usb/99/usb.htm?l=es&p=cf&mel=%3Cscript%3E@x.com&adm=%22%3E%3Cb%3E").page;
   EXPECT_THAT(page, AllOf(HasSubstr("lang=\"es\""), Not(HasSubstr("<script>")), Not(HasSubstr("\"><b>"))));

@@ -5,6 +5,9 @@
 #include <QAbstractScrollArea>
 #include <QLabel>
 #include <QLayout>
+#include <QLineEdit>
+#include <QStyle>
+#include <QStyleOptionFrame>
 #include <QWidget>
 #include <string>
 
@@ -24,6 +27,15 @@ inline std::string CutOff(const QWidget &window) {
         label && label->wordWrap() ? label->heightForWidth(label->width()) : widget->minimumSizeHint().height();
     if (hasText && widget->width() < widget->minimumSizeHint().width()) tell(widget, "is too narrow");
     if (hasText && widget->height() < height) tell(widget, "is too low");
+    if (const auto edit = qobject_cast<const QLineEdit *>(widget); edit && !edit->placeholderText().isEmpty()) {
+      constexpr int margins = 4; // beside the text, as Qt has them
+      QStyleOptionFrame option;
+      option.initFrom(edit);
+      option.lineWidth = edit->hasFrame() ? edit->style()->pixelMetric(QStyle::PM_DefaultFrameWidth, &option, edit) : 0;
+      const int room = edit->style()->subElementRect(QStyle::SE_LineEditContents, &option, edit).width() - margins;
+      if (const int width = edit->fontMetrics().horizontalAdvance(edit->placeholderText()); width > room)
+        tell(widget, "cuts its hint by " + std::to_string(width - room));
+    }
     const auto parent = widget->parentWidget();
     if (!parent || !parent->layout() || qobject_cast<const QAbstractScrollArea *>(parent)) continue;
     if (!parent->rect().contains(widget->geometry())) tell(widget, "sticks out of its window");

@@ -8,6 +8,7 @@
 #include "shared/Strings.h"
 #include "ui/RichText.h"
 #include "workspace/Workspace.h"
+#include <memory>
 
 namespace {
 
@@ -76,8 +77,15 @@ void ShowHint(TMessagePage &page, TWorkspace &workspace, const QString &address)
 void ConnectHyperlinks(TMessagePage &page, TWorkspace &workspace) {
   const auto run = [&] { EditLink(page, workspace); };
   const auto isShown = [&page] { return page.Design().isVisible() && !page.Design().Editor().Busy(); };
-  QObject::connect(&page.Design().Editor(), &Editor::LinkHovered, &page,
-                   [&](const QString &address) { ShowHint(page, workspace, address); });
+  const auto hovered = std::make_shared<QString>();
+  QObject::connect(&page.Design().Editor(), &Editor::LinkHovered, &page, [&, hovered](const QString &address) {
+    *hovered = address;
+    ShowHint(page, workspace, address);
+  });
+  // Only now the campaign knows whether a new address is followed.
+  QObject::connect(&workspace.Campaign, &TCampaign::ContentChanged, &page, [&, hovered] {
+    if (page.Design().isVisible() && !hovered->isEmpty()) ShowHint(page, workspace, *hovered);
+  });
   page.Commands().Connect("TBXLink", run, isShown);
   page.Commands().Connect("InsrerunLien1", run, [&page, isShown] {
     const TEditorState &state = page.Design().Editor().State();

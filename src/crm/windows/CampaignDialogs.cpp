@@ -5,6 +5,7 @@
 #include "ui/Look.h"
 #include "ui/Named.h"
 #include "ui/OkCancel.h"
+#include "ui/RichText.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/SelCmpFrame.h"
 #include <QDialogButtonBox>
@@ -71,7 +72,7 @@ TCampaignDetail::TCampaignDetail(TCRM &crm, int64_t campaign) : TTradForm("Campa
                                                                 : "link-simple",
                           Tone::Muted));
     item->setText(0, QString::fromStdString(link.Text));
-    item->setToolTip(0, item->text(0).toHtmlEscaped());
+    item->setToolTip(0, PlainTip(item->text(0)));
     item->setText(1, QString::number(link.Hits));
     item->setTextAlignment(1, Qt::AlignRight | Qt::AlignVCenter);
   }

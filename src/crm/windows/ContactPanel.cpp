@@ -11,6 +11,7 @@
 #include "ui/Look.h"
 #include "ui/Named.h"
 #include "ui/PostOnce.h"
+#include "ui/RichText.h"
 #include "ui/TextEdit.h"
 #include "ui/Windows.h"
 #include <QAction>
@@ -341,6 +342,6 @@ void TContactPanel::FillHits() {
     item->setIcon(0, Icon(PictureOf(hit.Role).toStdString(), Tone::Muted));
     item->setText(0, QString::fromStdString(hit.Date));
     item->setText(1, QString::fromStdString(hit.Text));
-    item->setToolTip(1, item->text(1).toHtmlEscaped());
+    item->setToolTip(1, PlainTip(item->text(1)));
   }
 }

@@ -9,6 +9,7 @@
 #include "ui/Named.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
+#include "ui/RichText.h"
 #include "ui/ToolRow.h"
 #include "workspace/windows/Help.h"
 #include <QAction>
@@ -140,7 +141,7 @@ void TViewFilter::Refresh() {
     const QString text = QString::fromStdString(TextOfFilter(filter, groups_, campaigns_));
     item->setText(JoinColumn, QString::fromStdString(GetTextOptionJointureByIndex(filter.Join)));
     item->setText(TextColumn, text);
-    item->setToolTip(TextColumn, text.toHtmlEscaped());
+    item->setToolTip(TextColumn, PlainTip(text));
     if (filter.Join != FilterJoin::None) {
       item->setForeground(JoinColumn, filter.Join == FilterJoin::Or ? Colors().success : Colors().danger);
       item->setToolTip(JoinColumn,

@@ -210,7 +210,7 @@ void TFormLaunchActions::ShowLines() {
   if (!added_.empty()) delete std::exchange(doing_, nullptr);
   for (const auto &[line, isTitle] : std::exchange(added_, {})) {
     const auto item = new QListWidgetItem(line, lines_);
-    item->setToolTip(Qt::convertFromPlainText(line.trimmed()));
+    item->setToolTip(PlainTip(line.trimmed()));
     if (isTitle) item->setFont(Face(Type::Strong));
   }
   if (!does_.isEmpty()) {

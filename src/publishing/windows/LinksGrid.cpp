@@ -3,6 +3,7 @@
 #include "shared/Loc.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include <QPainter>
 
 namespace {
@@ -143,7 +144,7 @@ void TLinksGrid::ShowHint(const TCol *col, int row) {
   if (isMark) hint = col->Caption + "\n" + Loc("qsDblclkToChangeState");
   else if (column == Check) hint = links_.Verdict(*link).Hint;
   else if (link) hint = link->Address;
-  viewport()->setToolTip(QString::fromStdString(hint).toHtmlEscaped().replace("\n", "<br>"));
+  viewport()->setToolTip(PlainTip(QString::fromStdString(hint)));
   viewport()->setCursor(links_.IsChecking() ? Qt::BusyCursor : isMark ? Qt::PointingHandCursor : Qt::ArrowCursor);
 }
 

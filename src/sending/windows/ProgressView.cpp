@@ -10,6 +10,7 @@
 #include "ui/Look.h"
 #include "ui/Messages.h"
 #include "ui/PostOnce.h"
+#include "ui/RichText.h"
 #include "workspace/Workspace.h"
 #include <QHBoxLayout>
 #include <QHeaderView>
@@ -264,7 +265,7 @@ void TProgressView::ShowHistory() {
     parents.resize(depth);
     last = depth == 0 ? new QTreeWidgetItem(history_) : new QTreeWidgetItem(parents.back());
     last->setText(0, QString::fromStdString(ShownText(nodes[i])));
-    last->setToolTip(0, "<p>" + last->text(0).toHtmlEscaped() + "</p>"); // a window is narrower than some lines
+    last->setToolTip(0, PlainTip(last->text(0))); // a window is narrower than some lines
     last->setData(0, NodeRole, static_cast<int>(i));
     parents.push_back(last);
   }

@@ -2,6 +2,7 @@
 #include "session/MessageBuilds.h"
 #include "shared/Loc.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include <QPainter>
 
 TMessageSizeLabel::TMessageSizeLabel(const TMessageBuilds &builds) : builds_(builds) {
@@ -20,7 +21,7 @@ void TMessageSizeLabel::Show() {
   setText(QString::fromStdString(!isBuilt   ? builds_.Problem()
                                  : size > 0 ? LocFormat("qsMsgSizeLabel", MessageSizeText(size))
                                             : ""));
-  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : text().toHtmlEscaped());
+  setToolTip(isBuilt ? QString::fromStdString(Loc(Hints[static_cast<int>(WeightOf(size))])) : PlainTip(text()));
   if (text().isEmpty() || !isWanted_) hide();
   else if (parentWidget()) show();
 }

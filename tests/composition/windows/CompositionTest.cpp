@@ -53,6 +53,30 @@ TEST_F(Composition, APersonAddsAnUnsubscribeLinkChangesAndRemovesIt) {
   EXPECT_FALSE(Content().Links.IsLinkForUSB());
 }
 
+TEST_F(Composition, TheStatusBarNamesTheLinkAsItIsNow) {
+  QString status, icon;
+  QObject::connect(page.get(), &TMainPage::MarkedStatusChanged, [&](const QString &text, const QString &mark) {
+    status = text;
+    icon = mark;
+  });
+  Show("<p><a href=\"http://www.example.com/open-day\">Hello</a></p>");
+  Editor().Find("Hello", true, false, [](bool) {});
+  ASSERT_TRUE(WaitUntil([&] { return Editor().State().Around("a") != nullptr; }));
+  Editor().Ask("document.querySelector('a').dispatchEvent(new MouseEvent('mouseover', {bubbles: true}))",
+               [](const QVariant &) {});
+  EXPECT_TRUE(WaitUntil([&] { return status == "http://www.example.com/open-day"; }));
+  person.Then([&](QWidget &form) {
+    TypeInto(form, "EditUrl", "http://garten.example/w");
+    Press(form, Qt::Key_Return);
+  });
+  Run("TBXLink");
+  EXPECT_TRUE(WaitUntil([&] { return status == "http://garten.example/w" && icon == "cursor-click"; }))
+      << status.toStdString() << icon.toStdString();
+  Editor().SelectAll();
+  Editor().ClearSelection();
+  EXPECT_TRUE(WaitUntil([&] { return status.isEmpty(); })) << status.toStdString();
+}
+
 TEST_F(Composition, ASecondUnsubscribeLinkAsks) {
   Show("<p>Hello <a href=\"http://e.org/bye\">Bye</a></p>");
   StoreHyperlink(Content(), {"http://e.org/bye", true, true});

@@ -282,6 +282,33 @@ TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
   }
 }
 
+TEST_F(TEditorTest, BehindAPictureOrALineOneGoesOnInTheSameFont) {
+  const auto looks = [&] {
+    GoTo("below");
+    return Eval("(({font, color}) => font + color)(getComputedStyle(getSelection().anchorNode.parentElement))")
+        .toString()
+        .toStdString();
+  };
+  for (const bool isChosen : {false, true})
+    for (const bool isBehindList : {false, true})
+      for (const char *between :
+           {"", "<img src=\"a.png\" width=\"10\">", "<a href=\"x\"><img src=\"a.png\"></a>", "line"}) {
+        Show("<div style=\"font-family: Arial; font-size: 15px; color: green\">Hello</div>");
+        GoTo("Hello");
+        if (isChosen) editor.SetFontName("Verdana");
+        GoTo("Hello", Behind);
+        if (isBehindList) editor.ToggleBullets();
+        Press(Qt::Key_Return);
+        if (isBehindList) Press(Qt::Key_Return);
+        if (between == std::string_view("line")) editor.InsertHorizontalLine();
+        else if (*between) editor.InsertHTML(between);
+        Press(Qt::Key_Return);
+        Type("below");
+        EXPECT_EQ(looks(), isChosen ? "15px Verdanargb(0, 128, 0)" : "15px Arialrgb(0, 128, 0)")
+            << isBehindList << between << Edited();
+      }
+}
+
 TEST_F(TEditorTest, AListBeginsWhereTheCaretStandsInAnEmptyParagraph) {
   editor.SourceOptions.IndentSource = false;
   for (const bool isLeft : {false, true}) {

@@ -576,10 +576,20 @@
     selection().selectAllChildren(one);
     selection().collapseToEnd();
   }
+  // In an empty line the font stands in elements that the engine drops for a picture, and whoever goes on below it would write
+  // in another one: it becomes the line's own.
+  function keepFont() {
+    const at = caretElement(), block = at && selection().isCollapsed && editor.blockOf(at);
+    if (!block || block === at || block.textContent.trim()) return;
+    const line = editor.paragraphOf(at), font = getComputedStyle(at), own = getComputedStyle(line);
+    for (const name of ['font-family', 'font-size', 'color'])
+      if (own.getPropertyValue(name) !== font.getPropertyValue(name)) line.style.setProperty(name, font.getPropertyValue(name));
+  }
   const into = (html, isPage) => editor.step(() => {
     emptyIfAll(!isPage) || endWithText();
     beginBelow();
     openLine();
+    keepFont();
     insertHtml(isTiny() ? `<div style="font-size: ${sizeAround()}; line-height: normal">${forPage(html)}</div>` : forPage(html), isPage);
     reveal();
   });
@@ -675,7 +685,11 @@
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
       });
     },
-    InsertHorizontalLine: () => run('insertHorizontalRule'), InsertLineBreak: () => run('insertLineBreak'),
+    InsertHorizontalLine: () => editor.step(() => {
+      keepFont();
+      run('insertHorizontalRule');
+    }),
+    InsertLineBreak: () => run('insertLineBreak'),
     InsertParagraph: () => into('<p>&nbsp;</p>'), InsertDivision: () => into('<div>&nbsp;</div>'),
     InsertNoBreakSpace: () => into('&nbsp;'),
     CreateHyperlink: href => {
@@ -791,8 +805,14 @@
 
   // What the program hears
 
+  let under = null, hovered = ''; // the mouse
+  const tellHovered = () => {
+    const link = under?.isConnected && under.closest?.('a[href],area[href]'), href = link ? link.getAttribute('href') : '';
+    if (href !== hovered) tell('hover', hovered = href);
+  };
   editor.onChange = () => {
     tell('edited');
+    tellHovered();
     if (editor.pictures.taken()) editor.pictures.showHandles();
     stateChanged();
   };
@@ -811,10 +831,9 @@
   // One paragraph, as people see it.
   document.addEventListener('click', event => event.detail > 2 && endWithText());
   document.addEventListener('dblclick', event => tell('dblclick', describe(event.target)));
-  let hovered = '';
   document.addEventListener('mouseover', event => {
-    const href = event.target.closest?.('a[href],area[href]')?.getAttribute('href') || '';
-    if (href !== hovered) tell('hover', hovered = href);
+    under = event.target;
+    tellHovered();
   });
   document.addEventListener('click', event => event.target.closest?.('a') && event.preventDefault(), true);
   // The program reads the clipboard itself: what comes in has to be cleaned first. The middle button inserts what is marked

@@ -2,6 +2,7 @@
 #include "exchange/lists/windows/LocText.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include <QCheckBox>
 #include <QComboBox>
 #include <QGridLayout>
@@ -99,7 +100,7 @@ void TCriteriaPage::Add(QGridLayout &grid, const TLinkResult &link, const TRemem
     url->setTextFormat(Qt::PlainText);
     url->setForegroundRole(QPalette::PlaceholderText);
     url->setText(url->fontMetrics().elidedText(address, Qt::ElideMiddle, AddressWidth * 3 / 2));
-    url->setToolTip(url->text() == address ? "" : address.toHtmlEscaped());
+    url->setToolTip(url->text() == address ? "" : PlainTip(address));
     url->setContentsMargins(int(Size::Icon) + Space::Near, 0, 0, 0); // below the text of the box
     grid.addWidget(url, line + 1, 1, 1, 4);
   }
