@@ -118,9 +118,9 @@ std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t 
     const bool isSure = what == Numbers::People || column == 0;
     if (!DropShared(values, people.Keys, isSure ? count / 2 + 1 : count - count / 10)) continue;
     TNumbers numbers(count);
+    const std::string kind = what == Numbers::People ? "" : name + '\t'; // "Kundennr" may be "Customer no." next month
     for (size_t i = 0; i < count; ++i)
-      if (!values[i].empty())
-        numbers[i] = TRenewedPeople::NumberIn(table, Digest(name + '\t' + std::string(values[i])));
+      if (!values[i].empty()) numbers[i] = TRenewedPeople::NumberIn(table, Digest(kind + std::string(values[i])));
     if (what == Numbers::People) return {std::move(numbers)};
     if (column == 0) found[0] = std::move(numbers);
     else found.push_back(std::move(numbers));

@@ -126,6 +126,17 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
     }
 }
 
+TEST_F(WhoIsWho, ACustomerNumberMayHaveAnotherNameNextMonth) {
+  TCustomers people = Customers();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Replace(Text(people), "debitor", "Kundennr"))), 10);
+  campaign.Reached.RazSent(List(), true);
+  people[2].Address = "m@new.example";
+  ask.Answer(Modal::Yes); // who has the campaign keeps it
+  ASSERT_EQ(recipients.SrcSelectText(File("june.txt", Replace(Text(people), "debitor", "Customer no."))), 10);
+  EXPECT_EQ(campaign.SentCount(), 10);
+}
+
 /// She has said no at her former address, and her row went with the next month's blocked ones.
 TEST_F(WhoIsWho, WhoWasDeletedHereIsKnownWhenSheComesBackWithAnotherAddress) {
   std::vector<std::string> moved;
