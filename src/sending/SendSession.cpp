@@ -61,7 +61,10 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
       report_(session, tracking), waiting_(session, routing),
       blocked_(session, tracking, routing, rooms, ListsInterval) {
-  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) {
+    replacesPlan_ = stage_ == SendStage::Idle;
+    DoSendCampaign(false, time);
+  });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     if (stage_ != SendStage::Idle) return;
@@ -110,7 +113,9 @@ void TSendSession::SetStage(SendStage stage) {
 void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
+  const bool isUnplanned = std::exchange(replacesPlan_, false);
   Finish("");
+  if (isUnplanned && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
 }
 
 void TSendSession::Finish(const std::string &status) {
@@ -222,6 +227,7 @@ void TSendSession::EndFirstSending() {
 
 void TSendSession::Begin() {
   checks_.ForgetDeleted();
+  replacesPlan_ = false;
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;

@@ -156,6 +156,7 @@ private:
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
   bool endsWithProgram_ = false;
+  bool replacesPlan_ = false;       // of a session that was withdrawn, until this one begins
   MendAt mendAt_ = MendAt::Nowhere; // what stopped it
   std::string plannedMessage_;      // its digest when the send began to wait
   TSmtpSetup plannedSender_;
