@@ -28,15 +28,8 @@ std::vector<std::string> TSendRun::TakeHistory() {
   return std::exchange(history_, {});
 }
 
-std::vector<std::string> TSendRun::Unconfirmed() const {
-  std::vector<std::string> people;
-  for (const TUnreached &person : unreached_)
-    if (person.Why == TUnreached::Unconfirmed) people.push_back(person.Address);
-  return people;
-}
-
-void TSendRun::LeaveOut(const std::string &address) {
-  unreached_.push_back({TUnreached::LeftOut, address, ""});
+void TSendRun::LeaveOut(const std::string &address, TUnreached::TWhy why) {
+  unreached_.push_back({why, address, ""});
   Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
 }
 

@@ -28,7 +28,8 @@ struct TUnreached {
     Refused,     // by the mail server
     Later,       // put off by it, until the end
     Unconfirmed, // it had all of the message and didn't answer: they count as reached, and aren't written to again
-    LeftOut      // they have said no since the send was prepared, or somebody has blocked or reached them
+    LeftOut,     // they have said no since the send was prepared, or somebody has blocked them
+    Elsewhere    // another computer has reached them since
   } Why;
   std::string Address, Reason;
 };
@@ -69,7 +70,6 @@ public:
 
   /// The same for people who weren't reached.
   const std::vector<TUnreached> &Unreached() const { return unreached_; }
-  std::vector<std::string> Unconfirmed() const;
 
 protected:
   virtual std::string Work() = 0;
@@ -78,7 +78,7 @@ protected:
     change(progress_);
   }
   /// Somebody for whom the send was prepared.
-  void LeaveOut(const std::string &address);
+  void LeaveOut(const std::string &address, TUnreached::TWhy why = TUnreached::LeftOut);
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 

@@ -644,7 +644,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
   note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
-  const std::vector<std::string> doubtful = run_ && !order_.IsTest() ? run_->Unconfirmed() : std::vector<std::string>();
+  const bool mayLeaveDoubt = run_ && !order_.IsTest();
   run_.reset();
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
@@ -652,8 +652,18 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   else if (tells && status != "OK" && !endsWithProgram_)
     TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_, session_.Campaign.Preferences.Smtp));
   else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
-  if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, session_.Campaign.Name(), doubtful))
-    recipients_.FreePeople(doubtful);
+  if (mayLeaveDoubt) DecideAboutDoubtful();
+}
+
+void TSendSession::DecideAboutDoubtful() {
+  const auto &record = session_.Campaign.Record;
+  if (!record || record->Doubtful(TRecord::Doubt::Nobodys).empty()) return;
+  try {
+    AskAboutUnanswered(session_.Ask, session_.Campaign);
+    recipients_.FreePeople({});       // nobody but those whom the record frees
+  } catch (const EFileError &error) { // they are asked about again
+    Refuse(error.what());
+  }
 }
 
 void TSendSession::EndPlatformRun() {

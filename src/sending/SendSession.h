@@ -126,6 +126,7 @@ private:
   void RunEnded(const std::string &status);
   /// What stops a relay from sending this campaign; empty when nothing does.
   std::string WhyNotRelay();
+  void DecideAboutDoubtful();
   void EndPlatformRun();
   TMailPlan Plan() const;
   void ShowRun();

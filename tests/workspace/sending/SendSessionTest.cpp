@@ -1070,6 +1070,25 @@ TEST_P(DoubtfulEnd, APersonDecidesAfterAPowerCut) {
 INSTANTIATE_TEST_SUITE_P(SendSession, DoubtfulEnd,
                          testing::Values(TDoubtfulEnd{Modal::No, 2}, TDoubtfulEnd{Modal::Yes, 3}));
 
+TEST_F(SendSession, WhatIsDecidedAtTheEndOfASendAboutThoseInDoubtHoldsForEverybody) {
+  MakeList(3);
+  server.OnMessage = [&](const auto &mail) { return mail.Recipients[0] == Address(1) ? "+" : ""; };
+  for (const bool again : {true, false}) {
+    ask.Answer(again ? Modal::Yes : Modal::No);
+    EXPECT_EQ(Send(), "OK");
+    EXPECT_THAT(ask.Asked.back(), HasSubstr(Address(1)));
+    EXPECT_THAT(SentFlags(), ElementsAre("1", again ? "" : "1", "1"));
+    const size_t asked = ask.Asked.size();
+    workspace.reset();
+    std::filesystem::remove_all(disk / "data/Sent"); // as a colleague opens it
+    Start();
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+    EXPECT_EQ(ask.Asked.size(), asked) << ask.Asked.back();
+    EXPECT_THAT(SentFlags(), ElementsAre("1", again ? "" : "1", "1"));
+  }
+  EXPECT_EQ(Send(), "") << "nobody is left";
+}
+
 TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
   EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\r\na0@x.example\tA\r\na0@x.example\tB\r\nnobody\tC\r\n"), 3);
   ask.StopAtStep(1);
