@@ -468,6 +468,22 @@ std::vector<std::string> TRecord::WhoGot(const std::vector<std::string> &any) co
   return keys;
 }
 
+std::vector<std::string> TRecord::WhoMayHaveGot(const std::string &message) const {
+  std::vector<std::string> others;
+  for (const auto &[id, file] : *files_)
+    if (file.IsOfSend() && file.Head[4] != message) others.push_back(file.Head[4]);
+  const std::vector<std::string> these = WhoGot({message}), those = WhoGot(others);
+  std::unordered_set<std::string> gotOther(those.begin(), those.end());
+  for (const std::string &key : these) gotOther.erase(key);
+  std::vector<std::string> people;
+  Each(
+      [&](std::string_view key) {
+        if (!gotOther.contains(std::string(key))) people.emplace_back(key);
+      },
+      [](std::string_view) {});
+  return people;
+}
+
 std::vector<std::string> TRecord::WhoGotItFromUnknown() const {
   std::vector<std::string> known, unknown, keys;
   for (const auto &[id, file] : *files_) {

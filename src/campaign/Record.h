@@ -137,6 +137,8 @@ public:
   /// Those who count as reached and have got a letter or message of these, or anything from these computers: keys. Throws
   /// EFileError.
   std::vector<std::string> WhoGot(const std::vector<std::string> &any) const;
+  /// Those who count as reached, but for whoever is only known to have got other messages. Throws EFileError.
+  std::vector<std::string> WhoMayHaveGot(const std::string &message) const;
   /// Whom only computers have reached that are unknown here (KnownComputers.h).
   std::vector<std::string> WhoGotItFromUnknown() const;
   /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.

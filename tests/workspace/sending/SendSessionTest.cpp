@@ -182,6 +182,19 @@ TEST_F(SendSession, OnlyTheOthersAreIncludedAgainAndStaySo) {
   EXPECT_THAT(SentFlags(), ElementsAre("1", ""));
 }
 
+/// Who came with an archive is reached, and its message isn't known here.
+TEST_F(SendSession, WhoMayHaveTheMessageIsNoneOfTheOthers) {
+  MakeList(4);
+  campaign().Reached.Reach(list(), std::vector{Address(0)});
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(AddressesOf(list(), WhoHasThisMessage(*workspace)), IsEmpty()) << "all who were reached may have it";
+  campaign().Content.SetText("Corrected");
+  EXPECT_THAT(AddressesOf(list(), WhoHasThisMessage(*workspace)), IsEmpty()) << "nobody is known to have it";
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(AddressesOf(list(), WhoHasThisMessage(*workspace)), ElementsAre(Address(0), Address(2)));
+}
+
 TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
   MakeList(4);
