@@ -429,6 +429,7 @@ TMailPlan TSendSession::Plan() const {
       const TRowlistsAnswer answer = read();
       return answer.Error.empty() ? answer.Lists : nullptr; // those of the checks still hold
     };
+  plan.OthersPatience = OthersPatience;
   plan.IsTest = order_.IsTest();
   plan.Smtp = MailServerOf(campaign);
   if (order_.IsTest()) plan.ProtocolLog = session_.Folders.ApplicationData() + "TestSession.log";

@@ -53,6 +53,8 @@ public:
   std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
   /// Before people whom the server has put off are tried again.
   std::chrono::seconds LaterPause{300};
+  /// How long a send looks whether others who wrote just now go on.
+  std::chrono::seconds OthersPatience{30};
   /// How long a planned send looks for its server before it asks.
   std::chrono::seconds ServerPatience{600};
   /// How often it is looked who has said no meanwhile, to a run and to the platform.
