@@ -14,7 +14,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
-#include <ctime>
 
 namespace {
 
@@ -149,8 +148,8 @@ void TMailRun::Begin() {
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
     others_ = std::make_unique<TRecord>(plan_.Record, record_->Id());
+    AwaitOthers(*others_, plan_.OthersInterval, plan_.OthersPatience);
     people_ = PeopleLeft(plan_, *others_);
-    AwaitOthers();
     // Of another program that ended a moment ago.
     for (const std::string &address : AddressesOf(people_, others_->Doubtful(TRecord::Doubt::Nobodys)))
       unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
@@ -218,21 +217,6 @@ bool TMailRun::IsFolderBack() {
   record_->GoOn();
   others_->Read(TRecord::Sender::This);
   return true;
-}
-
-/// Somebody who wrote a moment ago, and not that he is done, may have been killed: then he writes no more.
-void TMailRun::AwaitOthers() {
-  const auto end = TimeSinceStart() + plan_.OthersPatience;
-  while (!stopped_ && TimeSinceStart() < end &&
-         std::time(nullptr) < others_->LastWritten() + plan_.OthersPatience.count()) {
-    ShowAction(Loc("qsSendAwaitsOthers"));
-    {
-      std::unique_lock lock(mutex_);
-      changed_.wait_for(lock, plan_.OthersInterval, [this] { return stopped_.load(); });
-    }
-    others_->Read(TRecord::Sender::This);
-    if (!others_->SendAtWork().empty()) throw ETovarelle(Loc("qsSentElsewhere"));
-  }
 }
 
 void TMailRun::LookAtOthers() {

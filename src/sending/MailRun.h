@@ -115,7 +115,6 @@ private:
   void Send(TBatch &batch);
   void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
   bool IsFolderBack();
-  void AwaitOthers();
   void LookAtOthers();
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);

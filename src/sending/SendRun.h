@@ -13,6 +13,8 @@
 #include <string>
 #include <vector>
 
+class TRecord;
+
 struct TSendCounts {
   int Maximum = 0;
   int Processed = 0; // rows taken
@@ -79,6 +81,8 @@ protected:
   }
   /// Somebody for whom the send was prepared.
   void LeaveOut(const std::string &address, TUnreached::TWhy why = TUnreached::LeftOut);
+  /// Before anybody is written to. Throws ETovarelle when others are at it, and EFileError.
+  void AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience);
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 
