@@ -11,6 +11,7 @@
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
+#include "engine/regex/RegExpr.h"
 #include "online/NetworkJobs.h"
 #include "online/Unencrypted.h"
 #include "routing/RoutingServer.h"
@@ -32,80 +33,66 @@
 namespace {
 
 /// What the links of messages write there (qsUSBMailtoSubject, qsUnsubscribeLine), whatever the language was when they left.
-/// A mail program may have put "Re:" before it.
-bool AsksToUnsubscribe(const std::string &subject) {
+bool AsksToUnsubscribe(std::string_view words) {
   constexpr std::string_view known[] = {
       "unsubscribe", "se désinscrire", "désinscription", "abmelden", "abmeldung", "darse de baja", "baja"};
-  const std::string asked = LowerText(TrimView(std::string_view(subject).substr(subject.rfind(':') + 1)));
-  return std::ranges::find(known, asked) != std::end(known);
+  return std::ranges::find(known, LowerText(TrimView(words))) != std::end(known);
 }
 
-/// What the writer of a reply says himself, above what he quotes.
-std::string OwnWords(const std::string &text) {
-  std::string words;
-  for (const std::string &line : StringToList(text, '\n')) {
-    const std::string_view said = TrimView(line);
-    if (said.starts_with('>') || said.starts_with("--") || (!words.empty() && said.ends_with(':'))) break;
-    if (!said.empty()) words.append(words.empty() ? "" : "\n").append(said);
-  }
-  return words;
+/// Mail programs put "Re:", "AW:" and the like before it.
+std::string_view WithoutPrefixes(std::string_view subject) {
+  constexpr size_t longest = 3;
+  for (size_t colon; (colon = subject.find(':')) <= longest;) subject = TrimView(subject.substr(colon + 1));
+  return subject;
 }
+
+/// What people write who want no more, in small letters. Who means something else is asked about in vain.
+const TRegExpr NoMoreWords[] = {
+    TRegExpr("unsubscrib|opt[- ]out|leave me alone|not interested|"
+             "(remove|delete|strike) (me|us|my|our|this address|[^ ]+@)|take (me|us|my [a-z]+|our [a-z]+) off|"
+             "cancel[a-z]* (my|the|this) (subscri|news)|"
+             "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
+             "(do not|don't|never) (send|e-?mail|contact|write)|"
+             "stop (send|e-?mail|mail|contact|writ|these|this|your)|"
+             "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)"),
+    TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|mich (bitte )?(ab|aus)|"
+             "(lösch|entfern|streich)[a-z]* (sie )?(bitte )?(mich|meine)|"
+             "(mich|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
+             "keine[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
+             "(mails?|newsletter|nachrichten|werbung|post) mehr|"
+             "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)"),
+    TRegExpr("désinscri|désabo|pas intéressé|plus (recevoir|d(e |')(e-?mail|mail|message|newsletter|courriel))|"
+             "ne plus (m'|être|envoyer)|ne m'[a-zé]+ plus|(retir|supprim|enlev)[a-zé]*[- ](moi|mon|mes) |"
+             "de (votre|vos) listes?"),
+    TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
+             "no (me )?(envíe|envie|mande|escriba)|no más (correo|mensaje|mail|e-?mail)|no me interesa|"
+             "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) ")};
 
 enum class Wish { None, Perhaps, Certain };
 /// Whether the writer wants no more messages. People press "Reply" and say it in their own way.
 Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!IsEmail(mail.Writer)) return Wish::None;
-  const std::string subject = DecodeText(mail.Subject, WindowsCodePage),
-                    words = OwnWords(DecodeText(mail.Text, WindowsCodePage));
+  const std::string subject = DecodeText(mail.Subject, WindowsCodePage);
   std::string line; // the first behind the greeting
-  for (const std::string &each : StringToList(words, '\n'))
+  for (const std::string &each : StringToList(mail.Words, '\n'))
     if (line.empty() && !each.ends_with(',')) line = TrimRightChars(each, " .!");
-  if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(line)) return Wish::Certain;
+  if (AsksToUnsubscribe(WithoutPrefixes(subject)) || AsksToUnsubscribe(line)) return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
-  const std::string said = LowerText(subject + "\n" + words);
-  constexpr std::string_view parts[] = {"unsubscrib",
-                                        "désinscri",
-                                        "désabonn",
-                                        "abmeld",
-                                        "abbestell",
-                                        "darme de baja",
-                                        "dar de baja",
-                                        "darse de baja",
-                                        "remove me",
-                                        "austragen",
-                                        "mich ab",
-                                        "mich bitte ab",
-                                        "mich aus",
-                                        "verteiler",
-                                        "ne plus recevoir",
-                                        "no more e",
-                                        "no más correos",
-                                        "remove my address",
-                                        "off this list",
-                                        "off your list",
-                                        "not want to receive",
-                                        "don't want to receive",
-                                        "cancel my subscription",
-                                        "opt out",
-                                        "delete my data",
-                                        "keine weiteren",
-                                        "mails mehr",
-                                        "streichen",
-                                        "ne plus m'envoyer",
-                                        "no quiero recibir"};
+  if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
+  const std::string said = Replace(Replace(LowerText(subject + "\n" + mail.Words + "\n"), "\n", " "), "’", "'");
   const bool isSaid = EqualNoCase(line, "stop") ||
-                      std::ranges::any_of(parts, [&](std::string_view part) { return said.find(part) != said.npos; });
-  return isSaid && words.size() < longest ? Wish::Perhaps : Wish::None;
+                      std::ranges::any_of(NoMoreWords, [&](const TRegExpr &words) { return words.Matches(said); });
+  return isSaid ? Wish::Perhaps : Wish::None;
 }
 
 /// The address that the message's own unsubscribe mail names, when it was sent from another one. That may be the same person's, and
 /// may be anybody's.
 std::string OtherWhoUnsubscribes(const TReturnedMailResult &mail) {
-  const std::string text = DecodeText(mail.Text, WindowsCodePage), sentence = Loc("qsUSBMailtoBody");
+  const std::string &words = mail.Words, sentence = Loc("qsUSBMailtoBody");
   const std::string begin = sentence.substr(0, sentence.find("{email}"));
-  const size_t at = text.find(begin);
-  if (begin.empty() || at == text.npos) return "";
-  const std::string named = FirstEmail(std::string_view(text).substr(at + begin.size()));
+  const size_t at = words.find(begin);
+  if (begin.empty() || at == words.npos) return "";
+  const std::string named = FirstEmail(std::string_view(words).substr(at + begin.size()));
   return EqualNoCase(named, mail.Writer) ? "" : named;
 }
 
@@ -228,7 +215,7 @@ bool HasProof(const TReturnedMailResult &mail, const std::string &companyKey) {
 struct TUnproven {
   int Mail = 0; // its number
   TMailFinding Finding;
-  bool IsComplaint = false;
+  bool IsComplaint = false, IsByProgram = false;
 };
 
 /// What the mails of one store told. Some are read while the next ones are fetched, which takes about as long.
@@ -281,24 +268,23 @@ private:
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
       const bool isReport = isBounce || isComplaint;
-      const bool isProven = isReport && HasProof(mail, companyKey_);
+      const bool hasProof = HasProof(mail, companyKey_);
       const bool counts = isReport && !(isBounce && removals_.IsFreedSince(mail.Address, mail.ReceivedAt));
-      if (counts && !isProven) Unproven.push_back({number, FindingOf(mail), isComplaint});
+      if (counts && !hasProof) Unproven.push_back({number, FindingOf(mail), isComplaint, mail.ByProgram});
       else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (counts) Complaints.push_back(FindingOf(mail));
-      // By a phrase alone it may be a customer, or what he quotes of the newsletter.
-      const bool isAutomatic = mail.AutoReply && !mail.ByPhraseAlone;
+      const bool isAutomatic = mail.AutoReply && mail.ByProgram;
       const Wish wish = isReport || isAutomatic ? Wish::None : WantsNoMore(mail);
-      const bool isLeaving = wish == Wish::Certain && HasProof(mail, companyKey_);
       if (wish != Wish::None) {
         TLeaving &people = Leaving[LowerText(mail.To)];
         const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt);
-        if (isLeaving) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
+        if (wish == Wish::Certain && hasProof) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
         else people.Doubtful.push_back({{mail.Writer, "", TClaim::Perhaps, message}, mail.ReceivedAt});
         if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
           people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});
       }
-      if (isProven || isAutomatic || isLeaving) Done.push_back(number);
+      // What a person may have written is left for somebody to read.
+      if (mail.ByProgram && (isAutomatic || (isReport && hasProof))) Done.push_back(number);
     }
   }
 
@@ -332,7 +318,7 @@ void TakeListed(TExamination &mails, const std::string &folder) {
     const TMailedPerson &person = found.Finding.Person;
     if (found.IsComplaint || !listed.contains(LowerText(person.Address))) return false;
     mails.Bounces.push_back(person);
-    mails.Done.push_back(found.Mail);
+    if (found.IsByProgram) mails.Done.push_back(found.Mail);
     return true;
   });
 }
@@ -341,7 +327,7 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
   constexpr size_t shown = 10;
   TMailFindings people;
   std::string names;
-  for (const auto &[mail, finding, isComplaint] : mails.Unproven) {
+  for (const auto &[mail, finding, isComplaint, isByProgram] : mails.Unproven) {
     if (isComplaint != areComplaints) continue;
     const std::string &address = finding.Person.Address;
     if (people.size() < shown) names += (people.empty() ? "" : ", ") + (address.empty() ? finding.Key : address);

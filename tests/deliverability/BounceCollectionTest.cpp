@@ -26,8 +26,8 @@ using namespace testing;
 
 namespace {
 
-const std::string AutoReply =
-    "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Autoreply\r\n\r\nBack on Monday.\r\n";
+const std::string AutoReply = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Autoreply\r\n"
+                              "Auto-Submitted: auto-replied\r\n\r\nBack on Monday.\r\n";
 const std::string Ordinary = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Hello\r\n\r\nThank you!\r\n";
 
 /// Anybody could write it.
@@ -171,15 +171,82 @@ TEST_F(BounceCollection, AProofThatCameEncodedCountsWhateverTheReturnedMailIsCal
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
-TEST_F(BounceCollection, AnOrderThatSpeaksOfAnAbsenceIsKept) {
-  const std::string text = "\r\n\r\nTwenty chairs, please. I am out of the office on Friday.\r\n",
-                    from = "From: a@b.example\r\nTo: news@shop.example\r\nSubject: Chairs";
+TEST_F(BounceCollection, WhatAPersonMayHaveWrittenIsKept) {
+  const std::string order = "\r\n\r\nTwelve candles for 450 euros, please.",
+                    absence = order + " I am out of the office on Friday.", answer = "\r\nIn-Reply-To: ";
+  const struct {
+    const char *name;
+    std::string from, rest;
+  } mails[] = {
+      {"absence", "a@b.example", "Candles" + absence},
+      {"subject", "a@b.example", "Only an automatic response to my order?" + order},
+      {"name", "Automatic Response Systems Ltd <a@b.example>", "Candles" + order},
+      {"leaving", "a@b.example", "Re: News" + answer + MessageIdFor("a@b.example") + "\r\nUnsubscribe\r\n" + order},
+      {"postmaster", "Yves <postmaster@b.example>",
+       "Re: News" + answer + MessageIdFor("postmaster@b.example") + order +
+           "\r\n\r\n----- Original message -----\r\nFrom: news@shop.example\r\nTo: postmaster@b.example\r\n"
+           "Subject: News\r\n\r\nHello"},
+      {"user", "a@b.example",
+       "There was no user manual" + answer + MessageIdFor("a@b.example") + order +
+           "\r\n\r\n----- Original message -----\r\nTo: a@b.example\r\n\r\nHello"},
+      {"program", "a@b.example", "Candles\r\nAuto-Submitted: auto-replied" + absence},
+  };
   ForcePath(disk / "mails/");
-  WriteFile(disk / "mails/order.eml", from + text);
-  WriteFile(disk / "mails/program.eml", from + "\r\nAuto-Submitted: auto-replied" + text);
-  const TBouncesResults results = Run({.MessageFolder = disk / "mails/", .DeleteFiles = true});
-  EXPECT_EQ(results.Found, 0);
-  EXPECT_THAT(FilesBelow(disk / "mails/"), UnorderedElementsAre(Key("order.eml")));
+  for (const auto &[name, from, rest] : mails)
+    WriteFile(disk / ("mails/" + std::string(name) + ".eml"),
+              "From: " + from + "\r\nTo: news@shop.example\r\nSubject: " + rest + "\r\n");
+  EXPECT_EQ(Run({.MessageFolder = disk / "mails/", .DeleteFiles = true}).Found, 0);
+  EXPECT_THAT(FilesBelow(disk / "mails/"),
+              UnorderedElementsAre(Key("absence.eml"), Key("subject.eml"), Key("name.eml"), Key("leaving.eml"),
+                                   Key("postmaster.eml"), Key("user.eml")));
+  EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
+  const std::string signature = "\r\n\r\nEmil Klein\r\nKlein & Co, 12 Long Street\r\n" + std::string(500, 'x'),
+                    news = "\r\n\r\nFrom: Shop <news@shop.example>\r\nSent: Monday, August 5, 2026\r\nTo: Emil\r\n"
+                           "Subject: News\r\n\r\nHello,\r\nour news. " +
+                           std::string(600, 'x') + "\r\nUnsubscribe: no more mail, abmelden, darse de baja\r\n";
+  const char *const noes[] = {"Please unsubscribe me.",
+                              "Please remove my address from your list",
+                              "Take me\r\noff this list",
+                              "I do not want to receive these emails any more",
+                              "I don’t wish to get this",
+                              "Please cancel my subscription",
+                              "Opt out",
+                              "Delete my data",
+                              "Stop sending me this!",
+                              "STOP",
+                              "Bitte nehmen Sie mich aus dem Verteiler.",
+                              "Bitte löschen Sie meine Adresse",
+                              "Bitte keine weiteren Mails mehr!",
+                              "Bitte streichen Sie mich von der Liste",
+                              "Ich möchte das nicht mehr bekommen",
+                              "Merci de ne plus m’envoyer de messages",
+                              "Supprimez mon adresse",
+                              "No quiero recibir más correos",
+                              "Por favor, no envíen más mensajes",
+                              "Elimínenme"},
+                    *const others[] = {"Twelve candles, please.", "Ich habe eine neue Adresse: Langstr. 12",
+                                       "Merci, je veux recevoir douze bougies de plus", "Quiero doce velas más",
+                                       "Where is my order? You did not send it."};
+  ForcePath(disk / "mails/");
+  std::vector<std::string> expected;
+  int number = 100;
+  const auto write = [&](const std::string &words, const std::string &receiver = "") {
+    const std::string from = "p" + std::to_string(++number) + "@c.example";
+    WriteFile(disk / ("mails/" + from + ".eml"),
+              "From: " + from + "\r\nTo: news@shop.example\r\nSubject: Re: News\r\nIn-Reply-To: " +
+                  MessageIdFor(receiver.empty() ? from : receiver) + "Content-Type: text/plain; charset=utf-8\r\n\r\n" +
+                  words + signature + news);
+    return from;
+  };
+  for (const char *words : noes) expected.push_back(write(words));
+  expected.push_back(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please."));
+  expected.push_back(write("Please unsubscribe me.", "office@c.example")); // he has several addresses
+  for (const char *words : others) write(words);
+  EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, IsEmpty());
+  EXPECT_EQ(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), expected);
 }
 
 TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {

@@ -1,6 +1,7 @@
 #include "deliverability/bounces/BounceReader.h"
 #include "deliverability/bounces/ForwardedCopy.h"
 #include "deliverability/bounces/MailAddresses.h"
+#include "deliverability/bounces/OwnWords.h"
 #include "deliverability/bounces/ReportedAddress.h"
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
@@ -33,8 +34,7 @@ const TRegExpr AutoReplySender(Responder);
 
 const TRegExpr BounceHeaders[] = {TRegExpr("(?i)autoresponder"), TRegExpr("(?i)Hi. This is the qmail-send program at")};
 /// Not "noreply": newsletters come from there.
-const TRegExpr BounceSenders[] = {TRegExpr("(?i)post_?master"), TRegExpr("(?i)MAILER[- ]DAEMON"),
-                                  TRegExpr("(?i)MDAEMON"), TRegExpr("(?i)maildaemon"), TRegExpr("(?i)postoffice")};
+const TRegExpr BounceSender("(?i)^(post_?master|mailer-daemon|mdaemon|maildaemon|postoffice)@");
 const TRegExpr BounceSubjects[] = {TRegExpr("(?i)Returned mail"),
                                    TRegExpr("(?i)Returned mail:"),
                                    TRegExpr("(?i)Mail delivery failed"),
@@ -110,18 +110,37 @@ bool IsMailerDaemon(const TParsedMsg &msg) {
   return server.Matches(msg.FromBlock);
 }
 
+/// A service that answers for others from one address, which the installation names.
+bool IsAnsweringService(TBlock from) {
+  const std::optional<std::string> sender = FindServiceAddress("~autoreplysender");
+  return sender && !sender->empty() && EqualNoCase(AddressOfField(from), *sender);
+}
+
+/// The program that wrote the mail says so.
+bool IsByProgram(TParsedMsg &msg) {
+  TBlock submitted;
+  return msg.Mime.Has(bpReport) || IsMailerDaemon(msg) || IsReportOfNobody(msg) || IsAnsweringService(msg.FromBlock) ||
+         HasField(msg, "x-failed-recipients") ||
+         (msg.ReadHeaderField("auto-submitted", submitted) && BlockBeginByStr(submitted, "auto-replied"));
+}
+
+/// Mail programs of people name the mail that is answered.
+bool IsAnswerOfPerson(TParsedMsg &msg) {
+  return (HasField(msg, "in-reply-to") || HasField(msg, "references")) && !IsByProgram(msg);
+}
+
 /// How sure it is that a mail reports a failed delivery.
 enum class TReport { None, Likely, Certain };
 
 TReport FindReport(TParsedMsg &msg) {
   if (ReportsArrival(msg)) return TReport::None;
   if (msg.Mime.Has(bpReport) || IsReportOfNobody(msg)) return TReport::Certain;
-  const bool sender = IsMailerDaemon(msg) || MatchesAny(BounceSenders, msg.FromBlock);
+  if (IsAnswerOfPerson(msg)) return TReport::None; // small companies write from "postmaster" too, and about users
+  const bool sender = IsMailerDaemon(msg) || BounceSender.Matches(msg.FromBox.Address);
   const auto tells = [](TBlock field) { return MatchesAny(BounceHeaders, field); };
   if (!sender && !IsBounceSubject(msg.SubjectText) &&
       std::none_of(msg.Mime.Fields.begin(), msg.Mime.Fields.end(), tells))
     return TReport::None;
-  // People write from "postmaster" too, and about users.
   const bool certain = IsMailerDaemon(msg) || (sender && MatchesAny(BounceSubjects, msg.SubjectText)) ||
                        HasField(msg, "x-failed-recipients") || FailureWords.Matches(msg.BodyText);
   return certain ? TReport::Certain : TReport::Likely;
@@ -166,27 +185,12 @@ void ReadPhrases(TBlock text, std::string &address) {
   }
 }
 
-/// A service that answers for others from one address, which the installation names.
-bool IsAnsweringService(TBlock from) {
-  const std::optional<std::string> sender = FindServiceAddress("~autoreplysender");
-  return sender && !sender->empty() && EqualNoCase(AddressOfField(from), *sender);
-}
-
 } // namespace
 
-bool CheckAutoReply(const TParsedMsg &msg, bool *byPhraseAlone) {
-  if (byPhraseAlone) *byPhraseAlone = false;
+bool CheckAutoReply(const TParsedMsg &msg) {
   if (AutoReplySender.Matches(msg.FromBlock) || IsAnsweringService(msg.FromBlock)) return true;
   if (MatchesAny(AutoReplySubjects, msg.SubjectText)) return !HasColon(msg.SubjectText);
-  const bool hasPhrase = MatchesAny(AutoReplyBodies, msg.BodyText);
-  if (byPhraseAlone) *byPhraseAlone = hasPhrase;
-  return hasPhrase;
-}
-
-/// The program that wrote the mail says so in its header.
-static bool IsMarkedAsReply(std::string_view mail) {
-  const size_t end = std::min(mail.find("\r\n\r\n"), mail.find("\n\n"));
-  return PosFromNoCase("\nAuto-Submitted: auto-replied", mail.substr(0, end)) != std::string_view::npos;
+  return MatchesAny(AutoReplyBodies, msg.BodyText);
 }
 
 bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress) {
@@ -218,6 +222,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   TReturnedMailResult result;
   result.Subject = msg->SubjectText;
   result.ReceivedAt = msg->RcvdDate.UtcTime;
+  result.ByProgram = IsByProgram(*msg);
   if (const TComplaint complaint = ReadComplaint(*msg); complaint.Found) {
     result.Complaint = true;
     result.Address = complaint.Address;
@@ -226,17 +231,14 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     return result;
   }
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
-    constexpr size_t enough = 1000;
     result.Writer = msg->FromBox.Address.Str();
     result.To = AddressOfField(msg->ToBlock);
-    const TBlock text = TrimView(msg->PlainTextBlock.View()).empty() ? msg->HtmlTextBlock
-                                                                     : msg->PlainTextBlock; // phones write HTML alone
-    result.Text = text.View().substr(0, enough);
+    result.Words = OwnWords(*msg);
+    result.IsAnswer = IsAnswerOfPerson(*msg);
     result.MessageIds = QuotedMessageIds(mail);
   }
   // Servers call their reports "automatic replies" as well.
-  result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg, &result.ByPhraseAlone);
-  result.ByPhraseAlone = result.ByPhraseAlone && !IsMarkedAsReply(mail);
+  result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
   if (result.AutoReply) return result;
   result.Bounce = CheckBounce(*msg, result.Address, AddressOfField(msg->ToBlock));
   if (!result.Bounce) return result;

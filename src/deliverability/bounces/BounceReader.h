@@ -10,17 +10,17 @@
 #include <string_view>
 #include <vector>
 
-/// The message must have been read with the profile ReturnedMail. `byPhraseAlone`: nothing but a phrase of the text tells it.
-bool CheckAutoReply(const TParsedMsg &msg, bool *byPhraseAlone = nullptr);
+/// The message must have been read with the profile ReturnedMail. Phrases tell it, and people write them too.
+bool CheckAutoReply(const TParsedMsg &msg);
 /// True for a report of failed delivery; `address` is then whom it is about, empty when it names nobody.
 /// `toAddress`: the mailbox that received the report.
 bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddress);
 
 struct TReturnedMailResult {
   bool AutoReply = false, Bounce = false, Complaint = false;
-  bool ByPhraseAlone = false; // the automatic reply may be a customer who says "I am out of the office on Friday"
-  std::string Address;        // not checked: it is what the mail says
-  std::string Cause;          // the status that the server gave, "5.1.1" or "550"; empty when it gave none
+  bool ByProgram = false; // its header or its form says so; else a person may have written it, whatever it looks like
+  std::string Address;    // not checked: it is what the mail says
+  std::string Cause;      // the status that the server gave, "5.1.1" or "550"; empty when it gave none
   std::string Subject;
   TQuotedMessage Message;              // of a bounce or a complaint
   std::vector<std::string> MessageIds; // that it quotes; without a proof among them anybody may have written it
@@ -29,7 +29,8 @@ struct TReturnedMailResult {
   // Of a mail that somebody wrote himself, or his mail program for him:
   std::string Writer; // the address
   std::string To;     // the address that he wrote to
-  std::string Text;   // its beginning, in Windows-1252
+  std::string Words;  // his own ones, see OwnWords
+  bool IsAnswer = false;
 };
 /// Whether an address is among those that the campaign is sent to.
 using TIsRecipient = std::function<bool(std::string_view address)>;

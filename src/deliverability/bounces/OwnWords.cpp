@@ -1,0 +1,125 @@
+#include "deliverability/bounces/OwnWords.h"
+#include "engine/scoring/reading/HtmlContext.h"
+#include "shared/Charsets.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <memory>
+#include <set>
+#include <utility>
+#include <vector>
+
+namespace {
+
+/// Quotes of HTML as a line that begins as those of plain text do.
+std::string WithMarkedQuotes(std::string_view html) {
+  constexpr std::string_view name = "blockquote";
+  std::string marked;
+  int depth = 0;
+  size_t done = 0;
+  for (size_t at = 0; (at = PosFromNoCase(name, html, at)) != html.npos; at += name.size()) {
+    const bool begins = html.substr(0, at).ends_with('<'), ends = html.substr(0, at).ends_with("</");
+    if (begins && depth++ == 0) marked.append(html.substr(done, at - 1 - done)).append("<br>&gt;<br");
+    if (ends && depth > 0 && --depth == 0) done = at + name.size(); // its ">" ends the line's tag
+  }
+  return depth > 0 ? marked + ">" : marked.append(html.substr(done));
+}
+
+std::string ShownText(const TParsedMsg &msg) {
+  if (msg.Mime.TextPart && !TrimView(msg.PlainText).empty()) return msg.PlainText;
+  std::string html = WithMarkedQuotes(msg.HtmlText);
+  const auto page = std::make_unique<THtmlContext>(ReturnedMail);
+  LsHtmlparse(TBlock(html), *page, nullptr);
+  return page->Text.Str();
+}
+
+/// How mail programs name the fields of the mail that is answered.
+bool IsFieldName(std::string_view name) {
+  static const std::set<std::string, std::less<>> known{
+      "from",      "sent",      "date",       "to",         "cc",      "subject", "von",     "gesendet",   "datum",
+      "an",        "betreff",   "de",         "envoyé",     "à",       "objet",   "enviado", "enviado el", "fecha",
+      "para",      "asunto",    "da",         "inviato",    "data",    "a",       "oggetto", "van",        "aan",
+      "onderwerp", "verzonden", "enviado em", "enviada em", "assunto", "fra",     "sendt",   "til",        "emne",
+      "från",      "skickat",   "till",       "ämne",       "od",      "do",      "temat"};
+  return known.contains(name);
+}
+
+class TReply {
+public:
+  explicit TReply(const std::string &text) {
+    for (const std::string &line : StringToList(Replace(text, "\u00a0", " "), '\n')) lines_.push_back(Trim(line));
+  }
+
+  std::string OwnWords() const {
+    std::vector<std::string> words;
+    bool isSignature = false, wasQuoted = false;
+    for (size_t i = Next(0); i < lines_.size(); i = Next(i + 1)) {
+      const std::string &line = lines_[i];
+      const bool introduced = !std::exchange(wasQuoted, HasMark(i)) && !words.empty() && words.back().ends_with(':');
+      if (wasQuoted) {
+        if (introduced) words.pop_back(); // "... wrote:" without an address
+        isSignature = false;
+      } else if (i > 0 && HasMark(i - 1)) {
+        words.push_back("> " + line);
+      } else if (const size_t quote = BehindIntroduction(i); quote > i) {
+        if (!HasMark(quote)) break; // all that follows is the answered mail
+        i = quote - 1;
+      } else if (line.starts_with("--") || line.starts_with("__")) {
+        isSignature = true;
+      } else if (!isSignature) {
+        // A rule stands above the quote, in HTML behind the last word.
+        if (std::string said = TrimRightChars(line, "-_ "); !said.empty()) words.push_back(std::move(said));
+      }
+    }
+    std::string text;
+    for (const std::string &line : words) text.append(text.empty() ? "" : "\n").append(line);
+    return text;
+  }
+
+private:
+  bool HasMark(size_t i) const { return i < lines_.size() && lines_[i].starts_with('>'); }
+  /// The next line with something on it.
+  size_t Next(size_t i) const {
+    while (i < lines_.size() && lines_[i].empty()) ++i;
+    return i;
+  }
+  size_t BehindIntroduction(size_t i) const { return std::max(BehindHeader(i), BehindSentence(i)); }
+
+  /// "From: ...", "Sent: ...", "To: ...": 0 when no such lines begin there.
+  size_t BehindHeader(size_t first) const {
+    constexpr size_t longest = 12, least = 3; // lines, with empty ones and broken ones; fields
+    std::set<std::string> names;
+    size_t last = first;
+    for (size_t i = first; i < std::min(first + longest, lines_.size()); ++i) {
+      const std::string_view line = std::string_view(lines_[i]).substr(lines_[i].starts_with('*')); // bold
+      const char end = i == first || line.find(':') != line.npos ? ':' : ' ';                       // "Subject News"
+      const std::string name = LowerText(TrimView(line.substr(0, line.find(end))));
+      if (line.find(end) != line.npos && IsFieldName(name) && names.insert(name).second) last = i;
+      else if (i == first) return 0;
+    }
+    return names.size() < least ? 0 : Next(last + 1);
+  }
+
+  /// "On 5 Aug 2026 at 10:00, Shop <news@shop.example> wrote:" in any language, on up to three lines.
+  size_t BehindSentence(size_t first) const {
+    constexpr size_t longest = 3;
+    const auto introduces = [](const std::string &text) {
+      bool hasAddress = false, hasDate = false;
+      for (const std::string &word : ParseTokens(text, " "))
+        (word.find('@') == word.npos ? hasDate : hasAddress) |= word.find_first_of("0123456789@") != word.npos;
+      return hasAddress && hasDate;
+    };
+    std::string text, later; // without the first line, which may be the writer's
+    for (size_t i = first; i < std::min(first + longest, lines_.size()) && !lines_[i].empty(); ++i) {
+      text += lines_[i] + " ";
+      if (i > first) later += lines_[i] + " ";
+      if (lines_[i].ends_with(':')) return introduces(text) && !introduces(later) ? Next(i + 1) : 0;
+    }
+    return 0;
+  }
+
+  std::vector<std::string> lines_;
+};
+
+} // namespace
+
+std::string OwnWords(const TParsedMsg &msg) { return TReply(DecodeText(ShownText(msg), WindowsCodePage)).OwnWords(); }

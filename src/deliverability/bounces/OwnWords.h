@@ -1,0 +1,10 @@
+// What the writer of a mail says himself, and not in the mail that he answers. Mail programs put that below his words, above
+// them or around them, and mark it in many ways.
+#pragma once
+#include "engine/scoring/message/ParsedMsg.h"
+#include <string>
+
+/// Lines in UTF-8, none of them empty. His signature is among them where nothing sets it apart. A line right below a quoted one
+/// begins with ">": it may be his answer, or the end of a line that his mail program has broken.
+/// The message must have been read with the profile ReturnedMail.
+std::string OwnWords(const TParsedMsg &msg);
