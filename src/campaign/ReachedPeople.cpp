@@ -201,8 +201,8 @@ void TReachedPeople::Tell(TRecord &record) {
   }
   for (const auto &[key, decision] : decided_) {
     const bool isFreed = record.StateOf(key) == TRecord::State::Freed;
-    const bool isNotReached = decision.Why == TRecord::Why::NotReached;
-    if (decision.State == SentState::NotSent && (!isFreed || (isNotReached && record.LetterSince(key))))
+    const bool isNotReached = decision.Why == TRecord::Why::NotReached; // else he still counts as having it
+    if (decision.State == SentState::NotSent && (isNotReached || !isFreed))
       (isNotReached ? unreached : freed).push_back(key);
     if (decision.State == SentState::Sent && isFreed) reached.push_back(key);
   }

@@ -224,6 +224,7 @@ struct TRecord::TFile {
   int32_t LeavesAt = 0;                    // the next message, where another machine sends it
   MessageFate Fate = MessageFate::Arrived; // of the latest message
   bool HasEnded = false, IsDecided = false;
+  bool IsOpen = false; // its send has written, and not that it is done: others may say so of one that was killed
   int Reached = 0;
   std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
   int64_t Time = 0;                           // seconds since 1970
@@ -249,7 +250,8 @@ struct TRecord::TNews {
   std::string Text;
 };
 
-TRecord::TRecord(TRecordPlaces places) : places_(std::move(places)), files_(std::make_unique<TFiles>()) {}
+TRecord::TRecord(TRecordPlaces places, std::string ownSend)
+    : places_(std::move(places)), ownSend_(std::move(ownSend)), files_(std::make_unique<TFiles>()) {}
 TRecord::~TRecord() = default;
 
 std::map<std::string, TRecord::TSource> TRecord::Sources() {
@@ -262,7 +264,7 @@ std::map<std::string, TRecord::TSource> TRecord::Sources() {
           id = head[0];
           (*files_)[id].Head = head;
         }
-      if (id.empty()) continue;
+      if (id.empty() || id.ends_with(ownSend_)) continue;
       std::string &known = sources[id].*place;
       if (known.empty() || FileSize(path) > FileSize(known)) known = path;
     }
@@ -468,6 +470,22 @@ std::vector<std::string> TRecord::WhoGot(const std::vector<std::string> &any) co
   return keys;
 }
 
+std::vector<std::string> TRecord::WhoMayHaveGot(const std::string &message) const {
+  std::vector<std::string> others;
+  for (const auto &[id, file] : *files_)
+    if (file.IsOfSend() && file.Head[4] != message) others.push_back(file.Head[4]);
+  const std::vector<std::string> these = WhoGot({message}), those = WhoGot(others);
+  std::unordered_set<std::string> gotOther(those.begin(), those.end());
+  for (const std::string &key : these) gotOther.erase(key);
+  std::vector<std::string> people;
+  Each(
+      [&](std::string_view key) {
+        if (!gotOther.contains(std::string(key))) people.emplace_back(key);
+      },
+      [](std::string_view) {});
+  return people;
+}
+
 std::vector<std::string> TRecord::WhoGotItFromUnknown() const {
   std::vector<std::string> known, unknown, keys;
   for (const auto &[id, file] : *files_) {
@@ -546,8 +564,10 @@ void TRecord::ForgetLetter() {
 void TRecord::Take(const TNews &news) {
   TFile &file = *news.File;
   const std::string_view text = news.Text;
+  const bool hasGrown = file.Read > 0;
   for (size_t from = 0, end; (end = text.find('\n', from)) != text.npos; from = end + 1) {
     const std::string_view line = text.substr(from, end - from), rest = line.substr(std::min<size_t>(2, line.size()));
+    if (line.starts_with("a ") || line.starts_with("? ")) file.IsOpen = file.IsOfSend();
     switch (line.empty() ? ' ' : line[0]) {
     case 'a':
       file.Announced = rest;
@@ -563,13 +583,25 @@ void TRecord::Take(const TNews &news) {
     case '+':
     case '-':
     case '!': Conclude(static_cast<MessageFate>(line[0]), file); break;
-    case 'e': (*files_)[std::string(rest)].HasEnded = true; break;
+    case 'e':
+      (*files_)[std::string(rest)].HasEnded = true;
+      if (rest == file.Head[0]) file.IsOpen = false;
+      break;
     case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
     case 'f': ReadClock(rest, ended_); break;
     default: break;
     }
   }
   file.Read += text.size();
+  const std::string send = file.Head[0].substr(file.Head[0].find('-') + 1);
+  if (hasGrown && file.IsOpen && (atWork_.empty() || send < atWork_)) atWork_ = send;
+}
+
+int64_t TRecord::LastWritten() const {
+  int64_t last = 0;
+  for (const auto &[id, file] : *files_)
+    if (file.IsOpen) last = std::max(last, file.Time);
+  return last;
 }
 
 TRecord::State TRecord::StateOf(std::string_view key) const {

@@ -11,8 +11,8 @@
 //
 //   sent 1 <id of the file> <computer> <its present start> <letter> <message>
 //                        the letter's id at the online service, or "-"; a digest of what people read, which only sends name.
-//                        The id of the file begins with the time, in hexadecimal. In the place of a letter may stand a note
-//                        of workspace/SentFromHere.cpp, such as "gone:..."
+//                        The id of the file is the time in hexadecimal, "-" and the id of the send, which may have several
+//                        files. In the place of a letter may stand a note of workspace/SentFromHere.cpp, such as "gone:..."
 //   a KEY KEY...         they get the next messages, in the place of those announced before
 //   ? KEY KEY...         a message is about to reach them
 //   t <minutes>          the next message leaves only then, by the platform: minutes since 1970
@@ -115,7 +115,8 @@ struct TLetterPerson {
 
 class TRecord {
 public:
-  explicit TRecord(TRecordPlaces places);
+  /// `ownSend`: the id of one that needs to hear only of the others.
+  explicit TRecord(TRecordPlaces places, std::string ownSend = "-");
   ~TRecord();
   TRecord(const TRecord &) = delete;
   TRecord &operator=(const TRecord &) = delete;
@@ -137,6 +138,8 @@ public:
   /// Those who count as reached and have got a letter or message of these, or anything from these computers: keys. Throws
   /// EFileError.
   std::vector<std::string> WhoGot(const std::vector<std::string> &any) const;
+  /// Those who count as reached, but for whoever is only known to have got other messages. Throws EFileError.
+  std::vector<std::string> WhoMayHaveGot(const std::string &message) const;
   /// Whom only computers have reached that are unknown here (KnownComputers.h).
   std::vector<std::string> WhoGotItFromUnknown() const;
   /// The latest send came to the end of its list, or there was none here: whoever isn't reached was refused, or has come since.
@@ -162,6 +165,11 @@ public:
     Freed // was reached, or was thought to be, and may get the message again
   };
   State StateOf(std::string_view key) const;
+  /// Some message has left for the person, who may not get it again.
+  bool HasReached(std::string_view key) const {
+    const TKeyCounts::TEntry *entry = people_.Find(key);
+    return entry && entry->Times > 0;
+  }
   /// take(key) for each who counts as reached, take(key) of the second for each who is free again.
   template <class TReached, class TFreed> void Each(const TReached &reached, const TFreed &freed) const {
     people_.Each([&](const TKeyCounts::TEntry &entry) {
@@ -179,6 +187,13 @@ public:
     Elsewhere // the computer that was sending will know when its program starts again
   };
   std::vector<std::string> Doubtful(Doubt whose) const;
+
+  // Where a tool copies the folder from computer to computer no lock tells that somebody is sending. But his files grow.
+  /// The first of the sends that have been seen to go on; empty without any.
+  const std::string &SendAtWork() const { return atWork_; }
+  /// When one wrote last that hasn't said that it is done: seconds since 1970.
+  int64_t LastWritten() const;
+
   /// Sends of this computer that ended with their programs: how many they had reached, and when. Told once: afterwards
   /// whom they announced and didn't write to is free, unless the machine went down with the program.
   struct TInterrupted {
@@ -226,6 +241,8 @@ private:
   void Write(const std::string &lines, const std::string &letter = "-");
 
   const TRecordPlaces places_;
+  const std::string ownSend_;
+  std::string atWork_;
   std::vector<std::string> letter_{"-"}; // as in the files
   int letterCount_ = 0;
   std::vector<TLetterPerson> earlier_;

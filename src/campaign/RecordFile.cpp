@@ -48,14 +48,6 @@ bool IsInFolder(int handle, const std::string &path) {
          held.st_dev == named.st_dev;
 }
 
-std::string NewFileId() {
-  std::random_device random;
-  char id[64];
-  std::snprintf(id, sizeof id, "%llx-%08x%08x", static_cast<unsigned long long>(std::time(nullptr)), random(),
-                random());
-  return id;
-}
-
 std::string LineOf(char kind, std::span<const std::string> keys) {
   std::string line(1, kind);
   line.reserve(2 + keys.size() * 23);
@@ -64,6 +56,13 @@ std::string LineOf(char kind, std::span<const std::string> keys) {
 }
 
 } // namespace
+
+std::string NewSendId() {
+  char id[32];
+  std::snprintf(id, sizeof id, "%08llx%08x", static_cast<unsigned long long>(std::time(nullptr)),
+                std::random_device()());
+  return id;
+}
 
 void MakeRecordFolder(const TRecordPlaces &places) {
   const std::string below = LastFolder(FolderAbove(places.Shared)) + "/" + LastFolder(places.Shared) + "/";
@@ -80,8 +79,9 @@ const std::string &PresentStart() {
   return id;
 }
 
-TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message)
-    : id_(NewFileId()), path_(places.Shared + id_ + RecordEnding),
+TRecordFile::TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message,
+                         const std::string &send)
+    : id_(NewSendId().substr(0, 8) + "-" + send), path_(places.Shared + id_ + RecordEnding),
       copyPath_(places.Own.empty() ? "" : places.Own + id_ + RecordEnding) {
   MakeRecordFolder(places);
   handle_ = MakeFile(path_, O_WRONLY | O_APPEND);
@@ -189,7 +189,7 @@ bool TSendRecord::IsInUse(const TRecordPlaces &places) {
 }
 
 void TSendRecord::BeginFile() {
-  auto file = std::make_shared<TRecordFile>(places_, letter_, message_);
+  auto file = std::make_shared<TRecordFile>(places_, letter_, message_, id_);
   if (!announcedLine_.empty()) file->Write(announcedLine_, true);
   if (file_) file_->Write("e " + file_->Id() + "\n", true, TRecordFile::Says::HowItEnded);
   file_ = std::move(file);

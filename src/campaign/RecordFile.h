@@ -23,10 +23,14 @@ void MakeRecordFolder(const TRecordPlaces &places);
 const std::string &ThisComputer();
 const std::string &PresentStart();
 
+/// Whichever send began first has the smaller one.
+std::string NewSendId();
+
 class TRecordFile {
 public:
-  /// `letter` and `message` as they stand in its first line. Throws EFileError.
-  TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message = "");
+  /// `letter` and `message` as they stand in its first line; `send`: how the ids of all files of a send end. Throws EFileError.
+  TRecordFile(const TRecordPlaces &places, const std::string &letter, const std::string &message = "",
+              const std::string &send = NewSendId());
   ~TRecordFile();
   TRecordFile(const TRecordFile &) = delete;
   TRecordFile &operator=(const TRecordFile &) = delete;
@@ -63,6 +67,7 @@ public:
   TSendRecord(const TSendRecord &) = delete;
   TSendRecord &operator=(const TSendRecord &) = delete;
 
+  const std::string &Id() const { return id_; }
   /// Some program sends the campaign now.
   static bool IsInUse(const TRecordPlaces &places);
 
@@ -93,7 +98,7 @@ private:
   void BeginFile();
 
   const TRecordPlaces places_;
-  const std::string letter_, message_;
+  const std::string letter_, message_, id_ = NewSendId();
   std::optional<TLockFile> lock_;
   std::mutex mutex_; // what follows
   std::shared_ptr<TRecordFile> file_;

@@ -55,17 +55,23 @@ bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const 
   return MayRepeat(ask, LocFormat("qsDoubtfulPeople", static_cast<int>(people.size()), campaign, NamesOf(people)));
 }
 
-std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
+std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campaign) {
   if (!campaign.Record) return {};
-  AskAboutUnknownComputers(ask, campaign);
-  AskAboutAnnounced(ask, campaign);
   std::vector<std::string> people =
       AddressesOf(campaign.Recipients, campaign.Record->Doubtful(TRecord::Doubt::Nobodys));
   if (people.empty()) return {};
   const bool areReached = !AskWhetherToRepeat(ask, LastFolder(campaign.Folder), people);
   campaign.Record->Decide(areReached);
-  campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
   return areReached ? people : std::vector<std::string>();
+}
+
+std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign) {
+  if (!campaign.Record) return {};
+  AskAboutUnknownComputers(ask, campaign);
+  AskAboutAnnounced(ask, campaign);
+  std::vector<std::string> people = AskAboutUnanswered(ask, campaign);
+  campaign.Reached.MeetRecord(*campaign.Record, campaign.Recipients);
+  return people;
 }
 
 void TakeInterruptedSession(TAsk &ask, TCampaign &campaign) {

@@ -17,6 +17,10 @@ bool MayRepeat(TAsk &ask, const std::string &text, const char *leave = "qsKeepRe
 /// True when they shall get the message with the next send, perhaps for the second time.
 bool AskWhetherToRepeat(TAsk &ask, const std::string &campaign, std::span<const std::string> people);
 
+/// About those in nobody's doubt, once for all programs: the record keeps the answer. Gives those who count as reached since
+/// nobody knows; the list hears of it by TRecipients::FreePeople. Throws EFileError.
+std::vector<std::string> AskAboutUnanswered(TAsk &ask, TCampaignDocument &campaign);
+
 /// After a send whose program ended before it. Gives those who count as reached since nobody knows.
 std::vector<std::string> AskAboutDoubtful(TAsk &ask, TCampaignDocument &campaign);
 

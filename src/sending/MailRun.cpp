@@ -30,13 +30,11 @@ std::string Quoted(std::string_view text) { return "\"" + std::string(text) + "\
 
 } // namespace
 
-TDataList PeopleLeft(const TMailPlan &plan, std::vector<std::string> *doubtful) {
+TDataList PeopleLeft(const TMailPlan &plan, TRecord &record) {
   TDataList people = plan.Recipients;
   TReachedPeople reached;
   reached.Remember(people);
-  TRecord record(plan.Record);
   reached.MeetRecord(record, people, {}, TRecord::Sender::This);
-  if (doubtful) *doubtful = AddressesOf(people, record.Doubtful(TRecord::Doubt::Nobodys));
   return people;
 }
 
@@ -149,11 +147,15 @@ void TMailRun::Begin() {
     record_ = std::make_unique<TSendRecord>(plan_.Record, plan_.Message.Tracking.CampaignId, plan_.MessageDigest);
     tried_ = std::make_unique<TTriedPeople>(plan_.CampaignFolder);
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
+    others_ = std::make_unique<TRecord>(plan_.Record, record_->Id());
+    AwaitOthers(*others_, plan_.OthersInterval, plan_.OthersPatience);
+    people_ = PeopleLeft(plan_, *others_);
+    // Of another program that ended a moment ago.
+    for (const std::string &address : AddressesOf(people_, others_->Doubtful(TRecord::Doubt::Nobodys)))
+      unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
+  } else {
+    people_ = plan_.Recipients;
   }
-  std::vector<std::string> doubtful; // of another program that ended a moment ago
-  people_ = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, &doubtful);
-  for (const std::string &address : doubtful)
-    unreached_.push_back({TUnreached::Unconfirmed, address, Loc("qsSmtpUnconfirmed")});
   for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) {
     walk->emplace(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
     if (tried_) (*walk)->TakeLast(tried_->Before());
@@ -213,14 +215,33 @@ bool TMailRun::IsFolderBack() {
   announcing_ = {}; // what it has announced may be lost
   place_ = std::make_unique<TOpenFolder>(plan_.CampaignFolder);
   record_->GoOn();
-  meanwhile_ = std::make_unique<TRecord>(plan_.Record);
-  meanwhile_->Read(TRecord::Sender::This);
+  others_->Read(TRecord::Sender::This);
   return true;
 }
 
+void TMailRun::LookAtOthers() {
+  const std::chrono::nanoseconds now = TimeSinceStart();
+  if (!others_ || now < looked_ + plan_.OthersInterval) return;
+  looked_ = now;
+  try {
+    others_->Read(TRecord::Sender::This);
+  } catch (const EFileError &) { // whoever writes there next waits for the folder
+    return;
+  }
+  const std::string &other = others_->SendAtWork();
+  if (!other.empty() && other < record_->Id()) throw ETovarelle(Loc("qsSentElsewhere"));
+}
+
+bool TMailRun::IsReachedElsewhere(const std::string &address) const {
+  return others_ && others_->HasReached(KeyOfAddress(address, people_));
+}
+
 bool TMailRun::IsListedNow(const std::string &address) const {
-  if (meanwhile_ && meanwhile_->StateOf(KeyOfAddress(address, people_)) == TRecord::State::Reached) return true;
-  return lists_ && !MayBeWrittenTo(address, lists_->Now().get());
+  return IsReachedElsewhere(address) || (lists_ && !MayBeWrittenTo(address, lists_->Now().get()));
+}
+
+void TMailRun::PassOver(const std::string &address) {
+  LeaveOut(address, IsReachedElsewhere(address) ? TUnreached::Elsewhere : TUnreached::LeftOut);
 }
 
 /// The next person. False when nobody is left, or enough were taken.
@@ -231,8 +252,9 @@ bool TMailRun::Take(TBatch &batch) {
       --progress.Counts.Remaining;
     });
     if (record_ && taken_++ == announced_) AnnounceNext();
+    LookAtOthers();
     if (IsListedNow(next.Address)) {
-      LeaveOut(next.Address);
+      PassOver(next.Address);
       continue;
     }
     Change([&](TMailProgress &progress) { progress.Address = next.Address; });
@@ -342,7 +364,7 @@ void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, co
       if (delivery.State == DeliveryState::Unconfirmed)
         AddUnreached(TUnreached::Unconfirmed, letter, Loc("qsSmtpUnconfirmed"));
       break;
-    case DeliveryState::LeftOut: LeaveOut(letter.Address); break;
+    case DeliveryState::LeftOut: PassOver(letter.Address); break;
     case DeliveryState::Waiting: // stopped before it was sent
       if (letter.Reason.empty()) break;
       [[fallthrough]]; // it was put off before
@@ -408,8 +430,9 @@ void TMailRun::TakeLater(TBatch &batch) {
   later_.pop_front();
   letter.Recipient.Fields = letter.Fields;
   Change([](TMailProgress &progress) { --progress.Counts.Later; });
+  LookAtOthers();
   if (IsListedNow(letter.Address)) {
-    LeaveOut(letter.Address);
+    PassOver(letter.Address);
     return batch.pop_back();
   }
   Change([&](TMailProgress &progress) { progress.Address = letter.Address; });

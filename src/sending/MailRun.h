@@ -12,7 +12,8 @@
 // A server that goes away during a run may come back within Patience.
 //
 // The same campaign may be open in another program, on a shared folder: one of them sends at a time, and each begins with
-// what the files know of the people who were reached by then.
+// what the files know of the people who were reached by then. Where a tool copies the folder between computers, each can
+// only see what others have written: a run leaves out whom they have reached, and makes way for one that began before it.
 #pragma once
 #include "campaign/Record.h"
 #include "data/DataList.h"
@@ -49,6 +50,8 @@ struct TMailPlan {
   /// Reads their files again: people may have landed there since. For any thread; null when they can't be read.
   std::function<std::shared_ptr<const TRowlists>()> ReadLists;
   std::chrono::milliseconds ListsInterval{30'000}; // between two readings
+  std::chrono::milliseconds OthersInterval{5000};  // between two looks at what others have sent
+  std::chrono::seconds OthersPatience{0};          // whoever is still sending writes by then, and a tool brings it here
   bool IsTest = false;
   TSmtpSetup Smtp;
   std::string ProtocolLog; // empty: none
@@ -67,9 +70,9 @@ struct TMailPlan {
   std::chrono::seconds Patience{600};
 };
 
-/// The plan's people, of whom the sent column says who was reached by now. `doubtful` are those of whom nobody knows. Throws
-/// EFileError. To be called by who holds the TSendRecord.
-TDataList PeopleLeft(const TMailPlan &plan, std::vector<std::string> *doubtful = nullptr);
+/// The plan's people, of whom the sent column says who was reached by now. Throws EFileError. To be called by who holds the
+/// TSendRecord.
+TDataList PeopleLeft(const TMailPlan &plan, TRecord &record);
 
 /// With its fields unfilled.
 std::string SubjectOf(const TMessageSnapshot &message);
@@ -104,12 +107,15 @@ private:
   void SendAll();
   void AnnounceNext();
   std::vector<std::string> Scout();
+  bool IsReachedElsewhere(const std::string &address) const;
   bool IsListedNow(const std::string &address) const;
+  void PassOver(const std::string &address);
   bool Take(TBatch &batch);
   void TakeMore(TBatch &batch);
   void Send(TBatch &batch);
   void SendRest(TBatch &batch, const std::vector<TDelivery> &deliveries);
   bool IsFolderBack();
+  void LookAtOthers();
   void Build(const TBatch &batch);
   void Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error);
   void AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason);
@@ -130,7 +136,8 @@ private:
   bool isPersonal_ = true; // each gets their own message
   TSPAM client_;
   std::unique_ptr<TSendRecord> record_; // none for a test
-  std::unique_ptr<TRecord> meanwhile_;  // others may have sent while the folder was away
+  std::unique_ptr<TRecord> others_;     // what they have sent, also since the run began; none for a test
+  std::chrono::nanoseconds looked_{};   // when it was read
   std::unique_ptr<TOpenFolder> place_;  // whoever moves the campaign doesn't stop it, whoever deletes it does
   std::vector<std::string> onItsWay_;   // people of the latest message
   std::unique_ptr<TMsgBuilder> builder_;

@@ -90,7 +90,9 @@ std::string TPlatformRun::Prepare() {
 void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &file) {
   TSafeFile target(file);
   target.Write(lines.GetFirstLine() + "\r\n");
-  const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_);
+  TRecord record(plan_.Record, record_ ? record_->Id() : "-");
+  if (!plan_.IsTest) AwaitOthers(record, plan_.OthersInterval, plan_.OthersPatience);
+  const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, record);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;
   TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, plan_.Lists);
   std::string line;

@@ -78,7 +78,8 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
   write(TUnreached::Refused, "qsErrorResult", counts.Errors);
   write(TUnreached::Later, "qsLaterResult", counts.Later);
   write(TUnreached::Unconfirmed, "qsDoubtfulResult", 0);
-  write(TUnreached::LeftOut, "qsListedResult", counts.Listed);
+  write(TUnreached::LeftOut, "qsListedResult", 0);
+  write(TUnreached::Elsewhere, "qsElsewhereResult", 0);
 }
 
 void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::string &status) {

@@ -1,4 +1,8 @@
 #include "sending/SendRun.h"
+#include "base/Errors.h"
+#include "campaign/Record.h"
+#include "shared/Loc.h"
+#include <ctime>
 #include <utility>
 
 std::string TSendRun::Run() {
@@ -28,16 +32,25 @@ std::vector<std::string> TSendRun::TakeHistory() {
   return std::exchange(history_, {});
 }
 
-std::vector<std::string> TSendRun::Unconfirmed() const {
-  std::vector<std::string> people;
-  for (const TUnreached &person : unreached_)
-    if (person.Why == TUnreached::Unconfirmed) people.push_back(person.Address);
-  return people;
+void TSendRun::LeaveOut(const std::string &address, TUnreached::TWhy why) {
+  unreached_.push_back({why, address, ""});
+  Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
 }
 
-void TSendRun::LeaveOut(const std::string &address) {
-  unreached_.push_back({TUnreached::LeftOut, address, ""});
-  Change([](TMailProgress &progress) { ++progress.Counts.Listed; });
+/// Somebody who wrote a moment ago, and not that he is done, may have been killed: then he writes no more.
+void TSendRun::AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience) {
+  others.Read(TRecord::Sender::This);
+  const auto end = std::chrono::steady_clock::now() + patience;
+  while (!stopped_ && std::chrono::steady_clock::now() < end &&
+         std::time(nullptr) < others.LastWritten() + patience.count()) {
+    ShowAction(Loc("qsSendAwaitsOthers"));
+    {
+      std::unique_lock lock(mutex_);
+      changed_.wait_for(lock, interval, [this] { return stopped_.load(); });
+    }
+    others.Read(TRecord::Sender::This);
+    if (!others.SendAtWork().empty()) throw ETovarelle(Loc("qsSentElsewhere"));
+  }
 }
 
 void TSendRun::ShowAction(std::string action) {

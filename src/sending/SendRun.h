@@ -13,6 +13,8 @@
 #include <string>
 #include <vector>
 
+class TRecord;
+
 struct TSendCounts {
   int Maximum = 0;
   int Processed = 0; // rows taken
@@ -28,7 +30,8 @@ struct TUnreached {
     Refused,     // by the mail server
     Later,       // put off by it, until the end
     Unconfirmed, // it had all of the message and didn't answer: they count as reached, and aren't written to again
-    LeftOut      // they have said no since the send was prepared, or somebody has blocked or reached them
+    LeftOut,     // they have said no since the send was prepared, or somebody has blocked them
+    Elsewhere    // another computer has reached them since
   } Why;
   std::string Address, Reason;
 };
@@ -69,7 +72,6 @@ public:
 
   /// The same for people who weren't reached.
   const std::vector<TUnreached> &Unreached() const { return unreached_; }
-  std::vector<std::string> Unconfirmed() const;
 
 protected:
   virtual std::string Work() = 0;
@@ -78,7 +80,9 @@ protected:
     change(progress_);
   }
   /// Somebody for whom the send was prepared.
-  void LeaveOut(const std::string &address);
+  void LeaveOut(const std::string &address, TUnreached::TWhy why = TUnreached::LeftOut);
+  /// Before anybody is written to. Throws ETovarelle when others are at it, and EFileError.
+  void AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience);
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 

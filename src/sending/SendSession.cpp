@@ -61,7 +61,10 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
       report_(session, tracking), waiting_(session, routing),
       blocked_(session, tracking, routing, rooms, ListsInterval) {
-  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) { DoSendCampaign(false, time); });
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) {
+    replacesPlan_ = stage_ == SendStage::Idle;
+    DoSendCampaign(false, time);
+  });
   // What was sent of one campaign says nothing about another.
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     if (stage_ != SendStage::Idle) return;
@@ -110,7 +113,9 @@ void TSendSession::SetStage(SendStage stage) {
 void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
+  const bool isUnplanned = std::exchange(replacesPlan_, false);
   Finish("");
+  if (isUnplanned && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
 }
 
 void TSendSession::Finish(const std::string &status) {
@@ -222,6 +227,7 @@ void TSendSession::EndFirstSending() {
 
 void TSendSession::Begin() {
   checks_.ForgetDeleted();
+  replacesPlan_ = false;
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
@@ -423,6 +429,7 @@ TMailPlan TSendSession::Plan() const {
       const TRowlistsAnswer answer = read();
       return answer.Error.empty() ? answer.Lists : nullptr; // those of the checks still hold
     };
+  plan.OthersPatience = OthersPatience;
   plan.IsTest = order_.IsTest();
   plan.Smtp = MailServerOf(campaign);
   if (order_.IsTest()) plan.ProtocolLog = session_.Folders.ApplicationData() + "TestSession.log";
@@ -638,7 +645,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });
   note([&] { report_.Post(order_, run_.get(), status); });
   const bool isRouted = run_ && run_->Engine() == SendMode::Routing && run_->Progress().Counts.Delivered > 0;
-  const std::vector<std::string> doubtful = run_ && !order_.IsTest() ? run_->Unconfirmed() : std::vector<std::string>();
+  const bool mayLeaveDoubt = run_ && !order_.IsTest();
   run_.reset();
   if (isRouted) Dialogs->ShowPlace(SendPlace::PlatformSessions);
   Finish(status);
@@ -646,8 +653,18 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   else if (tells && status != "OK" && !endsWithProgram_)
     TellRefusal(session_.Ask, *Dialogs, RefusalAt(status, mendAt_, session_.Campaign.Preferences.Smtp));
   else if (!failure.empty() && !endsWithProgram_) Refuse(failure);
-  if (!doubtful.empty() && AskWhetherToRepeat(session_.Ask, session_.Campaign.Name(), doubtful))
-    recipients_.FreePeople(doubtful);
+  if (mayLeaveDoubt) DecideAboutDoubtful();
+}
+
+void TSendSession::DecideAboutDoubtful() {
+  const auto &record = session_.Campaign.Record;
+  if (!record || record->Doubtful(TRecord::Doubt::Nobodys).empty()) return;
+  try {
+    AskAboutUnanswered(session_.Ask, session_.Campaign);
+    recipients_.FreePeople({});       // nobody but those whom the record frees
+  } catch (const EFileError &error) { // they are asked about again
+    Refuse(error.what());
+  }
 }
 
 void TSendSession::EndPlatformRun() {

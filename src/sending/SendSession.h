@@ -53,6 +53,8 @@ public:
   std::chrono::milliseconds RetryPause{3000}, ConfirmPause{5000};
   /// Before people whom the server has put off are tried again.
   std::chrono::seconds LaterPause{300};
+  /// How long a send looks whether others who wrote just now go on.
+  std::chrono::seconds OthersPatience{30};
   /// How long a planned send looks for its server before it asks.
   std::chrono::seconds ServerPatience{600};
   /// How often it is looked who has said no meanwhile, to a run and to the platform.
@@ -126,6 +128,7 @@ private:
   void RunEnded(const std::string &status);
   /// What stops a relay from sending this campaign; empty when nothing does.
   std::string WhyNotRelay();
+  void DecideAboutDoubtful();
   void EndPlatformRun();
   TMailPlan Plan() const;
   void ShowRun();
@@ -156,6 +159,7 @@ private:
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
   bool endsWithProgram_ = false;
+  bool replacesPlan_ = false;       // of a session that was withdrawn, until this one begins
   MendAt mendAt_ = MendAt::Nowhere; // what stopped it
   std::string plannedMessage_;      // its digest when the send began to wait
   TSmtpSetup plannedSender_;

@@ -24,8 +24,10 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Record) return {};
-  std::vector<std::string> people = campaign.Record->WhoGot({DigestOfMessage(session)});
+  const std::string message = DigestOfMessage(session);
+  if (!campaign.Record || campaign.Record->WhoGot({message}).empty()) return {};
+  std::vector<std::string> people = campaign.Reached.UnknownTo(*campaign.Record);
+  std::ranges::move(campaign.Record->WhoMayHaveGot(message), std::back_inserter(people));
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 

@@ -12,7 +12,7 @@ class TSession;
 /// Says how many people another send would write to once more, and whether they know the message already. `lists`: who may not
 /// be written to. Throws EFileError.
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists);
-/// Who has got this very message, while others have only got earlier ones: keys. Throws EFileError.
+/// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
 /// The same of a campaign in which everybody is included again, perhaps by a colleague who is about to write another one.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);

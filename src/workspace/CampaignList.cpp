@@ -6,6 +6,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/CampaignPreferences.h"
 #include "campaign/FirstSending.h"
+#include "campaign/Record.h"
 #include "session/CampaignFolders.h"
 #include "shared/Charsets.h"
 #include "shared/FileTrees.h"
@@ -36,6 +37,18 @@ std::optional<TIni> SettingsOf(const std::string &campaign) {
   }
   const std::string path = FindWhateverCase(campaign + CampaignFile::Preferences);
   return FileExists(path) ? std::optional(TIni::FromFile(path)) : std::nullopt;
+}
+
+/// The settings count the messages of whoever saved them last; colleagues may have sent a part.
+int CountReached(const std::string &folder) {
+  int count = 0;
+  try {
+    TRecord record(RecordPlacesOf(folder, RecordIdOf(folder)));
+    record.Read();
+    record.Each([&](std::string_view) { ++count; }, [](std::string_view) {});
+  } catch (const EFileError &) { // the settings tell at least something
+  }
+  return count;
 }
 
 } // namespace
@@ -70,7 +83,8 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
   summary.Size = IsArchive(campaign) ? FileSize(campaign) : FolderSize(campaign);
   const std::optional<TIni> ini = SettingsOf(campaign);
   if (!ini) return summary;
-  summary.SendCount = static_cast<int>(ini->ReadInteger("History", "SendCount"));
+  const auto messages = static_cast<int>(ini->ReadInteger("History", "SendCount"));
+  summary.SendCount = IsArchive(campaign) ? messages : std::max(messages, CountReached(campaign));
   if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
   if (summary.SendCount) // else the date is that of a plan
     summary.FirstSend =

@@ -864,7 +864,7 @@ void TCampaigns::RecallPlannedSends(const std::function<void()> &onBegin) {
 void TCampaigns::RecallAtItsTime(const TPlannedSend &planned, const std::function<void()> &onBegin) {
   constexpr int64_t least = 60; // another send may go on then
   const int64_t left = planned.Time > TDateTime::Now() ? SecondsBetween(TDateTime::Now(), planned.Time) + 1 : least;
-  QTimer::singleShot(std::chrono::seconds(left), &w_.Campaign, [=, this] {
+  QTimer::singleShot(std::chrono::seconds(left), Qt::PreciseTimer, &w_.Campaign, [=, this] {
     const bool isLeft = std::ranges::any_of(PlannedSends(w_.Settings), [&](const TPlannedSend &each) {
       return !each.HasBegun && each.CampaignFolder == planned.CampaignFolder && each.Time == planned.Time;
     });

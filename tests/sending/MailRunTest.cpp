@@ -1,9 +1,11 @@
 // A run by itself: pauses, servers that put people off or break down, and a disk that takes nothing more.
 #include "sending/MailRun.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
+#include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "support/MailServer.h"
 #include "support/Share.h"
@@ -146,6 +148,68 @@ TEST_F(MailRun, GoesOnWhenTheShareOfItsCampaignIsBack) {
     EXPECT_EQ(known, 150);
     EXPECT_THAT(record.Doubtful(TRecord::Doubt::Nobodys), IsEmpty());
   }
+}
+
+/// No lock holds there, and each sees the files of the other a moment later.
+TEST_F(MailRun, InAFolderThatAToolCopiesOneOfTwoSendsMakesWay) {
+  constexpr size_t people = 300, moment = 100;          // messages until one sees the other
+  for (const size_t before : {size_t{0}, size_t{20}}) { // messages of the one when the other begins
+    SCOPED_TRACE(before);
+    TMailServer servers[2];
+    std::string records[2];
+    for (const int i : {0, 1}) {
+      records[i] = folder / std::to_string(before) + "-" + std::to_string(i) + "/.sent/1/";
+      ForcePath(records[i]);
+      servers[i].OnMessage = [](const auto &) {
+        std::this_thread::sleep_for(5ms);
+        return "";
+      };
+    }
+    const auto send = [&](int i) {
+      TMailPlan plan = Plan(people);
+      plan.Record = {records[i], ""};
+      plan.Smtp.Port = servers[i].Port();
+      plan.MessageDigest = "1";
+      plan.OthersInterval = 50ms;
+      plan.OthersPatience = 30s;
+      return std::async(std::launch::async, [plan] { return TMailRun(plan).Run(); });
+    };
+    const std::jthread tool([&](const std::stop_token &stop) {
+      for (; !stop.stop_requested(); std::this_thread::sleep_for(30ms))
+        for (const int from : {0, 1})
+          for (const std::string &file : GetFiles(records[from], "*.sent"))
+            if (const std::string to = records[1 - from] + FileNameOf(file); FileSize(to) < FileSize(file))
+              WriteFile(to, ReadFile(file));
+    });
+    std::future<std::string> first = send(0);
+    while (servers[0].Mails().size() < before) std::this_thread::sleep_for(1ms);
+    if (before) std::this_thread::sleep_for(100ms); // the tool has brought its file
+    std::future<std::string> second = send(1);
+    std::vector<std::string> ends = {first.get(), second.get()};
+    if (!before) std::ranges::sort(ends, {}, [](const std::string &end) { return end != "OK"; });
+    EXPECT_THAT(ends, ElementsAre("OK", Loc("qsSentElsewhere")));
+    std::vector<std::string> reached = servers[0].Reached();
+    std::ranges::move(servers[1].Reached(), std::back_inserter(reached));
+    EXPECT_EQ(std::set<std::string>(reached.begin(), reached.end()).size(), people);
+    EXPECT_LE(reached.size(), people + (before ? 0 : moment));
+  }
+}
+
+TEST_F(MailRun, WhoIsReachedElsewhereDuringARunIsLeftOut) {
+  TMailPlan plan = Plan(30);
+  plan.OthersInterval = 0ms;
+  server.OnMessage = [&, count = 0](const auto &) mutable {
+    if (++count == 10) // the record of a colleague comes late
+      WriteFile(plan.Record.Shared + "colleague.sent",
+                "sent 1 1-2 there 1 - 1\n? " + KeyOfAddress("a29@x.example", plan.Recipients) + "\n+\ne 1-2\n");
+    return "";
+  };
+  TMailRun run(plan);
+  EXPECT_EQ(run.Run(), "OK");
+  EXPECT_THAT(server.Mails(), SizeIs(29));
+  ASSERT_THAT(run.Unreached(), SizeIs(1));
+  EXPECT_EQ(run.Unreached()[0].Address, "a29@x.example");
+  EXPECT_EQ(run.Unreached()[0].Why, TUnreached::Elsewhere);
 }
 
 TEST_F(MailRun, PeoplePutOffAreTakenAgainAtTheEnd) {

@@ -58,4 +58,10 @@ TEST(CampaignList, NamesDatesAndSummaries) {
   EXPECT_EQ(summary.FirstSend, TDateTime(2008, 3, 5, 11, 30));
   EXPECT_TRUE(summary.Tracked);
   EXPECT_FALSE(SummaryOf(disk / "zéro/").Tracked);
+  const std::string record = RecordPlacesOf(disk / "été/", RecordIdOf(disk / "été/")).Shared;
+  ForcePath(record);
+  std::string keys;
+  for (const char person : std::string_view("abcdefghi")) keys += " " + std::string(22, person);
+  WriteFile(record + "1-2.sent", "sent 1 1-2 there 1 - 1\n?" + keys + "\n+\ne 1-2\n");
+  EXPECT_EQ(SummaryOf(disk / "été/").SendCount, 9) << "colleagues have sent the rest";
 }

@@ -14,6 +14,7 @@
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
 #include "sending/SendSession.h"
+#include "sending/SentFlags.h"
 #include "shared/Archive.h"
 #include "shared/Database.h"
 #include "shared/OptionsFile.h"
@@ -580,6 +581,26 @@ TEST_F(PlatformSend, WhoIsInASessionThatWaitsGetsTheMessageOnceWhicheverListCome
   EXPECT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; })) << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), ElementsAre(Address(1), Address(2), "new@x.example"));
   EXPECT_THAT(workspace->RoutingSessions.Waiting(), IsEmpty());
+}
+
+/// "Now instead of tonight": everybody is included again, and the plan withdrawn.
+TEST_F(PlatformSend, WhomOnlyAWithdrawnPlanWouldHaveReachedHasntGotIt) {
+  MakeList(3);
+  UseRouting(true);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "first"; });
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  TrackingAndEmailsDBClear(campaign());
+  const auto setSender = [&](const std::string &address) {
+    campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = address; });
+  };
+  setSender("");
+  ask.Answer(Modal::Yes); // withdraw it and send
+  EXPECT_EQ(Send(), "") << "it begins once the other is withdrawn";
+  EXPECT_TRUE(WaitUntil([&] { return ask.Asked.back() == Loc("qsNoLongerPlanned"); })) << "the checks have refused it";
+  setSender("shop@example.org");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; })) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(SentFlags(), Each("1"));
 }
 
 TEST_F(PlatformSend, WhoIsDeletedFromTheListGetsNothing) {

@@ -34,6 +34,7 @@ int main(int argc, char **argv) {
   workspace.Cheats.ApplyCheatsHosts();
   if (!workspace.CheckWorkFolders() || !workspace.Campaigns.LoadCampaign(argv[1])) return 1;
   workspace.Program.CheckList = 0;
+  workspace.Sending.OthersPatience = {}; // it is killed again and again
   if (const char *pause = std::getenv("LATER_PAUSE"))
     workspace.Sending.LaterPause = std::chrono::seconds(std::atoi(pause));
   int code = 1;

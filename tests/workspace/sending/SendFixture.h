@@ -53,6 +53,7 @@ protected:
     workspace->Program.CheckList = 0;
     workspace->Sending.Dialogs = &windows;
     workspace->Sending.RetryPause = workspace->Sending.ConfirmPause = std::chrono::milliseconds(20);
+    workspace->Sending.OthersPatience = {};
     EXPECT_TRUE(workspace->CheckWorkFolders());
   }
   std::string Folder() const { return disk / "CampaignPath/Spring/"; }

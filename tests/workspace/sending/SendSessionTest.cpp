@@ -182,6 +182,19 @@ TEST_F(SendSession, OnlyTheOthersAreIncludedAgainAndStaySo) {
   EXPECT_THAT(SentFlags(), ElementsAre("1", ""));
 }
 
+/// Who came with an archive is reached, and its message isn't known here.
+TEST_F(SendSession, WhoMayHaveTheMessageIsNoneOfTheOthers) {
+  MakeList(4);
+  campaign().Reached.Reach(list(), std::vector{Address(0)});
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(AddressesOf(list(), WhoHasThisMessage(*workspace)), IsEmpty()) << "all who were reached may have it";
+  campaign().Content.SetText("Corrected");
+  EXPECT_THAT(AddressesOf(list(), WhoHasThisMessage(*workspace)), IsEmpty()) << "nobody is known to have it";
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(AddressesOf(list(), WhoHasThisMessage(*workspace)), ElementsAre(Address(0), Address(2)));
+}
+
 TEST_F(SendSession, WhatWasCheckedIsWhatLeaves) {
   WriteFile(workspace->Folders.Blacklists + "DefaultEmails.dbe", "Email\r\na1@x.example\r\n");
   MakeList(4);
@@ -1069,6 +1082,25 @@ TEST_P(DoubtfulEnd, APersonDecidesAfterAPowerCut) {
 
 INSTANTIATE_TEST_SUITE_P(SendSession, DoubtfulEnd,
                          testing::Values(TDoubtfulEnd{Modal::No, 2}, TDoubtfulEnd{Modal::Yes, 3}));
+
+TEST_F(SendSession, WhatIsDecidedAtTheEndOfASendAboutThoseInDoubtHoldsForEverybody) {
+  MakeList(3);
+  server.OnMessage = [&](const auto &mail) { return mail.Recipients[0] == Address(1) ? "+" : ""; };
+  for (const bool again : {true, false}) {
+    ask.Answer(again ? Modal::Yes : Modal::No);
+    EXPECT_EQ(Send(), "OK");
+    EXPECT_THAT(ask.Asked.back(), HasSubstr(Address(1)));
+    EXPECT_THAT(SentFlags(), ElementsAre("1", again ? "" : "1", "1"));
+    const size_t asked = ask.Asked.size();
+    workspace.reset();
+    std::filesystem::remove_all(disk / "data/Sent"); // as a colleague opens it
+    Start();
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+    EXPECT_EQ(ask.Asked.size(), asked) << ask.Asked.back();
+    EXPECT_THAT(SentFlags(), ElementsAre("1", again ? "" : "1", "1"));
+  }
+  EXPECT_EQ(Send(), "") << "nobody is left";
+}
 
 TEST_F(SendSession, StoppingTheCheckDeletesNobody) {
   EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\r\na0@x.example\tA\r\na0@x.example\tB\r\nnobody\tC\r\n"), 3);
