@@ -225,6 +225,16 @@ void MakeBackup(const std::string &data, const std::string &file) {
   if (IsBelow(target, data))
     throw ETovarelle("A backup beside the data would be lost with them: choose another folder");
   const std::string work = data + std::string(workFolder) + "/";
+void NoteProblem(const std::string &data, const std::string &text) {
+  const std::string path = data + std::string(problemFile);
+  try {
+    WriteFile(path, text);
+  } catch (const EFileError &) { // an empty file needs no room
+    WriteFile(path, "");
+  }
+  GiveToService(data, path);
+}
+
   ForcePath(work);
   const TDataFolderLock lock(work, std::chrono::hours(1)); // one backup at a time
   GiveToService(data, work);
@@ -242,18 +252,17 @@ void MakeBackup(const std::string &data, const std::string &file) {
 
 } // namespace
 
-std::string BackupProblem(const std::string &data, std::string_view language) {
-  return Trim(TIni(ReadFileIfExists(data + std::string(problemFile)).value_or("")).ReadString("Problem", language));
+std::optional<std::string> BackupProblem(const std::string &data, std::string_view language) {
+  const std::optional<std::string> problem = ReadFileIfExists(data + std::string(problemFile));
+  if (!problem) return std::nullopt;
+  return Trim(TIni(*problem).ReadString("Problem", language));
 }
 
 void BackUp(const std::string &data, const std::string &file) {
   try {
     MakeBackup(data, file);
   } catch (const std::exception &error) {
-    if (DirectoryExists(data)) {
-      WriteFile(data + std::string(problemFile), InAllLanguages(error));
-      GiveToService(data, data + std::string(problemFile));
-    }
+    if (DirectoryExists(data)) NoteProblem(data, InAllLanguages(error));
     throw;
   }
   DeleteFile(data + std::string(problemFile));

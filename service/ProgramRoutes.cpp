@@ -115,7 +115,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request, recipients);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
-  if (!BackupProblem(AddEndSlash(settings_.Data)).empty()) answer += "|ComUrl=" + programs + "/pages/backup";
+  if (BackupProblem(AddEndSlash(settings_.Data))) answer += "|ComUrl=" + programs + "/pages/backup";
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));

@@ -494,6 +494,9 @@ TEST_F(Platform, ABackupWaitsForTheOneBefore) {
   });
   EXPECT_EQ(service.Run("--backup " + (folder / "service.zip")), 0);
   EXPECT_FALSE(other);
+  EXPECT_NE(service.Run("--backup " + (folder / "service.zip"), "trap '' XFSZ; ulimit -f 0; "), 0);
+  EXPECT_THAT(account(), HasSubstr("/pages/backup")) << "the reason has no room either";
+  EXPECT_THAT(Ask(service, "/pages/backup?lng=us"), HasSubstr("The disk is full"));
 }
 
 TEST_F(Platform, ASessionWithoutItsMessageIsNoSuccess) {
