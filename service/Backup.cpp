@@ -182,6 +182,12 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
     if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
     life.Reset();
     restored.Execute(takeLater);
+    // Whatever programs have heard is there, unless that service was waiting for some itself.
+    const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
+    restored.Execute(hasListeners
+                         ? "UPDATE listeners SET isAwaited = lists IN (SELECT lists FROM later.listeners WHERE "
+                           "isAwaited)"
+                         : "UPDATE listeners SET isAwaited = 0");
     transaction.Commit();
     return true;
   } catch (const ETovarelle &) {
@@ -219,12 +225,6 @@ std::string InAllLanguages(const std::exception &error) {
   return text;
 }
 
-void MakeBackup(const std::string &data, const std::string &file) {
-  if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
-  const std::string target = fs::absolute(file).string();
-  if (IsBelow(target, data))
-    throw ETovarelle("A backup beside the data would be lost with them: choose another folder");
-  const std::string work = data + std::string(workFolder) + "/";
 void NoteProblem(const std::string &data, const std::string &text) {
   const std::string path = data + std::string(problemFile);
   try {
@@ -235,6 +235,12 @@ void NoteProblem(const std::string &data, const std::string &text) {
   GiveToService(data, path);
 }
 
+void MakeBackup(const std::string &data, const std::string &file) {
+  if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
+  const std::string target = fs::absolute(file).string();
+  if (IsBelow(target, data))
+    throw ETovarelle("A backup beside the data would be lost with them: choose another folder");
+  const std::string work = data + std::string(workFolder) + "/";
   ForcePath(work);
   const TDataFolderLock lock(work, std::chrono::hours(1)); // one backup at a time
   GiveToService(data, work);
