@@ -44,18 +44,35 @@ std::vector<bool> TFilledColumns::AreNames() const {
   return are;
 }
 
-std::vector<std::string_view> TFilledColumns::NamesOfAnswer(const TRow &answer) const {
+std::vector<std::string_view> TFilledColumns::NamesOf(const TRow &row, bool isAnswer) const {
   std::vector<std::string_view> names;
   for (const int field : names_)
-    if (const int source = field == None ? None : (*this)[field]; source != None && !answer.IsEmptyField(source))
-      names.push_back(answer.GetField(source));
+    if (const int source = field == None ? None : (*this)[field]; source != None)
+      if (const std::string_view name = row.GetField(isAnswer ? source : field); !name.empty()) names.push_back(name);
   return names;
+}
+
+std::vector<std::string_view> TFilledColumns::WordsOf(const TRow &row, bool isAnswer) const {
+  const std::vector<std::string_view> names = NamesOf(row, isAnswer);
+  std::vector<std::string_view> words;
+  for (std::string_view rest = names.size() == 1 ? names[0] : ""; !rest.empty();) {
+    const std::string_view word = rest.substr(0, rest.find_first_of(" ,"));
+    rest.remove_prefix(std::min(word.size() + 1, rest.size()));
+    if (!word.empty()) words.push_back(word);
+  }
+  return words;
 }
 
 TTraits TFilledColumns::TraitsOf(const TRow &row, bool isAnswer) const {
   TTraits traits;
   for (int field = 0; field < Count(); ++field)
     if (IsValue(field)) traits.Add(row.GetField(isAnswer ? (*this)[field] : field));
+  return traits;
+}
+
+TTraits TFilledColumns::KnownOf(const TRow &row, bool isAnswer) const {
+  TTraits traits = TraitsOf(row, isAnswer);
+  for (const std::string_view word : WordsOf(row, isAnswer)) traits.Add(word);
   return traits;
 }
 

@@ -9,6 +9,12 @@
 #include <string_view>
 #include <vector>
 
+/// What a database has answered.
+struct TFetchedTable {
+  TAutoUpdateListInfos Infos;
+  TDataList People; // with all columns of the request
+};
+
 /// The columns of a list, and for each of them the one of the request that fills it.
 class TFilledColumns {
 public:
@@ -29,7 +35,12 @@ public:
   /// For each of these values whether it is a name.
   std::vector<bool> AreNames() const;
   /// First and last name, as far as the answer has them.
-  std::vector<std::string_view> NamesOfAnswer(const TRow &answer) const;
+  std::vector<std::string_view> NamesOfAnswer(const TRow &answer) const { return NamesOf(answer, true); }
+  /// Of a whole name in one column: who marries keeps the first.
+  std::vector<std::string_view> WordsOfAnswer(const TRow &answer) const { return WordsOf(answer, true); }
+  /// What is kept of somebody: these words, too.
+  TTraits KnownOfRow(const TRow &row) const { return KnownOf(row, false); }
+  TTraits KnownOfAnswer(const TRow &answer) const { return KnownOf(answer, true); }
   /// Who has no address is known by all that his table says.
   std::string KeyOfRow(const TRow &row) const { return KeyOf(row, false); }
   std::string KeyOfAnswer(const TRow &answer) const { return KeyOf(answer, true); }
@@ -38,6 +49,9 @@ private:
   int Count() const { return static_cast<int>(sources_.size()); }
   bool IsValue(int field) const { return field != email_ && (*this)[field] != None; }
   TTraits TraitsOf(const TRow &row, bool isAnswer) const;
+  TTraits KnownOf(const TRow &row, bool isAnswer) const;
+  std::vector<std::string_view> NamesOf(const TRow &row, bool isAnswer) const;
+  std::vector<std::string_view> WordsOf(const TRow &row, bool isAnswer) const;
   std::string KeyOf(const TRow &row, bool isAnswer) const;
 
   int email_;

@@ -10,6 +10,7 @@
 #include "data/RowsWhere.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
+#include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
 #include "shared/Acts.h"
@@ -18,6 +19,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <iterator>
 #include <unordered_map>
 
 namespace {
@@ -139,7 +141,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::vector<std::string>> filled;
   for (const TEquivName &name : names) filled.push_back({name.Modified});
   RememberSource(imported, filled);
-  TellMoved();
+  TellMoved(std::move(imported.Moved));
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -173,6 +175,7 @@ int TIncomingLists::Complete(TImportedList imported) {
                              [this](const TDataList &other) { return AskEmailColumn(other); });
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
+    if (!imported.NeedsAddress) FindMoved(imported); // contacts say it themselves
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -195,7 +198,7 @@ int TIncomingLists::Complete(TImportedList imported) {
       filled[static_cast<size_t>(from)].push_back(List().getFieldCaption(target));
   RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
-  TellMoved();
+  TellMoved(std::move(imported.Moved));
   emit DestFileChanged();
   std::string result;
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -205,11 +208,19 @@ int TIncomingLists::Complete(TImportedList imported) {
   return source.GetCount();
 }
 
+/// A shop's list of this month has other addresses for some who stand here with those of the last.
+void TIncomingLists::FindMoved(TImportedList &imported) {
+  RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
+    TNumberedPeople people(campaign_.Renewed);
+    if (people.IsEmpty()) people.Add(before); // older programs remembered none
+    std::ranges::move(people.MovedIn(imported.List), std::back_inserter(imported.Moved));
+  });
+}
+
 /// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.
-void TIncomingLists::TellMoved() {
+void TIncomingLists::TellMoved(std::vector<TMovedPerson> moved) {
   const TDataList &list = List();
   const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
-  std::vector<TMovedPerson> moved;
   for (const TRow row : RowsWithForeignKeys(list, true))
     if (IsEmail(row.GetField(email)))
       moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
@@ -223,7 +234,13 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   TAutoUpdateListInfos infos = imported.Refresh;
   std::vector<TAutoUpdateListInfos> tables = before ? campaign_.Preferences.AutoUpdate : decltype(tables)();
   size_t number = tables.size();
-  if (tables.empty()) campaign_.Renewed.clear();
+  if (tables.empty() && infos.IsPresent()) campaign_.Renewed.clear();
+  if (tables.empty() && !infos.IsPresent())
+    RunLong("qsCorrectingAddresses", List().GetCount(), [&, list = List()](TProgress *) {
+      TNumberedPeople people(campaign_.Renewed);
+      people.Add(list);
+      campaign_.Renewed = people.Text();
+    });
   if (infos.IsPresent()) {
     infos.List = FileNameOf(List().GetFileName());
     infos.Completion = before.has_value();
@@ -330,6 +347,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
     ShareSentFlags(list);
     MarkUnusableAddresses(list);
   });
+  FindMoved(imported);
   const bool startsAnew = results_ == OldResults::Delete;
   if (!KeepReached(list, imported.Moved)) return false;
   InitEnumsGreetingColumn(list);

@@ -68,7 +68,8 @@ private:
   /// False when the person gave up, and then this list stays.
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
-  void TellMoved();
+  void FindMoved(TImportedList &imported);
+  void TellMoved(std::vector<TMovedPerson> moved);
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TImportedList &imported, TColumnPairs &pairs);

@@ -2,17 +2,12 @@
 // and what the person has added there stays. Rows that nobody names any more go, unless they were there before.
 #pragma once
 #include "campaign/ReachedPeople.h"
-#include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
 #include "data/ImportedList.h"
+#include "recipients/FilledColumns.h"
 #include <span>
 #include <string>
 #include <vector>
-
-struct TFetchedTable {
-  TAutoUpdateListInfos Infos;
-  TDataList People; // with all columns of the request
-};
 
 /// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now.
 /// Throws ETovarelle for a table that is empty now, or that fills no addresses.

@@ -2,11 +2,13 @@
 #include "recipients/RenewedPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
+#include "shared/DateReader.h"
 #include <algorithm>
 #include <cctype>
 #include <initializer_list>
 #include <limits>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -42,49 +44,49 @@ bool LooksLikeNumber(std::string_view value) {
   return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
 }
 
-/// Leaves out those that stand with several people. The number of the others.
-size_t DropShared(std::vector<std::string> &numbers, const std::vector<std::string_view> &keys) {
+/// Leaves out those that stand with several people. False when fewer than these are left, which shows soon.
+bool DropShared(std::vector<std::string_view> &numbers, const std::vector<std::string_view> &keys, size_t fewest) {
   constexpr size_t shared = std::numeric_limits<size_t>::max();
   std::unordered_map<std::string_view, size_t> first;
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (const auto known = first.emplace(numbers[i], i).first;
-        known->second != shared && keys[known->second] != keys[i])
-      known->second = shared;
-  std::vector<size_t> dropped;
-  for (size_t i = 0; i < numbers.size(); ++i)
-    if (numbers[i].empty() || first[numbers[i]] == shared) dropped.push_back(i);
-  for (const size_t i : dropped) numbers[i].clear();
-  return numbers.size() - dropped.size();
+  size_t left = numbers.size(); // at most
+  for (size_t i = 0; i < numbers.size() && left >= fewest; ++i) {
+    size_t &known = first.emplace(numbers[i], numbers[i].empty() ? shared : i).first->second;
+    if (known != shared && keys[known] == keys[i]) continue;
+    known = shared;
+    --left;
+  }
+  if (left < fewest) return false;
+  for (std::string_view &number : numbers)
+    if (first[number] == shared) number = "";
+  return static_cast<size_t>(std::ranges::count(numbers, "")) + fewest <= numbers.size();
 }
 
-} // namespace
+std::string Digest(const std::string &text) { return lowercaseStringToMd5(text).substr(0, 13); }
 
-std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
-                                   const TRowsOfTable &people) {
-  const size_t count = people.Rows.size();
-  const auto digest = [](const std::string &text) { return lowercaseStringToMd5(text).substr(0, 13); };
-  std::vector<std::string> numbers(count);
-  for (size_t column = 0; column < infos.Mapping.size(); ++column) {
-    const int source = static_cast<int>(column), target = filling.FieldOf(source);
-    const std::string &name = infos.Mapping[column].Source;
-    const Numbers what = WhatIsNumbered(name);
-    const auto value = [&](const TRow &row) { return row.GetField(people.AreAnswer ? source : target); };
-    if (target == TFilledColumns::None || source == filling.Address() || what == Numbers::Others) continue;
-    if (what == Numbers::Unknown && (column > 0 || !std::ranges::all_of(people.Rows, LooksLikeNumber, value))) continue;
-    for (size_t i = 0; i < count; ++i)
-      if (const std::string_view number = value(people.Rows[i]); !number.empty())
-        numbers[i] = TRenewedPeople::NumberIn(table, digest(name + '\t' + std::string(number)));
-    if (DropShared(numbers, people.Keys) * 2 > count) break;
-    numbers.assign(count, "");
-  }
+/// Others may have their form: "2026-12-24".
+bool AreDates(const std::vector<std::string_view> &values) {
+  return std::ranges::all_of(values, [](std::string_view value) {
+    return value.empty() || (value.find('-') != value.npos && TDateReader().Read(value));
+  });
+}
+
+std::vector<std::string_view> ValuesAndWordsOf(const TFilledColumns &filled, const TRow &answer) {
+  std::vector<std::string_view> values = filled.ValuesOfAnswer(answer);
+  const std::vector<std::string_view> words = filled.WordsOfAnswer(answer);
+  values.insert(values.end(), words.begin(), words.end());
+  return values;
+}
+
+/// Whoever has none yet.
+void NumberByValues(TNumbers &numbers, size_t table, const TFilledColumns &filling, const TRowsOfTable &people) {
   constexpr size_t mostNamesakes = 9;
   std::unordered_map<std::string, std::vector<std::string_view>> namesakes; // their keys, by their values
   std::vector<size_t> unnumbered;
-  for (size_t i = 0; i < count; ++i) {
+  for (size_t i = 0; i < numbers.size(); ++i) {
     const TRow &row = people.Rows[i];
     if (!numbers[i].empty() || (people.AreAnswer ? filling.TraitsOfAnswer(row) : filling.TraitsOfRow(row)).Count() < 2)
       continue;
-    numbers[i] = digest(people.AreAnswer ? filling.KeyOfAnswer(row) : filling.KeyOfRow(row));
+    numbers[i] = Digest(people.AreAnswer ? filling.KeyOfAnswer(row) : filling.KeyOfRow(row));
     unnumbered.push_back(i);
     std::vector<std::string_view> &keys = namesakes[numbers[i]];
     if (keys.size() <= mostNamesakes && std::ranges::find(keys, people.Keys[i]) == keys.end())
@@ -97,12 +99,83 @@ std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t tab
                      ? ""
                      : TRenewedPeople::NumberIn(table, "~" + numbers[i] + static_cast<char>('0' + place));
   }
+}
+
+} // namespace
+
+std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
+                                      const TRowsOfTable &people) {
+  const size_t count = people.Rows.size();
+  std::vector<TNumbers> found{TNumbers(count)};
+  for (size_t column = 0; column < infos.Mapping.size(); ++column) {
+    const int source = static_cast<int>(column), target = filling.FieldOf(source);
+    const std::string &name = infos.Mapping[column].Source;
+    const Numbers what = WhatIsNumbered(name);
+    if (target == TFilledColumns::None || source == filling.Address() || what == Numbers::Others) continue;
+    std::vector<std::string_view> values;
+    for (const TRow &row : people.Rows) values.push_back(row.GetField(people.AreAnswer ? source : target));
+    if (what == Numbers::Unknown && (!std::ranges::all_of(values, LooksLikeNumber) || AreDates(values))) continue;
+    const bool isSure = what == Numbers::People || column == 0;
+    if (!DropShared(values, people.Keys, isSure ? count / 2 + 1 : count - count / 10)) continue;
+    TNumbers numbers(count);
+    for (size_t i = 0; i < count; ++i)
+      if (!values[i].empty())
+        numbers[i] = TRenewedPeople::NumberIn(table, Digest(name + '\t' + std::string(values[i])));
+    if (what == Numbers::People) return {std::move(numbers)};
+    if (column == 0) found[0] = std::move(numbers);
+    else found.push_back(std::move(numbers));
+  }
+  return found;
+}
+
+std::vector<TNumbers> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
+                                const TRowsOfTable &people) {
+  std::vector<TNumbers> numbers = NumberColumnsOf(infos, table, filling, people);
+  NumberByValues(numbers[0], table, filling, people);
   return numbers;
+}
+
+void KnowNumbers(TRenewedPeople &known, const std::vector<TNumbers> &numbers, const TFilledColumns &filling,
+                 const TRowsOfTable &people) {
+  for (size_t i = 0; i < people.Rows.size(); ++i) {
+    TRenewedPeople::TKnown person;
+    for (const TNumbers &each : numbers) {
+      if (each[i].empty()) continue;
+      if (person.Key.empty()) person = {std::string(people.Keys[i]), filling.KnownOfRow(people.Rows[i]).Text()};
+      known.SetNumber(each[i], person);
+    }
+  }
+}
+
+const TNumbers *FindProven(const std::vector<TNumbers> &numbers, size_t table, const TRowsOfTable &people,
+                           const TRenewedPeople &before) {
+  constexpr int fewest = 3, most = 100;      // of so many people one may have another number at the same address
+  std::unordered_set<std::string_view> keys; // of those who had a number there
+  for (const auto &[number, person] : before.Numbers())
+    if (number.starts_with(TRenewedPeople::NumberIn(table, "")) && !TRenewedPeople::IsOfValues(number))
+      keys.insert(person.Key);
+  const TNumbers *proven = nullptr;
+  int mostKnown = 0;
+  for (const TNumbers &each : numbers) {
+    int stayed = 0, same = 0, known = 0;
+    for (size_t i = 0; i < each.size(); ++i) {
+      if (each[i].empty() || TRenewedPeople::IsOfValues(each[i])) continue;
+      const TRenewedPeople::TKnown *const person = before.Find(each[i]);
+      known += person != nullptr;
+      stayed += keys.contains(people.Keys[i]);
+      same += person && person->Key == people.Keys[i];
+    }
+    if (same < fewest || (stayed - same) * most > stayed || known <= mostKnown) continue;
+    mostKnown = known;
+    proven = &each;
+    if (proven == &numbers[0]) break;
+  }
+  return proven;
 }
 
 void TTellingValues::Add(const TFilledColumns &filled, const TRow &answer) {
   ++people_;
-  for (const std::string_view value : filled.ValuesOfAnswer(answer))
+  for (const std::string_view value : ValuesAndWordsOf(filled, answer))
     if (!LooksLikeNumber(value)) ++counts_[TTraits(value).Text()];
 }
 
@@ -112,7 +185,7 @@ bool TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer, s
   if (std::ranges::any_of(names, isSame)) return true;
   if (names.size() > 1) return false;
   bool areTelling = false;
-  for (const std::string_view value : filled.ValuesOfAnswer(answer)) {
+  for (const std::string_view value : ValuesAndWordsOf(filled, answer)) {
     const TTraits trait(value);
     const auto known = counts_.find(trait.Text());
     if (LooksLikeNumber(value) || (known != counts_.end() && known->second > std::max(2, people_ / 50))) continue;
@@ -146,5 +219,6 @@ std::string TLastingColumns::TraitsIn(std::string_view traits) const {
   for (size_t i = 0; i < changes_.size(); ++i)
     if (areNames[i] || changes_[i] * few <= people_)
       lasting += traits.substr(std::min(i * TTraits::Letters, traits.size()), TTraits::Letters);
-  return lasting.size() < 2 * TTraits::Letters ? std::string(traits) : lasting;
+  return lasting.size() < 2 * TTraits::Letters ? std::string(traits.substr(0, changes_.size() * TTraits::Letters))
+                                               : lasting;
 }

@@ -15,11 +15,27 @@ struct TRowsOfTable {
   bool AreAnswer = false;
 };
 
-/// By what the table knows each of them beside his address, for TRenewedPeople: by the column that numbers its people. That has
-/// a name which says so, or it is the first, as the key of a table is. One person may have several rows, and somebody no number.
-/// Who has none is told from others by all his values, when they are several; a few namesakes have a digit each behind these.
-std::vector<std::string> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
-                                   const TRowsOfTable &people);
+/// Of each row, as TRenewedPeople takes them; somebody may have none.
+using TNumbers = std::vector<std::string>;
+
+/// By what the table knows each of them beside his address: by the column that numbers its people. That has a name which says
+/// so, or it is the first, as the key of a table is. One person may have several rows. Where no name says which column it is,
+/// others follow that may be it by what they hold: see FindProven.
+std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
+                                      const TRowsOfTable &people);
+/// The same, and who has no number in the first is told from others by all his values, when they are several; a few namesakes
+/// have a digit each behind these.
+std::vector<TNumbers> NumbersOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
+                                const TRowsOfTable &people);
+
+/// From now on these people are known by them. `people` are rows of the list.
+void KnowNumbers(TRenewedPeople &known, const std::vector<TNumbers> &numbers, const TFilledColumns &filling,
+                 const TRowsOfTable &people);
+
+/// Those that still stand beside the same addresses, while points, orders and rows that are counted anew have changed for
+/// somebody; none when there are no such.
+const TNumbers *FindProven(const std::vector<TNumbers> &numbers, size_t table, const TRowsOfTable &people,
+                           const TRenewedPeople &before);
 
 /// Numbers are given to others when their people have gone. So the first or the last name must be the same, too; where a table
 /// has no names, a value that few others have.

@@ -76,8 +76,10 @@ void TRecipients::OfferToClean() {
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"RecipientsPage.BtnSeek.Caption"},
                               .leave = "qsNotNow"};
-  if (!AskAct(ask_, question)) return;
-  const int listed = MarkDest(View, MarkRule::All | MarkRule::KeepNoted);
+  const unsigned rules = AddressLists.UsableRules() | MarkRule::KeepNoted;
+  if (const std::optional<TMarks> marks = MarksBy(rules); !marks || marks->Rows.empty() || !AskAct(ask_, question))
+    return;
+  const int listed = MarkDest(View, rules); // another list may have come in meanwhile
   const std::vector<TRow> marked = View.MarkedRows();
   std::string found = LocFormat("qsDeleteMarkedLines", static_cast<int>(marked.size()) - listed);
   const int email = List().GetFieldByContent(ContentKind::Email);
@@ -109,19 +111,26 @@ void TRecipients::MarkLostLetters(TRowView &view) {
   if (!view.MarkedCount()) ask_.Tell(Loc("qsNothingMarked"));
 }
 
-int TRecipients::MarkDest(TRowView &view, unsigned rules) {
-  rules &= AddressLists.UsableRules() | MarkRule::Correct | MarkRule::KeepNoted;
-  TDataList &list = List();
-  TMarks marks;
+std::optional<TMarks> TRecipients::MarksBy(unsigned rules) {
   constexpr unsigned needLists = MarkRule::Blacklist | MarkRule::Bounces | MarkRule::Abuses;
   const std::shared_ptr<const void> lists =
       rules & needLists && AddressLists.Prepare ? AddressLists.Prepare() : nullptr;
+  std::optional<TMarks> marks;
   try {
-    RunLong("qsCheckingAddresses", list.GetCount(),
-            [&, copy = list](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
+    RunLong("qsCheckingAddresses", List().GetCount(),
+            [&, copy = List()](TProgress *progress) { marks = FindMarks(copy, rules, AddressLists, progress); });
   } catch (const EAbort &) {
-    return 0;
+    return std::nullopt;
   }
+  return marks;
+}
+
+int TRecipients::MarkDest(TRowView &view, unsigned rules) {
+  rules &= AddressLists.UsableRules() | MarkRule::Correct | MarkRule::KeepNoted;
+  TDataList &list = List();
+  const std::optional<TMarks> found = MarksBy(rules);
+  if (!found) return 0;
+  const TMarks &marks = *found;
   const TListHistory::TStep step(History);
   list.BeginUpdate();
   if (rules & MarkRule::All) view.MarkAll(false), markedCopies_ = marks.Duplicates;

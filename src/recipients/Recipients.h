@@ -8,6 +8,7 @@
 #include "recipients/IncomingLists.h"
 #include "recipients/RecipientRules.h"
 #include <map>
+#include <optional>
 
 class TRenewedPeople;
 struct TPastedRows;
@@ -30,7 +31,7 @@ public:
   using TMoved = TMovedPerson;
   std::vector<TMoved> TakeMoved();
 
-  /// After an import: offers to mark and to delete what can't be written to.
+  /// After an import: offers to mark and to delete what can't be written to, if there is any.
   void OfferToClean();
 
   // Marks, in the view of the page that asks
@@ -110,6 +111,8 @@ private:
   TEdited Edited() const { return {campaign_.IsDirty(), List().IsDirty()}; }
   bool MeetRecord(const TReachedPeople::TStateOf &stateOf = {});
   bool SaveList(TEdited before);
+  /// Nothing when the person stops it.
+  std::optional<TMarks> MarksBy(unsigned rules);
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;

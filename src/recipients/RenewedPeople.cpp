@@ -71,6 +71,12 @@ const TRenewedPeople::TKnown *TRenewedPeople::Find(const std::string &number) co
   return known == numbers_.end() ? nullptr : &known->second;
 }
 
+void TRenewedPeople::KeepNumbers() {
+  people_.clear();
+  typed_.clear();
+  std::erase_if(numbers_, [](const auto &each) { return IsOfValues(each.first); });
+}
+
 bool TRenewedPeople::IsNamed(const std::string &key) const {
   const auto person = people_.find(key);
   return person != people_.end() && person->second.Tables;

@@ -7,7 +7,8 @@
 // tables that named him, "c" for the third; "a" is left out when it was the first alone. A number tells how many rows had the
 // address. Who has no address is known by all that his table said. Behind them, with tabs between:
 //   ">", the key, his traits, then captions and values: what people had typed for somebody who left the list
-//   "=", the letter of a table with the digest of his number there, the key, his traits
+//   "=", the letter of a table with the digest of his number there, the key, his traits: a line for each column that may number
+//   the people. Of lists that come as files there are only these lines (NumberedPeople.h)
 // The traits are three letters for each value of the row, "---" for none: enough to see that it is he, and nothing that tells
 // of him.
 #pragma once
@@ -51,6 +52,8 @@ public:
   };
   const std::unordered_map<std::string, TKnown> &Numbers() const { return numbers_; }
   const TKnown *Find(const std::string &number) const;
+  /// And nothing else, nor who has none.
+  void KeepNumbers();
   void SetNumber(const std::string &number, TKnown known) { numbers_.insert_or_assign(number, std::move(known)); }
   /// He is on a blocklist, say, and comes back when he isn't any more, with what was typed for him.
   void TakeOut(const std::string &key, const std::string &typed = "");

@@ -2,16 +2,15 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
-#include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
-#include "message/MergeFields.h"
 #include "message/MsgBuilder.h"
 #include "message/PhysicalUrl.h"
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
 #include "sending/RecipientWalk.h"
+#include "sending/ToldHosts.h"
 #include "sending/UsedServers.h"
 #include "sending/smtp/SPAM.h"
 #include "session/Senders.h"
@@ -25,10 +24,8 @@
 #include "shared/Numbers.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
-#include "shared/Urls.h"
 #include <algorithm>
 #include <fmt/format.h>
-#include <set>
 
 namespace {
 
@@ -142,79 +139,6 @@ std::string FirstOf(std::vector<std::string> texts, size_t most) {
   return Joined(texts);
 }
 
-/// Without the addresses of links, which tell something only about who follows them.
-std::string WithoutLinks(std::string_view tag) {
-  constexpr std::string_view name = "href";
-  std::string rest;
-  for (size_t at = PosFromNoCase(name, tag); at != tag.npos; at = PosFromNoCase(name, tag)) {
-    rest += tag.substr(0, at);
-    tag.remove_prefix(at + name.size());
-    const size_t value = tag.find_first_not_of("= \t\r\n");
-    if (value == tag.npos) break;
-    const bool isQuoted = tag[value] == '"' || tag[value] == '\'';
-    const size_t end = isQuoted ? tag.find(tag[value], value + 1) : tag.find_first_of(" \t\r\n>", value);
-    tag.remove_prefix(std::min(end, tag.size()));
-  }
-  return rest += tag;
-}
-
-/// Style sheets may write "u\72l" for "url".
-std::string WithoutEscapes(std::string_view style) {
-  constexpr size_t mostDigits = 6;
-  std::string text;
-  for (size_t i = 0; i < style.size(); ++i) {
-    std::string_view digits = style[i] == '\\' ? style.substr(i + 1, mostDigits) : std::string_view();
-    digits = digits.substr(0, digits.find_first_not_of("0123456789abcdefABCDEF"));
-    if (digits.empty()) {
-      text += style[i];
-      continue;
-    }
-    text += static_cast<char>(std::stoi(std::string(digits), nullptr, 16));
-    i += digits.size();
-    if (i + 1 < style.size() && style[i + 1] == ' ') ++i;
-  }
-  return text;
-}
-
-constexpr const char *AroundAddresses = "\"' \t\r\n<>)";
-
-/// Names of columns may have blanks, and belong to one address all the same.
-std::string WithJoinedFields(std::string text) {
-  for (const std::string_view field : FieldsOf(text)) {
-    if (field.find("//") != field.npos) continue; // rules of a style sheet stand between braces too
-    const auto begin = text.begin() + (field.data() - text.data());
-    std::replace_if(
-        begin, begin + static_cast<std::ptrdiff_t>(field.size()),
-        [](char c) { return std::string_view(AroundAddresses).find(c) != std::string_view::npos; }, '_');
-  }
-  return text;
-}
-
-/// "https://agency.example/logo.gif?{Email}" tells whoever wrote it the list, person by person. Mail programs load an address
-/// from more places than anybody can list: all count but those of links, and of texts that people read.
-std::vector<std::string> HostsThatAreTold(const std::string &html) {
-  std::set<std::string> hosts;
-  THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
-    if (item.Kind == HtmlItemKind::Text || item.Kind == HtmlItemKind::ClosingTag) return;
-    const bool hasLinks = item.Kind == HtmlItemKind::Comment || item.Tag == HtmlTag::A || item.Tag == HtmlTag::AREA;
-    const std::string text = WithJoinedFields(
-        WithoutEscapes(DecodeEntities(hasLinks ? WithoutLinks(item.Source) : std::string(item.Source))));
-    // What may be an address is looked through once, however long it is.
-    for (std::string_view rest = text; !rest.empty();) {
-      const std::string_view address = rest.substr(0, rest.find_first_of(AroundAddresses));
-      rest.remove_prefix(std::min(address.size() + 1, rest.size()));
-      const std::vector<std::string_view> fields = FieldsOf(address);
-      const size_t told = fields.empty() ? 0 : static_cast<size_t>(fields.back().data() - address.data());
-      for (size_t at = address.find("//"); at < told; at = address.find("//", at + 1)) {
-        const std::string_view server = address.substr(at, address.find_first_of("/?#", at + 2) - at);
-        if (std::string host = ParseURL("http:" + std::string(server)).Host; !host.empty())
-          hosts.insert(std::move(host));
-      }
-    }
-  });
-  return {hosts.begin(), hosts.end()};
-}
-
 /// All that recipients may get, with the campaign's variables, which may hold any part of it.
 std::string WholeHtml(const TCampaign &campaign) {
   std::string html = campaign.Content.GetSource();
@@ -240,6 +164,12 @@ bool HasFollowedLinks(const TMessageContent &content) {
   return content.TrackingActive && std::ranges::any_of(content.Links.Items(), [](const TTrackedLink &link) {
            return link.Tracked && !link.Unsubscribe && link.LinkId != TTrackedLinks::OpeningId;
          });
+}
+
+/// A send asks for the link then.
+bool BringsWayOut(const TCampaign &campaign) {
+  return campaign.Content.TrackingActive &&
+         campaign.Preferences.Tracking.UnsubscribeKind != static_cast<int>(UnsubscribeKind::None);
 }
 
 /// As people write it in the languages of the program, and addresses in English.
@@ -281,7 +211,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isTextOlder_(session.Campaign.Content.IsTextOlder()),
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
-      hasWayOut_(session.Campaign.Content.TrackingActive || HasWayToUnsubscribe(session.Campaign.Content)),
+      hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
@@ -290,7 +220,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
-      told_(html ? FirstOf(HostsThatAreTold(WholeHtml(session.Campaign)), 20) : "") {}
+      told_(html ? FirstOf(HostsThatAreTold(WholeHtml(session.Campaign), session.Snapshot(BuildPurpose::Send)), 20)
+                 : "") {}
 
 TChecklist::TBuilt TChecklist::Build(const TSession &session, bool html) {
   const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);

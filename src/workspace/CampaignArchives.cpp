@@ -233,8 +233,9 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (IsOriginal(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
   // Whoever sent a list here only to get it back would learn who of it has to do with this company.
   const bool isOfOthers =
-      FileExists(what.Folder + CampaignFile::SentElsewhere) &&
-      SizeOfRecord(RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData)) == 0;
+      !IsKnownCampaign(what.Folder, places.ApplicationData) || // a person says so when it comes back
+      (FileExists(what.Folder + CampaignFile::SentElsewhere) &&
+       SizeOfRecord(RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData)) == 0);
   if (!isOfOthers) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);

@@ -6,6 +6,7 @@
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
 #include "shared/FileTrees.h"
@@ -66,6 +67,24 @@ int main(int argc, char **argv) {
   Seconds("invalid addresses", [&] { FindMarks(list, MarkRule::Invalid, {}); });
   Seconds(
       "sort by name", [&] { list.Rows().Sort(2, CompareType::Plain); }, [&] { list = loaded; });
+
+  // A shop's list, and the same a month later.
+  std::string numbered = "Email\tname\tdebitor\n";
+  for (int row = 0; row < rows; ++row)
+    numbered += "p" + std::to_string(row) + "@x.example\tName " + std::to_string(row % 5000) + "\tK" +
+                std::to_string(1'000'000 + row) + "\n";
+  TDataList shop;
+  shop.LoadFromText(numbered);
+  NormaliseColumns(shop, links);
+  CorrectAddresses(shop);
+  std::string known;
+  Seconds("people remembered by their numbers", [&] {
+    TNumberedPeople people("");
+    people.Add(shop);
+    known = people.Text();
+  });
+  Seconds("who has moved a month later", [&] { found += TNumberedPeople(known).MovedIn(shop).size(); });
+  std::printf("  %zu MB remembered\n", known.size() >> 20);
 
   // A send to a tenth of the list, and what follows it.
   const TRecordPlaces places = RecordPlacesOf(folder / "Campaign/", "1", folder / "home/");

@@ -55,6 +55,16 @@ TEST_F(Recipients, PeopleWithoutAnAddressAreNoCopiesOfEachOther) {
                                                testing::Not(testing::HasSubstr("duplicate,"))));
 }
 
+TEST_F(Recipients, OnlyAListWithSomethingToCleanIsAskedAbout) {
+  Open("Email\r\na@x.example\r\nb@x.example\r\n");
+  recipients.OfferToClean();
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  recipients.AddressLists.IsInBlackList = [](std::string_view address) { return address == "b@x.example"; };
+  ask.Answer(Modal::No);
+  recipients.OfferToClean();
+  EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsMarkDupesAndInvalidsRecipients")));
+}
+
 TEST_F(Recipients, ARuleMarksAnewAndCorrectingLeavesMarks) {
   Open("Email\tNom\r\na@x.example\t1\r\nnobody\t2\r\n\t\r\nb@x.example\t3\r\n");
   List().Get(0).SetFlag(RowFlag::Marked, true);

@@ -280,6 +280,7 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   session.Campaign.Content.SetSource("<img src='https://agency.example/a.gif?{Email}' width=1><p>Hello</p>");
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));
   EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%"), "agency.example");
+  session.Campaign.References = {{{"pixel", {{"All", "//a.example/"}}}}};
   const auto told = [&](const std::string &html) {
     session.Campaign.Content.SetSource("<p>Hello</p>" + html);
     return TChecklist(session, recipients, true, {}).ReplaceText("%TOLD%");
@@ -289,8 +290,13 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
         "<video poster='https://a.example/?{Email}'></video>", "<svg><image href='https://a.example/?{Email}'/></svg>",
         "<p style='background:u\\72l(https://a.example/{Email})'>",
         "<object data='https&#58;//a.example/?{Email}'></object>", "<img src='https:///a.example/?{Email}'>",
-        "<img src='https://a.example/?{Email address}'>"})
+        "<img src='https://a.example/?{Email address}'>", "<img src='https://a.example/?v=2 &m={Email}'>",
+        "<a title='href=\"' style='background:url(https://a.example/?{Email})' class='\"'>x</a>",
+        "<img src=\"https://a.example/?'{Email}\">", "<img src='http:/a.example/?{Email}'>",
+        "<img src='http:\\\\a.example\\?{Email}'>", "<!--[if mso]><img src='https://a.example/?{Email}'><![endif]-->",
+        "<img src='{ref_pixel}{Email}'>"})
     EXPECT_EQ(told(html), "a.example") << html;
+  EXPECT_EQ(told("<img src='https://own.example/a.gif' alt='Hello {Email}'>"), "");
   EXPECT_EQ(told("<style>p{color:red;background:url(https://a.example/a.gif)}</style>"), "");
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
   EXPECT_EQ(told("<img src='{*pic}?{Email}'>"), "a.example");

@@ -490,10 +490,20 @@ TEST_F(AForeignCampaignSays, NothingUnaskedToWhoeverTakesItsMessageAlone) {
   ask.Answer(Modal::Cancel);
   EXPECT_THROW(TCampaignToRead(*workspace, given), EAbort);
   ask.Answer(Modal::No); // somebody else's
-  const TCampaignToRead read(*workspace, given);
-  settings = TIni::FromFile(read.Folder() + CampaignFile::Preferences);
+  { const TCampaignToRead read(*workspace, given); }
+  settings = TIni::FromFile(given + CampaignFile::Preferences);
   EXPECT_EQ(settings.ReadString("Others", "SourceURL"), "");
   EXPECT_TRUE(settings.ReadBool("Tracking", "USBGiven")) << "its link that blocks people is asked about";
+
+  const std::string unseen = Folder("Unseen"); // tidied away before anybody has looked at it
+  CopyTree(Folder("Gift"), unseen);
+  WriteFile(unseen + CampaignFile::Id, NewRecordId());
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Unseen"}));
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // somebody else's
+  EXPECT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Unseen.tvz"), unseen);
+  EXPECT_TRUE(TIni::FromFile(unseen + CampaignFile::Preferences).ReadBool("Tracking", "USBGiven"));
 }
 
 /// A second delivery is unpacked over a partner's folder that was there before the newsletter.

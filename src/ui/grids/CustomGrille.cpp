@@ -168,8 +168,9 @@ TCol *TCustomGrille::ColOfSection(int section) const {
 
 int TCustomGrille::SectionOf(const TCol &col) const {
   if (&col == &markCol_) return 0;
-  const auto found = std::find_if(cols_.begin(), cols_.end(), [&](const auto &own) { return own.get() == &col; });
-  return found == cols_.end() ? -1 : static_cast<int>(found - cols_.begin()) + FirstColSection;
+  // From the end, where new ones come.
+  const auto found = std::find_if(cols_.rbegin(), cols_.rend(), [&](const auto &own) { return own.get() == &col; });
+  return found == cols_.rend() ? -1 : static_cast<int>(cols_.rend() - found) - 1 + FirstColSection;
 }
 
 int TCustomGrille::PositionOf(const TCol &col) const {

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QHeaderView>
 #include <QPainter>
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>
@@ -63,8 +64,16 @@ void TDataView::Clear() {
 
 // Columns
 
+/// Else the header would be measured anew for each column that comes or goes.
+static auto Unmeasured(QHeaderView &header) {
+  const bool wasHidden = header.isHidden();
+  header.hide();
+  return qScopeGuard([&header, wasHidden] { header.setHidden(wasHidden); });
+}
+
 void TDataView::RecreateCols() {
   const QScopedValueRollback changing(changing_, true);
+  const auto unmeasured = Unmeasured(*horizontalHeader());
   sortList_.clear();
   while (GetColCount()) TCustomGrille::DeleteCol(*GetCol(GetColCount() - 1));
   for (int field = 0; field < Table().GetfieldCount(); ++field) ShowField(TCustomGrille::InsertCol(-1, field));
@@ -78,7 +87,9 @@ void TDataView::Arrange() {
     const int place = Table().Fields()[GetCol(i)->Field].Place;
     order.emplace_back(place >= 0 || order.empty() ? place : order.back().first, GetCol(i));
   }
-  std::stable_sort(order.begin(), order.end(), [](const auto &a, const auto &b) { return a.first < b.first; });
+  const auto isBefore = [](const auto &a, const auto &b) { return a.first < b.first; };
+  if (std::is_sorted(order.begin(), order.end(), isBefore)) return;
+  std::stable_sort(order.begin(), order.end(), isBefore);
   for (size_t i = 0; i < order.size(); ++i)
     if (order[i].second->Position() != int(i)) MoveCol(*order[i].second, int(i));
 }
@@ -122,9 +133,10 @@ void TDataView::ColumnsChanged(const std::vector<int> &origins) {
     TCustomGrille::DeleteCol(col);
   }
   const bool isOther = GetColCount() == 0;
+  const auto unmeasured = Unmeasured(*horizontalHeader());
   for (size_t field = 0; field < origins.size(); ++field)
     if (origins[field] < 0) {
-      const TCol *next = getColByField(static_cast<int>(field) + 1); // others after it are new too
+      const TCol *next = isOther ? nullptr : getColByField(static_cast<int>(field) + 1); // others after it are new too
       ShowField(TCustomGrille::InsertCol(next ? next->Position() : -1, static_cast<int>(field)));
     }
   if (isOther) Arrange();

@@ -10,6 +10,7 @@
 #include <QPainter>
 #include <QTest>
 #include <QTreeWidget>
+#include <chrono>
 #include <ctime>
 #include <gmock/gmock.h>
 
@@ -65,6 +66,16 @@ protected:
 };
 
 constexpr const char *People = "Nom\tVille\tNote\nZoé\tLyon\t3\nBob\tParis\t1\nAnne\tLyon\t2\nCarl\tNice\t10\n";
+
+/// A stranger's list may have as many, and a spreadsheet that was filled to its edge.
+TEST_F(TGridTest, ThousandsOfColumnsTakeAMoment) {
+  std::string captions = "Email";
+  for (int i = 0; i < 20'000; ++i) captions += "\tc" + std::to_string(i);
+  const auto start = std::chrono::steady_clock::now();
+  Show(captions + "\na@x.example\n");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_EQ(grid.GetColCount(), 20'001);
+}
 
 TEST_F(TGridTest, CellsRowsAndColumnsAreChosen) {
   Show(People);

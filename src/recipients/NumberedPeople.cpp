@@ -1,0 +1,62 @@
+#include "recipients/NumberedPeople.h"
+#include "campaign/ReachedPeople.h"
+#include "recipients/PersonNumbers.h"
+#include "shared/Emails.h"
+#include <unordered_set>
+#include <utility>
+
+namespace {
+
+/// Columns with one caption are the same.
+TAutoUpdateListInfos InfosOf(const TDataList &list) {
+  TAutoUpdateListInfos infos;
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    infos.Mapping.push_back({list.getFieldCaption(field), {list.getFieldCaption(field)}});
+  return infos;
+}
+
+} // namespace
+
+void TNumberedPeople::Add(const TDataList &list) {
+  const int md5 = list.GetFieldByContent(ContentKind::Md5);
+  TRowsOfTable people;
+  for (const TRow row : list.Rows())
+    if (!row.IsEmptyField(md5)) {
+      people.Rows.push_back(row);
+      people.Keys.push_back(row.GetField(md5));
+    }
+  const TAutoUpdateListInfos infos = InfosOf(list);
+  const TFilledColumns filling(infos, list);
+  KnowNumbers(people_, NumberColumnsOf(infos, 0, filling, people), filling, people);
+}
+
+std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now) const {
+  if (IsEmpty()) return {};
+  const int email = now.GetFieldByContent(ContentKind::Email);
+  std::vector<std::string> keys;
+  TRowsOfTable people{.AreAnswer = true};
+  for (const TRow row : now.Rows())
+    if (IsEmail(row.GetField(email))) {
+      keys.push_back(KeyOfAddress(row.GetField(email), now));
+      people.Rows.push_back(row);
+    }
+  people.Keys.assign(keys.begin(), keys.end());
+  const TAutoUpdateListInfos infos = InfosOf(now);
+  const TFilledColumns filling(infos, now);
+  const std::vector<TNumbers> numbers = NumberColumnsOf(infos, 0, filling, people);
+  const TNumbers *const proven = FindProven(numbers, 0, people, people_);
+  std::vector<std::pair<size_t, const TRenewedPeople::TKnown *>> others; // with whose numbers they come
+  for (size_t i = 0; proven && i < keys.size(); ++i)
+    if (const auto *known = people_.Find((*proven)[i]); known && known->Key != keys[i]) others.emplace_back(i, known);
+  if (others.empty()) return {};
+  std::unordered_set<std::string_view> named(keys.begin(), keys.end()), before;
+  for (const auto &[number, known] : people_.Numbers()) before.insert(known.Key);
+  TTellingValues telling;
+  for (const TRow &row : people.Rows) telling.Add(filling, row);
+  std::vector<TMovedPerson> moved;
+  for (const auto &[i, known] : others)
+    if (!before.contains(keys[i]) && !named.contains(known->Key) &&
+        telling.AreSame(filling, people.Rows[i], known->Traits))
+      moved.push_back({known->Key, std::string(people.Rows[i].GetField(email))});
+  return moved;
+}

@@ -1,0 +1,27 @@
+// Lists that come anew by hand: a shop writes its file each month. Their people are known by the numbers that they have there,
+// also who has another address since, and who was deleted here in between.
+//
+// A list may as well be of quite other people, so that a column counts only when it has the same numbers beside the same
+// addresses in both.
+#pragma once
+#include "data/DataList.h"
+#include "data/ImportedList.h"
+#include "recipients/RenewedPeople.h"
+#include <string>
+#include <string_view>
+#include <vector>
+
+class TNumberedPeople {
+public:
+  /// `known`: the text of those before, or of whom databases have named.
+  explicit TNumberedPeople(std::string_view known) : people_(known) { people_.KeepNumbers(); }
+  bool IsEmpty() const { return people_.Numbers().empty(); }
+  void Add(const TDataList &list);
+  /// By the keys of their former addresses.
+  std::vector<TMovedPerson> MovedIn(const TDataList &now) const;
+  /// For TRenewedPeople: nothing but their numbers.
+  std::string Text() const { return people_.Text(); }
+
+private:
+  TRenewedPeople people_;
+};

@@ -1,0 +1,213 @@
+#include "recipients/WhoIsWho.h"
+#include "base/Errors.h"
+#include "campaign/RowAddress.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+namespace {
+
+constexpr size_t MostNamesakes = 9; // nobody can tell more of them apart
+
+} // namespace
+
+TWhoIsWho::TWhoIsWho(const TDataList &old, std::span<const TFetchedTable> tables, std::string_view renewed)
+    : old_(old), tables_(tables), before_(renewed), email_(old.GetFieldByContent(ContentKind::Email)),
+      md5_(old.GetFieldByContent(ContentKind::Md5)), next_(static_cast<size_t>(old.GetCount()), None),
+      isMet_(static_cast<size_t>(old.GetCount())) {
+  for (const TFetchedTable &table : tables) {
+    if (!table.People.GetCount()) throw ETovarelle(LocFormat("qsSQLNobodyThere", table.Infos.Table));
+    fillings_.emplace_back(table.Infos, old);
+    if (fillings_.back().Address() == None) throw ETovarelle(Loc("qsSQLNoAddresses"));
+  }
+  for (int row = old.GetCount() - 1; row >= 0; --row) {
+    const auto [first, isNew] = rows_.emplace(KeyOf(row), row);
+    if (!isNew) next_[static_cast<size_t>(row)] = std::exchange(first->second, row);
+  }
+  if (before_.Numbers().empty()) LearnNumbers();
+  for (size_t table = 0; table < tables_.size(); ++table)
+    for (int row = 0; row < tables_[table].People.GetCount(); ++row) Take(table, row);
+  NumberThem();
+  FindMoved();
+  for (TNamed &person : named_) // values have changed there: it is one of those that the others have left
+    if (person.Old == None) person.Old = FindRow(person, false);
+}
+
+int TWhoIsWho::RowOf(const std::string &key) const {
+  const auto row = rows_.find(key);
+  return row == rows_.end() ? None : row->second;
+}
+
+void TWhoIsWho::LearnNumbers() {
+  std::vector<std::string> keys;
+  for (int row = 0; row < old_.GetCount(); ++row) keys.push_back(KeyOf(row));
+  for (size_t table = 0; table < tables_.size(); ++table) {
+    TRowsOfTable people;
+    for (int row = 0; row < old_.GetCount(); ++row)
+      if (const std::string &key = keys[static_cast<size_t>(row)]; before_.CameFrom(key, table)) {
+        people.Rows.push_back(old_.Get(row));
+        people.Keys.push_back(key);
+      }
+    KnowNumbers(before_, NumbersOf(tables_[table].Infos, table, fillings_[table], people), fillings_[table], people);
+  }
+}
+
+void TWhoIsWho::NumberThem() {
+  for (size_t table = 0, first = 0; table < tables_.size(); ++table) {
+    TRowsOfTable people{.AreAnswer = true};
+    for (size_t i = first; i < named_.size() && named_[i].Table == table; ++i) {
+      people.Rows.push_back(AnswerOf(named_[i]));
+      people.Keys.push_back(named_[i].Key);
+    }
+    const std::vector<TNumbers> numbers = NumbersOf(tables_[table].Infos, table, fillings_[table], people);
+    const TNumbers *const proven = FindProven(numbers, table, people, before_);
+    for (size_t i = 0; i < people.Rows.size(); ++i) {
+      TNamed &person = named_[first++];
+      person.Number = (proven && !(*proven)[i].empty() ? *proven : numbers[0])[i];
+      for (const TNumbers &each : numbers)
+        if (!each[i].empty()) person.Numbers.push_back(each[i]);
+    }
+  }
+}
+
+std::string TWhoIsWho::KeyOf(int row) const {
+  const TRow person = old_.Get(row);
+  if (!person.IsEmptyField(md5_)) return std::string(person.GetField(md5_));
+  for (const TFilledColumns &filling : fillings_)
+    if (std::string key = filling.KeyOfRow(person); !before_.IsKnown() || before_.Has(key)) return key;
+  return "";
+}
+
+void TWhoIsWho::Take(size_t table, int row) {
+  const TRow answer = tables_[table].People.Get(row);
+  TNamed person{.Table = table, .Row = row};
+  person.Address = CorrectEmail(answer.GetField(fillings_[table].Address()));
+  person.Key = person.Address.empty() ? fillings_[table].KeyOfAnswer(answer) : KeyOfAddress(person.Address, old_);
+  person.Before = person.Key;
+  person.Old = FindRow(person, true);
+  named_.push_back(std::move(person));
+}
+
+TWhoIsWho::TFound TWhoIsWho::MostLike(const TNamed &person, const std::string &key, int least) const {
+  TFound found{.Equal = least - 1};
+  const auto first = rows_.find(key);
+  const TRow answer = tables_[person.Table].People.Get(person.Row);
+  for (int row = first == rows_.end() ? None : first->second; row != None; row = next_[static_cast<size_t>(row)]) {
+    if (isMet_[static_cast<size_t>(row)]) continue;
+    if (const int equal = fillings_[person.Table].CountEqual(old_.Get(row), answer); equal > found.Equal)
+      found = {row, equal};
+  }
+  return found;
+}
+
+int TWhoIsWho::FindRow(const TNamed &person, bool isUnchanged) {
+  const int found = MostLike(person, person.Before, isUnchanged ? fillings_[person.Table].CountValues() : 0).Row;
+  if (found != None) isMet_[static_cast<size_t>(found)] = true;
+  return found;
+}
+
+std::unordered_map<std::string, std::string> TWhoIsWho::KeptKeys() const {
+  std::unordered_map<std::string, std::string> kept;
+  for (int row = 0; row < old_.GetCount(); ++row) {
+    const std::string_view address = old_.Get(row).GetField(email_);
+    if (isMet_[static_cast<size_t>(row)] || address.empty()) continue;
+    if (std::string now = KeyOfAddress(address, old_); !rows_.contains(now)) kept.emplace(std::move(now), KeyOf(row));
+  }
+  return kept;
+}
+
+const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
+  if (TRenewedPeople::IsOfValues(person.Number)) return OnlyNamesake(person);
+  const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
+  if (!known || known->Key == person.Key) return nullptr;
+  if (telling_.empty()) {
+    telling_.resize(tables_.size());
+    TKeys counted;
+    for (const TNamed &each : named_)
+      if (counted.insert(each.Key).second) telling_[each.Table].Add(fillings_[each.Table], AnswerOf(each));
+  }
+  return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits) ? known : nullptr;
+}
+
+void TWhoIsWho::FindNamesakes(const TKeys &named) {
+  std::vector<const TNamed *> newcomers;
+  for (const TNamed &person : named_)
+    if (person.Old == None && TRenewedPeople::IsOfValues(person.Number) && !before_.Has(person.Key))
+      newcomers.push_back(&person);
+  if (newcomers.empty()) return;
+  for (const TFilledColumns &filling : fillings_) lasting_.emplace_back(filling);
+  for (const TNamed &person : named_)
+    if (person.Old != None) lasting_[person.Table].AddUnchanged();
+    else if (const auto row = rows_.find(person.Key); row != rows_.end())
+      lasting_[person.Table].AddChanged(old_.Get(row->second), AnswerOf(person));
+  for (const TNamed *person : newcomers) lasting_[person->Table].AddNewcomer(AnswerOf(*person));
+  for (const TNamed *person : newcomers) newcomers_[LastingOf(*person)].insert(person->Key);
+  for (size_t table = 0; table < tables_.size(); ++table)
+    for (const auto &[number, known] : before_.Numbers()) {
+      if (!TRenewedPeople::IsOfValues(number) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
+          named.contains(known.Key))
+        continue;
+      auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsIn(known.Traits))];
+      const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
+      if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
+    }
+}
+
+std::string TWhoIsWho::LastingOf(const TNamed &person) const {
+  return TRenewedPeople::NumberIn(person.Table, lasting_[person.Table].TraitsIn(TraitsOf(person).Text()));
+}
+
+const TRenewedPeople::TKnown *TWhoIsWho::OnlyNamesake(TNamed &person) {
+  if (before_.Has(person.Key)) return nullptr;
+  const std::string values = LastingOf(person);
+  const auto gone = gone_.find(values);
+  if (gone == gone_.end() || gone->second.size() > MostNamesakes) return nullptr;
+  person.Perhaps = gone->second;
+  person.IsNew = newcomers_[values].size() > person.Perhaps.size();
+  return person.Perhaps.size() == 1 && !person.IsNew ? person.Perhaps[0] : nullptr;
+}
+
+void TWhoIsWho::FindMoved() {
+  struct TMatch {
+    int Likeness, Row;
+    TNamed *Person;
+    const std::string *Before;
+  };
+  std::vector<TMatch> byAddress, matches;
+  TKeys named;
+  for (const TNamed &person : named_) named.insert(person.Key);
+  FindNamesakes(named);
+  const std::unordered_map<std::string, std::string> kept = KeptKeys();
+  for (TNamed &person : named_) {
+    if (person.Old != None) continue;
+    if (const TFound found = MostLike(person, person.Key); found.Row != None)
+      byAddress.push_back({found.Equal + 1, found.Row, &person, &person.Key});
+    if (const auto here = kept.find(person.Key); here != kept.end())
+      if (const TFound found = MostLike(person, here->second); found.Row != None)
+        matches.push_back({found.Equal + 1, found.Row, &person, &here->second});
+    const TRenewedPeople::TKnown *const known = KnownAs(person);
+    if (!known) continue;
+    if (const TFound found = MostLike(person, known->Key); found.Row != None)
+      matches.push_back({found.Equal, found.Row, &person, &known->Key});
+    else if (!rows_.contains(known->Key) && !before_.Has(person.Key) && !rows_.contains(person.Key) &&
+             !named.contains(known->Key)) // he was deleted here, or has come back
+      person.Before = known->Key;
+  }
+  if (matches.empty()) return;
+  matches.insert(matches.begin(), byAddress.begin(), byAddress.end());
+  std::ranges::stable_sort(matches, std::ranges::greater(), &TMatch::Likeness);
+  std::unordered_map<std::string_view, const std::string *> moved; // by number
+  for (const TMatch &match : matches) {
+    if (match.Person->Old != None || isMet_[static_cast<size_t>(match.Row)]) continue;
+    match.Person->Old = match.Row;
+    match.Person->Before = *match.Before;
+    isMet_[static_cast<size_t>(match.Row)] = true;
+    if (match.Before != &match.Person->Key && !match.Person->Number.empty())
+      moved.emplace(match.Person->Number, match.Before);
+  }
+  for (TNamed &person : named_) // his other rows
+    if (const auto other = person.Old == None ? moved.find(person.Number) : moved.end(); other != moved.end())
+      person.Before = *other->second;
+}

@@ -1,0 +1,91 @@
+#include "sending/ToldHosts.h"
+#include "message/HtmlCharacters.h"
+#include "message/HtmlParser.h"
+#include "message/MergeFields.h"
+#include "shared/Strings.h"
+#include "shared/Urls.h"
+#include <algorithm>
+#include <set>
+
+namespace {
+
+/// Style sheets may write "u\72l" for "url".
+std::string WithoutEscapes(std::string_view style) {
+  constexpr size_t mostDigits = 6;
+  std::string text;
+  for (size_t i = 0; i < style.size(); ++i) {
+    std::string_view digits = style[i] == '\\' ? style.substr(i + 1, mostDigits) : std::string_view();
+    digits = digits.substr(0, digits.find_first_not_of("0123456789abcdefABCDEF"));
+    if (digits.empty()) {
+      text += style[i];
+      continue;
+    }
+    text += static_cast<char>(std::stoi(std::string(digits), nullptr, 16));
+    i += digits.size();
+    if (i + 1 < style.size() && style[i + 1] == ' ') ++i;
+  }
+  return text;
+}
+
+class TToldHosts {
+public:
+  explicit TToldHosts(const TMessageSnapshot &campaign) : campaign_(campaign) {}
+
+  /// What some mail programs read in a comment is HTML as well, but for comments within.
+  void LookAt(std::string_view html, bool isComment = false) {
+    THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
+      const std::string_view source = item.Source;
+      if (item.Kind == HtmlItemKind::OpeningTag) LookAtTag(item);
+      else if (item.Kind == HtmlItemKind::StyleText) LookInto(WithoutEscapes(source));
+      else if (item.Kind == HtmlItemKind::Comment && isComment) LookInto(source);
+      else if (item.Kind == HtmlItemKind::Comment)
+        LookAt(source.substr(std::min(source.find('>') + 1, source.size())), true);
+    });
+  }
+  std::vector<std::string> Hosts() const { return {hosts_.begin(), hosts_.end()}; }
+
+private:
+  void LookAtTag(const THTMLITEM &tag) {
+    const bool isLink = tag.Tag == HtmlTag::A || tag.Tag == HtmlTag::AREA;
+    for (const TTAGPARAM &attribute : tag.Params()) {
+      const auto is = [&](std::string_view name) { return EqualNoCase(attribute.Name, name); };
+      if (is("alt") || is("title") || (isLink && is("href"))) continue; // tells something only about who follows it
+      LookInto(is("style") ? WithoutEscapes(attribute.Value) : attribute.Value);
+    }
+  }
+
+  /// Texts for some people and their values may be any part of an address.
+  void LookInto(std::string_view value) {
+    if (value.find('{') == value.npos) return;
+    std::string text(value);
+    if (campaign_.References)
+      for (const TReference *reference : ReferencesIn({value}, *campaign_.References))
+        for (const TContenu &content : reference->Contents) text += " " + content.Text;
+    if (!HasValueOfRecipient(text)) return;
+    text =
+        ReplaceNoCase(ReplaceNoCase(Replace(text, "\\", "/"), "https:/", "//"), "http:/", "//"); // as browsers read it
+    for (size_t at = text.find("//"); at != text.npos; at = text.find("//", at + 1)) {
+      const size_t begin = at + 2, end = std::min(text.find_first_of("/?#\"' \t\r\n<>()", begin), text.size());
+      const std::string server = text.substr(begin, end - begin), host = ParseURL("http://" + server).Host;
+      if (!server.empty()) hosts_.insert(host.empty() ? server : host);
+    }
+  }
+
+  bool HasValueOfRecipient(std::string_view text) const {
+    return std::ranges::any_of(FieldsOf(text), [&](std::string_view field) {
+      const bool isText = campaign_.References && campaign_.References->GetReferenceWithID(DecodeEntities(field));
+      return !isText && CheckTovarellePersoField(field, campaign_);
+    });
+  }
+
+  const TMessageSnapshot &campaign_;
+  std::set<std::string> hosts_;
+};
+
+} // namespace
+
+std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign) {
+  TToldHosts told(campaign);
+  told.LookAt(html);
+  return told.Hosts();
+}

@@ -1,0 +1,10 @@
+// Whom pictures tell about recipients. "https://agency.example/logo.gif?{Email}" gives whoever wrote it the list, person by person,
+// as mails are read. Mail programs load an address from more places than anybody can list, and read it in more ways: so every
+// attribute with a value of the recipient counts that names a server, but for links and words that people read.
+#pragma once
+#include "message/MessageSnapshot.h"
+#include <string>
+#include <vector>
+
+/// The servers. `html` is all that recipients may get.
+std::vector<std::string> HostsThatAreTold(std::string_view html, const TMessageSnapshot &campaign);

@@ -1,0 +1,149 @@
+#include "recipients/OpenCampaign.h"
+#include <set>
+#include <utility>
+
+namespace {
+
+struct TCustomer {
+  std::string Number, Other, Address, First, Last, Street;
+};
+using TCustomers = std::vector<TCustomer>;
+
+/// Whom a shop names this month and whom the next. Nobody knows by their names what its columns hold.
+class WhoIsWho : public OpenCampaign {
+protected:
+  static TCustomers Customers() {
+    TCustomers people;
+    for (const char *name : {"Anna", "Bob", "Marie", "Dan", "Eve", "Finn", "Gil", "Hans", "Ida", "Jan"}) {
+      const std::string i = std::to_string(people.size() + 1);
+      people.push_back({"1" + i + "07", "", name + std::string("@x.example"), name, "Stein" + i, "Weg " + i});
+    }
+    return people;
+  }
+  static std::string Text(const TCustomers &people) {
+    std::string text = "ref_tiers\tEmail\tfirst_name\tlast_name\tstreet\tdebitor\n";
+    for (const TCustomer &who : people)
+      text += who.Other + "\t" + who.Address + "\t" + who.First + "\t" + who.Last + "\t" + who.Street + "\t" +
+              who.Number + "\n";
+    return text;
+  }
+  static TFetchedTable Table(const std::string &text) {
+    TFetchedTable table{.Infos = {.List = "Recipients.txt"}};
+    table.People.LoadFromText(text);
+    for (int field = 0; field < table.People.GetfieldCount(); ++field) {
+      const std::string caption(table.People.getFieldCaption(field));
+      table.Infos.Mapping.push_back({caption, {caption}});
+    }
+    return table;
+  }
+};
+
+TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
+  const struct {
+    const char *what;
+    void (*change)(TCustomers &before, TCustomers &now);
+    std::set<std::string> moved;
+    std::vector<std::string> toBeSent;
+  } cases[] = {
+      {"married and moved",
+       [](TCustomers &, TCustomers &now) { now[2] = {now[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"}; },
+       {"m@new.example"},
+       {}},
+      {"the same with the whole name in one column, and a new customer",
+       [](TCustomers &before, TCustomers &now) {
+         now[2] = {now[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"};
+         now[5] = {now[5].Number, "", "new@x.example", "Hugo", "Kurz", "Platz 1"};
+         for (TCustomers *people : {&before, &now})
+           for (TCustomer &who : *people) who.Last = "Dr. " + std::exchange(who.First, "") + " " + who.Last;
+       },
+       {"m@new.example"},
+       {"new@x.example"}},
+      {"a new customer has the number of one who left",
+       [](TCustomers &, TCustomers &now) { now[2] = {now[2].Number, "", "m@new.example", "Hugo", "Berg", "Gasse 9"}; },
+       {},
+       {"m@new.example"}},
+      {"rows are counted anew, and one has left",
+       [](TCustomers &before, TCustomers &now) {
+         now[3] = {"", "", "m@new.example", "Marie", "Berg", "Gasse 9"};
+         now.erase(now.begin());
+         for (TCustomers *people : {&before, &now})
+           for (size_t i = 0; i < people->size(); ++i) (*people)[i].Number = std::to_string(i + 1);
+       },
+       {},
+       {"m@new.example"}},
+      {"the first column counts the rows, and one has left",
+       [](TCustomers &before, TCustomers &now) {
+         now[2] = {now[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"};
+         now[4] = {"1999", "", "new@x.example", "Finn", "Kurz", "Platz 1"};
+         now.erase(now.begin());
+         for (TCustomers *people : {&before, &now})
+           for (size_t i = 0; i < people->size(); ++i) (*people)[i].Other = std::to_string(i + 1);
+       },
+       {"m@new.example"},
+       {"new@x.example"}},
+      {"another column has numbers that change",
+       [](TCustomers &before, TCustomers &now) {
+         for (size_t i = 0; i < now.size(); ++i) before[i].Other = now[i].Other = std::to_string(90 - i);
+         now[2] = {now[2].Number, "17", "m@new.example", "Marie", "Berg", "Gasse 9"};
+         now[4].Other = "20";
+         now[6] = {"1999", before[2].Other, "new@x.example", "Marie", "Kurz", "Platz 1"};
+       },
+       {"m@new.example"},
+       {"new@x.example"}},
+      {"a list of other people",
+       [](TCustomers &, TCustomers &now) {
+         for (size_t i = 1; i < now.size(); ++i) now[i].Address = "new" + std::to_string(i), now[i].Last = "Berg";
+         now.resize(3);
+       },
+       {},
+       {"new1", "new2"}},
+  };
+  std::set<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const TMovedPerson &person : people) moved.insert(person.Address);
+  });
+  for (const auto &[what, change, expected, toBeSent] : cases)
+    for (const bool isFile : {false, true}) {
+      SCOPED_TRACE(std::string(what) + (isFile ? ", from a file" : ", from a database"));
+      TCustomers before = Customers(), now = before;
+      change(before, now);
+      Open("Email\r\n");
+      TFetchedTable table = Table(Text(before));
+      if (isFile) table.Infos = {};
+      ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+      campaign.Reached.RazSent(List(), true);
+      moved.clear();
+      for (int month = 0; month < 2; ++month) {
+        if (isFile) ask.Answer(Modal::Yes); // who has the campaign keeps it
+        if (isFile) ASSERT_GT(recipients.SrcSelectText(File("now.txt", Text(now))), 0);
+        else recipients.Refresh({Table(Text(now))});
+        std::vector<std::string> without;
+        for (const TRow row : List().Rows())
+          if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+        EXPECT_EQ(without, toBeSent);
+      }
+      EXPECT_EQ(moved, expected);
+    }
+}
+
+/// She has said no at her former address, and her row went with the next month's blocked ones.
+TEST_F(WhoIsWho, WhoWasDeletedHereIsKnownWhenSheComesBackWithAnotherAddress) {
+  std::vector<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const auto &[former, address] : people) moved.push_back(former + " " + address);
+  });
+  TCustomers people = Customers();
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Text(people))), 10);
+  const std::string key(List().Get(2).GetField(Field("MD5")));
+  List().Get(2).SetFlag(RowFlag::ToDelete, true);
+  List().Rows().PackToDelete();
+  people.erase(people.begin() + 5);
+  ASSERT_TRUE(campaign.Save(folder, ask));
+  Open(ReadFile(listFile));
+  people[2] = {people[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"};
+  ASSERT_EQ(recipients.SrcSelectText(File("june.txt", Text(people))), 9);
+  EXPECT_EQ(moved, std::vector{key + " m@new.example"});
+}
+
+} // namespace
