@@ -182,6 +182,12 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
     if (life.Run()) RiseAbove(restored, std::string(life.Text(0)));
     life.Reset();
     restored.Execute(takeLater);
+    // Whatever programs have heard is there, unless that service was waiting for some itself.
+    const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
+    restored.Execute(hasListeners
+                         ? "UPDATE listeners SET isAwaited = lists IN (SELECT lists FROM later.listeners WHERE "
+                           "isAwaited)"
+                         : "UPDATE listeners SET isAwaited = 0");
     transaction.Commit();
     return true;
   } catch (const ETovarelle &) {
@@ -219,6 +225,16 @@ std::string InAllLanguages(const std::exception &error) {
   return text;
 }
 
+void NoteProblem(const std::string &data, const std::string &text) {
+  const std::string path = data + std::string(problemFile);
+  try {
+    WriteFile(path, text);
+  } catch (const EFileError &) { // an empty file needs no room
+    WriteFile(path, "");
+  }
+  GiveToService(data, path);
+}
+
 void MakeBackup(const std::string &data, const std::string &file) {
   if (!FileExists(data + std::string(database))) throw EFileError(data + std::string(database), ENOENT);
   const std::string target = fs::absolute(file).string();
@@ -242,18 +258,17 @@ void MakeBackup(const std::string &data, const std::string &file) {
 
 } // namespace
 
-std::string BackupProblem(const std::string &data, std::string_view language) {
-  return Trim(TIni(ReadFileIfExists(data + std::string(problemFile)).value_or("")).ReadString("Problem", language));
+std::optional<std::string> BackupProblem(const std::string &data, std::string_view language) {
+  const std::optional<std::string> problem = ReadFileIfExists(data + std::string(problemFile));
+  if (!problem) return std::nullopt;
+  return Trim(TIni(*problem).ReadString("Problem", language));
 }
 
 void BackUp(const std::string &data, const std::string &file) {
   try {
     MakeBackup(data, file);
   } catch (const std::exception &error) {
-    if (DirectoryExists(data)) {
-      WriteFile(data + std::string(problemFile), InAllLanguages(error));
-      GiveToService(data, data + std::string(problemFile));
-    }
+    if (DirectoryExists(data)) NoteProblem(data, InAllLanguages(error));
     throw;
   }
   DeleteFile(data + std::string(problemFile));

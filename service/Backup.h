@@ -5,13 +5,15 @@
 // left meanwhile wait for an answer (see SessionStore.h), and nobody is written to twice unasked.
 #pragma once
 #include "service/SessionStore.h"
+#include <optional>
 #include <string>
 #include <vector>
 
 /// While the service runs. Replaces the file when the new one is whole. Throws ETovarelle.
 void BackUp(const std::string &data, const std::string &file);
-/// Why the latest one failed; empty when it didn't. Nobody reads what a command says at night, so programs are told.
-std::string BackupProblem(const std::string &data, std::string_view language = "us");
+/// Why the latest one failed; none when it didn't. Empty: the disk had no room for a reason. Nobody reads what a command says at
+/// night, so programs are told.
+std::optional<std::string> BackupProblem(const std::string &data, std::string_view language = "us");
 
 struct TRestoredService {
   std::vector<TSessionRow> Asking, Planned;

@@ -127,7 +127,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
     store_.AskAsLate(session->Id, now);
     return true;
   }
-  if (session->IsHeld || store_.Life().Holds) return true;
+  if (session->Waits(store_.Life())) return true;
   retries_[session->Id] = now + retrySeconds_; // unless it ends well
   problem_.clear();
   Outcome outcome = Outcome::Later;

@@ -8,6 +8,8 @@ namespace {
 constexpr int64_t range = 10'000'000'000'000; // numbers of one life; milliseconds since 1970 lie below
 constexpr int64_t mostLives = 100'000;        // whatever a program tells, there are numbers left
 
+constexpr int64_t month = 30 * 86'400;
+
 constexpr const char *rise = R"(
   UPDATE hits SET hit = hit + {0} WHERE hit >= {1};
   UPDATE deliveries SET lastHit = lastHit + {0} WHERE lastHit >= {1};
@@ -27,14 +29,30 @@ std::string MarkOf(int64_t count, const std::string &secret) { return fmt::forma
 TLife LifeOf(TDatabase &database) {
   TStatement life = database.Prepare("SELECT mark, began, holds FROM life");
   life.Run();
-  return {std::string(life.Text(0)), life.Number(1), life.Number(2) != 0};
+  TLife now{std::string(life.Text(0)), life.Number(1), life.Number(2) != 0};
+  TStatement awaited =
+      database.Prepare("SELECT lists, person FROM listeners WHERE isAwaited AND unixepoch() < ? ORDER BY person");
+  for (bool row = awaited.Run(now.Began + month); row; row = awaited.Next())
+    now.Awaited.emplace(awaited.Text(0), awaited.Text(1));
+  return now;
 }
 
 void BeginNewLife(TDatabase &database, int64_t now) {
   const int64_t count = CountOf(LifeOf(database).Mark) + 1;
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
-  database.Execute("UPDATE sessions SET isHeld = 1");
+  database.Execute("UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
+  database.Prepare("UPDATE listeners SET isAwaited = 1 WHERE heard > (SELECT max(heard) FROM listeners) - ?")
+      .Run(month);
+}
+
+void NoteListener(TDatabase &database, const TListener &listener, int64_t now) {
+  constexpr int64_t day = 86'400; // a send asks again and again
+  if (listener.Lists.empty()) return;
+  database
+      .Prepare("INSERT INTO listeners(lists, person, heard) VALUES(?, ?, ?) ON CONFLICT DO UPDATE SET person = "
+               "excluded.person, heard = excluded.heard WHERE excluded.heard > heard + ? OR excluded.person <> person")
+      .Run(listener.Lists, listener.Person, now, day);
 }
 
 void RiseAbove(TDatabase &database, const std::string &other) {
@@ -47,9 +65,11 @@ void RiseAbove(TDatabase &database, const std::string &other) {
   transaction.Commit();
 }
 
-void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions) {
+void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions,
+             const TListener &listener) {
   if (LifeOf(database).Mark != mark) return;
   database.Execute("UPDATE life SET holds = 0");
+  database.Prepare("UPDATE listeners SET isAwaited = 0 WHERE lists = ?").Run(listener.Lists);
   TStatement free = database.Prepare("UPDATE sessions SET isHeld = 0 WHERE id = ?");
   for (const std::string &session : sessions) free.Run(session);
 }

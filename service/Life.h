@@ -3,12 +3,16 @@
 // one has done so, no session leaves, and none of before without its own program: people in it may have said no since the
 // backup.
 //
+// Each program may have heard of a "no" that nobody else knows. So the service notes which ones listen, by the blacklists that they
+// share; those that haven't told yet are named to whoever sends, and sessions of before wait for them too.
+//
 // Programs remember the last hit and the last "no" that they have heard by numbers, and ask for those behind them. So numbers
 // never fall back, whatever clock or backup the service has: lives are counted, and each has numbers above those of all before.
 // The mark begins with the count and "-"; that of a first life has neither.
 #pragma once
 #include "shared/Database.h"
 #include <cstdint>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -16,6 +20,9 @@ struct TLife {
   std::string Mark;
   int64_t Began = 0;  // seconds since 1970
   bool Holds = false; // nothing leaves
+  /// By their blacklists, those who haven't told yet what they have heard in a former life. Nobody is awaited for longer than a
+  /// month: some computers never come back.
+  std::map<std::string, std::string> Awaited = {};
 };
 TLife LifeOf(TDatabase &database);
 /// After a restore.
@@ -23,5 +30,11 @@ void BeginNewLife(TDatabase &database, int64_t now);
 /// There was another life, with this mark. This one may not know of it: both were restored from one backup, or it began without
 /// any. Then all that has come in this life gets numbers above those of the other.
 void RiseAbove(TDatabase &database, const std::string &other);
+/// Hears now who has said no.
+struct TListener {
+  std::string Lists, Person; // an id of the blacklists; empty for programs that don't tell it
+};
+void NoteListener(TDatabase &database, const TListener &listener, int64_t now);
 /// A program that knew the former life has told everything to the one with this mark, and waits for these sessions.
-void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions);
+void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions,
+             const TListener &listener);

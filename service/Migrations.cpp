@@ -96,6 +96,12 @@ constexpr const char *migrations[] = {
     R"(
   ALTER TABLE sessions ADD COLUMN address TEXT NOT NULL DEFAULT '';
 )",
+    // 17: who has heard of people that said no, and may know more of them than a restored service; see Life.h.
+    R"(
+  CREATE TABLE listeners(lists TEXT PRIMARY KEY, person TEXT NOT NULL, heard INTEGER NOT NULL,
+    isAwaited INTEGER NOT NULL DEFAULT 0) WITHOUT ROWID;
+  ALTER TABLE sessions ADD COLUMN awaitsOthers INTEGER NOT NULL DEFAULT 0;
+)",
 };
 
 } // namespace

@@ -37,8 +37,14 @@ struct TUploadFile {
   std::ofstream stream;
 };
 
+std::string NamesOfAwaited(const TLife &life) {
+  std::string names;
+  for (const auto &[lists, person] : life.Awaited) names += (names.empty() ? "" : ", ") + person;
+  return names;
+}
+
 /// As the program reads it; see routing/RoutingRecords.h there.
-std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed) {
+std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed, const TLife &life) {
   enum { Waiting = -1, Held = 0, Sending = 1, Stopped = 2, Scheduled = 3 };
   const bool waits = session.Stage == SessionStage::Confirmed, isAsking = session.Stage == SessionStage::Asking;
   const bool isBroken = session.Stage == SessionStage::Broken;
@@ -59,6 +65,7 @@ std::string SectionOf(const TSessionRow &session, const TMissedPeople &missed) {
                   state, DateOf(time), EncodeDateISO8601(TDateTime::FromUnixTime(time * 1000), true),
                   session.Recipients, session.Bounced, percent);
   if (!hasEnded && !isAsking && !session.Problem.empty()) text += "problem=" + TrimCtrlChars(session.Problem) + "\r\n";
+  if (waits && session.AwaitsOthers && !life.Awaited.empty()) text += "awaited=" + NamesOfAwaited(life) + "\r\n";
   if (waits || isAsking) text += "authid=" + session.AuthId + "\r\n";
   if (isStopped || isAsking) text += fmt::format("reason={}\r\n", isBroken || isAsking ? interrupted : cancelledByUser);
   if (!missed.Doubtful.empty()) text += fmt::format("indoubt={}\r\n", fmt::join(missed.Doubtful, " "));
@@ -170,7 +177,7 @@ void TPlatformRoutes::LeaveOut(const httplib::Request &request, httplib::Respons
   const std::lock_guard lock(taking_); // others may name more people
   const auto verdict = [&] {
     const std::optional<TSessionRow> session = store_.Find(id);
-    const bool isHeld = session && (session->IsHeld || store_.Life().Holds);
+    const bool isHeld = session && session->Waits(store_.Life());
     switch (session ? session->Stage : SessionStage::Announced) {
     case SessionStage::Announced:
     case SessionStage::Uploaded: return " : Upload not found"; // whom it writes to isn't settled
@@ -214,7 +221,7 @@ void TPlatformRoutes::Numbers(const httplib::Request &request, httplib::Response
                           EncodeDateISO8601(TDateTime::FromUnixTime(store_.Life().Began * 1000), true),
                           EncodeDateISO8601(UTCTimeNow(), true));
     else if (session && session->Stage >= SessionStage::Confirmed && session->Stage != SessionStage::Refused)
-      text += SectionOf(*session, store_.Missed(session->Id));
+      text += SectionOf(*session, store_.Missed(session->Id), store_.Life());
   SetText(response, text);
 }
 
@@ -246,7 +253,12 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   const TSessionRow now = *store_.Find(id);
   switch (now.Stage) {
   case SessionStage::Asking:
-    return show(pages_.AskToSend(visitor, action, CountWaiting(settings_.Data, now), now.IsLate));
+    return show(pages_.AskToSend(visitor, action,
+                                 !now.IsLate                      ? WhyAsked::MayHaveLeft
+                                 : now.Start > std::time(nullptr) ? WhyAsked::Unconfirmed
+                                                                  : WhyAsked::Late,
+                                 CountWaiting(settings_.Data, now),
+                                 now.AwaitsOthers ? NamesOfAwaited(store_.Life()) : ""));
   case SessionStage::Confirmed:
     if (!leaves) return show(pages_.AskToCancel(visitor, action, now.Recipients));
     [[fallthrough]];

@@ -50,6 +50,12 @@ TLinksList ReadLinks(std::string_view body) {
   return list;
 }
 
+/// Of "lists TAB id TAB person".
+TListener ListenerOf(const std::vector<std::string> &fields) {
+  constexpr size_t longest = 100;
+  return {fields[1].substr(0, longest), TrimCtrlChars(fields[2]).substr(0, longest)};
+}
+
 /// The "+" between them has been read as a blank.
 std::vector<std::string> SessionsParam(const httplib::Request &request) {
   return ParseTokens(request.get_param_value("ids"), " +;");
@@ -115,7 +121,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request, recipients);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
-  if (!BackupProblem(AddEndSlash(settings_.Data)).empty()) answer += "|ComUrl=" + programs + "/pages/backup";
+  if (BackupProblem(AddEndSlash(settings_.Data))) answer += "|ComUrl=" + programs + "/pages/backup";
   for (const auto &[key, value] : settings_.Account)
     if (!EqualNoCase(key, "CanRout")) answer += "|" + key + "=" + value;
   SendText(response, EncodeURLBase64(answer + "|", false));
@@ -166,10 +172,17 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
 }
 
 void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Response &response) {
-  std::string answer;
+  std::string answer, awaited;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields.size() == 2 && fields[0] == "life") store_.RiseAbove(fields[1]);
+    if (fields.size() == 3 && fields[0] == "lists") {
+      const TListener listener = ListenerOf(fields);
+      store_.NoteListener(listener);
+      for (const auto &[lists, person] : store_.Life().Awaited)
+        if (lists != listener.Lists) awaited += "awaited\t" + person + "\r\n";
+      continue;
+    }
     if (fields.size() == 2 && fields[0] == "*") {
       int64_t last = converttoint(fields[1]);
       const std::string people = store_.ReadWhoSaidNo(last);
@@ -183,18 +196,20 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
     const std::string hits = store_.ReadWhoClicked(fields[0], links, last);
     answer += fmt::format("{}\t{}\r\n{}", fields[0], last, hits);
   }
-  SendText(response, answer);
+  SendText(response, answer + awaited);
 }
 
 void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &response) {
   std::vector<TStore::TSaidNo> people;
   std::string mark, former, unknown;
   std::vector<std::string> waiting;
+  TListener listener;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields[0] == "no" && fields.size() == 4) people.push_back({fields[2], fields[3], converttoint(fields[1])});
     if (fields[0] == "mark" && fields.size() == 2) mark = fields[1];
     if (fields[0] == "life" && fields.size() == 2) former = fields[1];
+    if (fields[0] == "lists" && fields.size() == 3) listener = ListenerOf(fields);
     if (fields[0] != "session" || fields.size() != 3 || !IsSessionId(fields[1])) continue;
     const std::string &id = fields[1], &how = fields[2];
     if (how == "open") waiting.push_back(id);
@@ -203,8 +218,9 @@ void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &re
         sessions_.TakeEnd(id, how == "stopped" ? TSessionStore::Ended::Stopped : TSessionStore::Ended::Delivered))
       TSessionFiles(settings_.Data, id).Delete();
   }
+  store_.NoteListener(listener);
   store_.TakeWhoSaidNo(people);
-  if (!mark.empty()) store_.EndHold(mark, waiting);
+  if (!mark.empty()) store_.EndHold(mark, waiting, listener);
   store_.RiseAbove(former); // this gives another mark
   SendText(response, "Told\r\n" + unknown);
 }

@@ -120,15 +120,18 @@ std::string TRecipientPages::Cancelled(const TPageVisitor &visitor, bool inTime)
               texts_.Html(visitor.Language, inTime ? "qsWebPage_CancelledText" : "qsWebPage_TooLateText"));
 }
 
-std::string TRecipientPages::AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients,
-                                       bool isLate) const {
+std::string TRecipientPages::AskToSend(const TPageVisitor &visitor, std::string_view action, WhyAsked why,
+                                       int64_t recipients, std::string_view awaited) const {
+  const char *text = why == WhyAsked::MayHaveLeft   ? "qsWebPage_RestoredText"
+                     : why == WhyAsked::Unconfirmed ? "qsWebPage_UnconfirmedText"
+                                                    : "qsWebPage_LateText";
   const auto button = [&](std::string_view answer, std::string_view caption) {
     return Button(fmt::format("{}&answer={}", action, answer), true, texts_.Html(visitor.Language, caption));
   };
-  return Page(visitor, "qsWebPage_Restored",
-              texts_.Html(visitor.Language, isLate ? "qsWebPage_LateText" : "qsWebPage_RestoredText",
-                          std::to_string(recipients)),
-              button("end", "qsWebPage_RestoredEnd") + button("send", "qsWebPage_RestoredSend"));
+  const std::string others =
+      awaited.empty() ? "" : "<p>" + texts_.Html(visitor.Language, "qsAwaitedComputers", awaited) + "</p>\n";
+  return Page(visitor, "qsWebPage_Restored", texts_.Html(visitor.Language, text, std::to_string(recipients)),
+              others + button("end", "qsWebPage_RestoredEnd") + button("send", "qsWebPage_RestoredSend"));
 }
 
 std::string TRecipientPages::Answered(const TPageVisitor &visitor, bool leaves) const {

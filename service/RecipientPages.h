@@ -21,6 +21,13 @@ enum class Confirmation : uint8_t {
   Preview // nobody: the button shows the next page
 };
 
+/// Whether a campaign leaves.
+enum class WhyAsked : uint8_t {
+  MayHaveLeft, // before a restore: so many people may have it already
+  Unconfirmed, // before a restore; its time is still to come
+  Late
+};
+
 /// The only script of the pages, and its SHA-256 digest, by which they allow it.
 constexpr std::string_view PageScript = "document.forms[0].submit()";
 constexpr std::string_view PageScriptDigest = "ePniVEkSivX/c7XWBGafqh8tSpiRrKiqYeqbG7N1TOE=";
@@ -42,9 +49,10 @@ public:
 
   // For the company's own people: a campaign that is to leave later
   std::string AskToCancel(const TPageVisitor &visitor, std::string_view action, int64_t recipients) const;
-  /// Whether it leaves after a restore, though so many people may have it already. Posts `action` with "&answer=send" or
-  /// "&answer=end".
-  std::string AskToSend(const TPageVisitor &visitor, std::string_view action, int64_t recipients, bool isLate) const;
+  /// Whether it leaves. Posts `action` with "&answer=send" or "&answer=end". `awaited`: who may know of a "no" that the service
+  /// has forgotten.
+  std::string AskToSend(const TPageVisitor &visitor, std::string_view action, WhyAsked why, int64_t recipients,
+                        std::string_view awaited) const;
   std::string Answered(const TPageVisitor &visitor, bool leaves) const;
   /// `inTime`: it worked.
   std::string Cancelled(const TPageVisitor &visitor, bool inTime) const;

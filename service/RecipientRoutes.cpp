@@ -4,6 +4,7 @@
 #include "shared/Urls.h"
 #include <algorithm>
 #include <array>
+#include <fmt/format.h>
 
 namespace {
 
@@ -125,10 +126,12 @@ TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, TPageVisitor vis
 TVisitAnswer TRecipientRoutes::ShowPage(const TVisit &visit) const {
   const std::optional<TUnsubscribePageAddress> address = ReadPageAddress(visit.Target);
   if (!address) return NoLink(visit);
-  const TPageVisitor visitor = VisitorOf(*address, visit);
+  // Anybody may have written the address: what it says of people is never shown, as the page would vouch for it.
+  TPageVisitor visitor = VisitorOf(*address, visit);
+  for (std::string *person : {&visitor.Email, &visitor.Admin})
+    if (!person->empty()) *person = "jane.doe@example.com";
   if (address->Page != "vl") return {.Page = pages_.Unsubscribed(visitor)};
-  const std::string_view query = QueryOf(visit);
-  const std::string next = "?" + Replace(query.substr(0, query.find("&lnk=")), "&p=vl", "&p=vcf");
+  const std::string next = fmt::format("?p=vcf&l={}&mel={}&adm={}", visitor.Language, visitor.Email, visitor.Admin);
   return {.Page = pages_.Question(visitor, next, Confirmation::Preview)};
 }
 

@@ -69,12 +69,12 @@ void TServicePages::Page(const httplib::Request &request, httplib::Response &res
   const std::string_view language =
       TPageTexts::LanguageOf(request.get_param_value("lng"), request.get_header_value("Accept-Language"));
   const std::string title = texts_.Html(language, page->title);
+  std::string problem = BackupProblem(AddEndSlash(settings_.Data), language).value_or("");
+  if (problem.empty()) problem = texts_.Plain(language, "qsSystemErrorFull");
   response.set_content(
       FramedPage(language, title,
                  fmt::format("<p>{}</p>\n<script>{}</script>",
-                             texts_.Html(language, page->text,
-                                         name == "backup" ? BackupProblem(AddEndSlash(settings_.Data), language) : ""),
-                             page->script)),
+                             texts_.Html(language, page->text, name == "backup" ? problem : ""), page->script)),
       "text/html; charset=utf-8");
 }
 

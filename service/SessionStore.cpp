@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::string_view columns = "number, id, authId, stage, isTest, created, start, recipients, delivered, "
-                                     "bounced, problem, isLate, isHeld, address";
+                                     "bounced, problem, isLate, isHeld, address, awaitsOthers";
 
 TSessionRow ReadSession(const TStatement &row) {
   return {.Number = row.Number(0),
@@ -23,7 +23,8 @@ TSessionRow ReadSession(const TStatement &row) {
           .Problem = std::string(row.Text(10)),
           .IsLate = row.Number(11) != 0,
           .IsHeld = row.Number(12) != 0,
-          .Address = std::string(row.Text(13))};
+          .Address = std::string(row.Text(13)),
+          .AwaitsOthers = row.Number(14) != 0};
 }
 
 int64_t NumberOf(SessionStage stage) { return static_cast<int64_t>(stage); }
@@ -121,10 +122,10 @@ void TSessionStore::AskForOpen(int64_t now) {
   const std::lock_guard lock(mutex_);
   // What was only announced may have come and left since: nobody knows it any more.
   database_.Execute("DELETE FROM sessions WHERE stage = 0");
-  // The program may have confirmed an upload since the backup.
+  // The program may have confirmed an upload since the backup. Before its time nobody has got it all the same.
   database_
-      .Prepare("UPDATE sessions SET stage = 7, isLate = 0, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 AND start "
-               "<= ?1)")
+      .Prepare("UPDATE sessions SET stage = 7, isLate = start > ?1, asked = ?1 WHERE stage IN (1, 3, 7) OR (stage = 2 "
+               "AND start <= ?1)")
       .Run(now);
 }
 
@@ -146,8 +147,9 @@ bool TSessionStore::GiveUp(std::string_view id, const std::optional<TMissedPeopl
 bool TSessionStore::Release(std::string_view id, int64_t now) {
   const std::lock_guard lock(mutex_);
   // Who is put off gets his tries from now on.
-  TStatement change = database_.Prepare("UPDATE sessions SET stage = iif(isLate OR start > ?1, 2, 3), isLate = 0, "
-                                        "start = max(start, ?1) WHERE id = ?2 AND stage = 7 RETURNING number");
+  TStatement change =
+      database_.Prepare("UPDATE sessions SET stage = iif(isLate OR start > ?1, 2, 3), isLate = 0, "
+                        "awaitsOthers = 0, start = max(start, ?1) WHERE id = ?2 AND stage = 7 RETURNING number");
   const bool changed = change.Run(now, id);
   while (changed && change.Next()) {
   }

@@ -31,10 +31,14 @@ struct TSessionRow {
   bool IsTest = false;
   int64_t Created = 0, Start = 0; // seconds since 1970
   int64_t Recipients = 0, Delivered = 0, Bounced = 0;
-  std::string Problem = {}; // why it doesn't leave, or go on
-  bool IsLate = false;      // nobody has got it: it is asked about for its time alone
-  bool IsHeld = false;      // since a restore its program hasn't told who said no, see Life.h
-  std::string Address = {}; // where recipients reached the service when the message was made
+  std::string Problem = {};  // why it doesn't leave, or go on
+  bool IsLate = false;       // nobody has got it: it is asked about for its time alone
+  bool IsHeld = false;       // since a restore its program hasn't told who said no, see Life.h
+  std::string Address = {};  // where recipients reached the service when the message was made
+  bool AwaitsOthers = false; // it is of a former life, and nobody has released it since
+
+  /// Somebody may have said no, and only a program knows it.
+  bool Waits(const TLife &life) const { return IsHeld || life.Holds || (AwaitsOthers && !life.Awaited.empty()); }
 };
 
 /// Whom a session hasn't surely reached so far, but for bounces.
@@ -72,7 +76,7 @@ public:
   /// Whatever may have left before `now` waits for an answer; what was planned for later stays so.
   void AskForOpen(int64_t now);
   // Its answer; false when it had one
-  /// Whoever isn't known to have it gets it now.
+  /// Whoever isn't known to have it gets it now, also when some programs never come back.
   bool Release(std::string_view id, int64_t now);
   /// Nobody does any more. `missed`: none when nobody knows who has it.
   bool GiveUp(std::string_view id, const std::optional<TMissedPeople> &missed);

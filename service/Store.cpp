@@ -301,9 +301,14 @@ void TStore::RiseAbove(const std::string &other) {
   ::RiseAbove(*database_, other);
 }
 
-void TStore::EndHold(const std::string &mark, const std::vector<std::string> &sessions) {
+void TStore::NoteListener(const TListener &listener) {
   const std::lock_guard lock(databaseMutex_);
-  ::EndHold(*database_, mark, sessions);
+  ::NoteListener(*database_, listener, std::time(nullptr));
+}
+
+void TStore::EndHold(const std::string &mark, const std::vector<std::string> &sessions, const TListener &listener) {
+  const std::lock_guard lock(databaseMutex_);
+  ::EndHold(*database_, mark, sessions, listener);
 }
 
 bool TStore::DeleteDelivery(std::string_view campaign) {

@@ -90,7 +90,8 @@ public:
   void TakeWhoSaidNo(std::span<const TSaidNo> people);
   TLife Life();
   void RiseAbove(const std::string &other);
-  void EndHold(const std::string &mark, const std::vector<std::string> &sessions);
+  void NoteListener(const TListener &listener);
+  void EndHold(const std::string &mark, const std::vector<std::string> &sessions, const TListener &listener);
   /// With its hits. False when the campaign had none.
   bool DeleteDelivery(std::string_view campaign);
 

@@ -143,14 +143,14 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
         data);
   if (!restored.Asking.empty())
     fmt::print(
-        "These may have left since the backup. They wait for an answer, in the program that sent them or at their "
-        "address:\n");
+        "These wait for an answer, in the program that sent them or at their address. Some may have left since the "
+        "backup:\n");
   for (const TSessionRow &session : restored.Asking) tell(session);
   // A program that knows a session to be canceled never asks for it again, so it can't cancel it once more.
   if (!restored.Planned.empty())
-    fmt::print("These leave at their time, once the program that planned them has been started. One that was canceled "
-               "since the "
-               "backup must be canceled again, at its address, once the service runs:\n");
+    fmt::print(
+        "These leave at their time, once all programs that worked with the service have been started. One that was "
+        "canceled since the backup must be canceled again, at its address, once the service runs:\n");
   for (const TSessionRow &session : restored.Planned) tell(session);
 }
 

@@ -5,27 +5,13 @@
 #include "shared/Machine.h"
 #include "shared/Strings.h"
 #include <fmt/format.h>
-#include <pwd.h>
 #include <random>
-#include <unistd.h>
 
 namespace {
 
 constexpr const char *penNoteName = ".pen";
 
 std::string LockNameOf(const std::string &word) { return std::string(penNoteName) + "-" + word; }
-
-/// As the system knows the person: most of them have written their name there.
-std::string PersonHere() {
-  passwd entry{}, *found = nullptr;
-  char room[4096];
-  getpwuid_r(getuid(), &entry, room, sizeof room, &found);
-  std::string name = found && found->pw_gecos ? found->pw_gecos : "";
-  name.resize(std::min(name.find(','), name.size()));
-  if (TrimView(name).empty() && found) name = found->pw_name;
-  const std::string computer = GetHostName();
-  return name + " (" + computer.substr(0, computer.find('.')) + ")";
-}
 
 struct TPenNote {
   std::string Word, Person;
@@ -61,7 +47,7 @@ TPen::TTaken TPen::Try(const std::string &folder, bool takesOver) {
   if (!taken.Lock->IsHeld()) return taken;
   if (!takesOver && (taken.Holder = HolderIn(folder))) return taken;
   try {
-    WriteFile(folder + penNoteName, word + "\n" + PersonHere() + "\n");
+    WriteFile(folder + penNoteName, word + "\n" + GetPersonHere() + "\n");
     taken.Word = word;
   } catch (const EFileError &) {
     // Saving says what is wrong with the folder.

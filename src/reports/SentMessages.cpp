@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "campaign/CampaignFiles.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListFiles.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -100,7 +101,8 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   params.Stop = std::move(stop);
   params.SetAddress(ParseURL(address));
   params.IsGet = false;
-  params.PostData = "life\t" + TServiceMemory(request.Places.ApplicationData).Mark() + "\r\n";
+  params.PostData = "life\t" + TServiceMemory(request.Places.ApplicationData).Mark() + "\r\n" +
+                    ListenerLine(request.Places.Blacklists);
   for (const auto &[message, lastHit, rules] : messages) {
     params.PostData += message.Id + "\t" + lastHit;
     params.PostData += message.Id == everybody ? "\r\n" : "\t" + Joined(message.Unsubscribing) + "\r\n";
@@ -241,6 +243,10 @@ THeard AskWhoUnsubscribed(const TDownloadTrackingJob &request, std::stop_token s
   const auto now = static_cast<int32_t>(std::time(nullptr) / 60);
   auto sent = asked.cbegin();
   for (std::string_view rest = answer; const std::optional<TNews> news = TakeNews(rest);) {
+    if (news->Id == "awaited") {
+      heard.Awaited += (heard.Awaited.empty() ? "" : ", ") + news->LastHit;
+      continue;
+    }
     sent = std::find_if(sent, asked.cend(), [&](const TSentMessage &each) { return each.Message.Id == news->Id; });
     if (sent == asked.cend()) break;
     if (news->Hits.empty()) continue;

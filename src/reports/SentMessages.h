@@ -26,6 +26,7 @@ struct THeard {
   int Unsubscribed = 0;      // people, since the last time
   std::string NoAnswer = {}; // why the service said nothing: they are heard the next time
   int Status = 0;            // then that of its answer, or an HttpResult
+  std::string Awaited = {};  // who may know of others: a restored service hasn't heard them yet
 };
 /// Puts those who have unsubscribed since the last time into their blacklists. Whatever concerns the request's own campaign is
 /// left to its download. Blocks. Throws ETovarelle when a blacklist can't be written.

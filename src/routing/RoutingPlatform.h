@@ -30,7 +30,7 @@ enum class RoutingVerdict : uint8_t {
   Refused,   // nobody gets it, now or later
   Begun,     // it is leaving
   Over,      // it has left
-  Held,      // it waits, and so do all others: the platform was restored, and a program must tell it who has said no
+  Held,      // it waits: the platform was restored, and programs must tell it who has said no
   Asking,    // its owner must say whether it leaves
   InDoubt    // it is over, and the platform doesn't know whether everybody has got it
 };

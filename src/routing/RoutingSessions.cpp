@@ -317,6 +317,7 @@ void TRoutingSessions::Take(const std::string &id, const std::string &server, co
                           .AuthId = answer.ReadString(id, "authid"),
                           .Server = server,
                           .Problem = answer.ReadString(id, "problem"),
+                          .Awaited = answer.ReadString(id, "awaited"),
                           .LeftOut = static_cast<int>(people.size())};
   if (TDelayedRoutingID *delayed = records_.GetDelayedRoutingID(id)) {
     session.SendDate = delayed->SendDate;

@@ -38,6 +38,7 @@ struct TRoutingSession {
   std::string Server;            // address of the server that knows it, ending with "/"
   TDateTime SendDate, EmitDate;  // of a scheduled one, when this campaign knows them
   std::string Problem = {};      // why it doesn't leave, or go on
+  std::string Awaited = {};      // whose computers must first tell the restored platform who has said no
   int LeftOut = 0;               // people whom it hasn't reached, as they had been blocked or deleted by then
 
   /// The platform has lost what it knew of it, and doesn't know who got it. One that is held waits for the answer to whether

@@ -49,6 +49,12 @@ std::string CostBody(const TAccountAnswer &account, int64_t cost) {
 
 TSessionText SessionText(const TRoutingSession &session, const TIni &causes, bool allCauses) {
   const std::string cancel = session.CancelUrl();
+  if (!session.Awaited.empty())
+    return {.State = LocFormat("qsAwaitedComputers", session.Awaited),
+            .Percent = {},
+            .Link = cancel,
+            .LinkText = Loc("qsKDW_12"),
+            .IsFault = true};
   switch (session.State) {
   case RoutingState::Waiting:
     if (cancel.empty()) return {.State = Loc("qsKDW_08"), .Percent = {}};

@@ -68,11 +68,10 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
 
 /// None while the service is the one that this program knows.
 std::optional<TForgetfulService> TBlockedMeanwhile::Forgetful() const {
-  const TAccountAnswer &account = session_.Account;
   const std::string &data = session_.Folders.ApplicationData();
-  if (account.Life.empty() || account.Life == TServiceMemory(data).Mark()) return std::nullopt;
-  return TForgetfulService{.Url = account.GetUrl,
-                           .Mark = account.Life,
+  if (account_.Life.empty() || account_.Life == TServiceMemory(data).Mark()) return std::nullopt;
+  return TForgetfulService{.Url = account_.GetUrl,
+                           .Mark = account_.Life,
                            .ApplicationData = data,
                            .Blacklists = session_.Folders.Blacklists,
                            .TimeOut = session_.Options.TimeOut_Com,
@@ -181,7 +180,6 @@ void TBlockedMeanwhile::Tell(TLook &look, TRoutingPlatform *platform, const std:
     areAnswered = areAnswered && verdict != RoutingVerdict::NoAnswer;
     if (!platform || verdict == RoutingVerdict::NoAnswer) look.Untold.push_back(people);
     if (verdict == RoutingVerdict::NoAnswer || verdict == RoutingVerdict::NotFound) look.IsComplete = false;
-    if (verdict == RoutingVerdict::Held) look.IsHeld = true;
     if (verdict == RoutingVerdict::Asking) look.Asking[people.Session] = platform->AnswerPage(people.Session, stop);
     if (verdict == RoutingVerdict::InDoubt) look.InDoubt.push_back(people.Session);
     try {
@@ -232,13 +230,23 @@ void TBlockedMeanwhile::Told(const TLook &told) {
     for (const std::string &id : told.WithLeftOut) routing_.FreeLeftOut(id);
   seen_ = told.IsComplete ? told.Seen : "";
   timer_.start(interval_);
-  // Its new mark isn't known here. A send asks for the account itself, and must find its own answer there.
-  if (told.IsHeld && !told.Forgetful && !session_.Flags.GetAppFlag(AppFlag::Sending))
-    account_ = tracking_.CheckRegister({}, [this](const TTrackingAnswer &) { timer_.start(0); });
-  if (!told.Open.empty())
-    service_ = tracking_.TestUrl({.Url = LocUrl("~qvservice"), .ToService = true, .IsAwaited = false},
-                                 [this, told](const TTrackingAnswer &answer) { NameRefused(told, answer.LastStatus); });
+  AskService(told);
   if (!told.Unknown.empty() || !told.Kept.empty() || !told.Asking.empty() || !told.InDoubt.empty()) Name(told);
+}
+
+/// Who has never worked with a service asks for none.
+void TBlockedMeanwhile::AskService(const TLook &told) {
+  const bool isKnown =
+      !session_.Account.Life.empty() || !TServiceMemory(session_.Folders.ApplicationData()).Mark().empty();
+  if ((!isKnown && told.Open.empty()) || service_.Running()) return;
+  service_ = tracking_.TestUrl({.Url = LocUrl("~qvservice"), .ToService = true, .IsAwaited = false},
+                               [this, told](const TTrackingAnswer &answer) {
+                                 NameRefused(told, answer.LastStatus);
+                                 TAccountAnswer account;
+                                 if (answer.LastStatus != 200 || !ReadAccountAnswer(answer.AnswerText, account)) return;
+                                 const bool isOther = std::exchange(account_, account).Life != account.Life;
+                                 if (isOther && Forgetful() && timer_.isActive()) timer_.start(0);
+                               });
 }
 
 std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) {
@@ -249,6 +257,7 @@ std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) 
 
 /// A service that has got another key says nothing of them any more, and may wait for this program before they leave.
 void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
+  if (told.Open.empty()) return;
   if (status == 200) isRefused_ = false;
   if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
   std::set<std::string> campaigns;

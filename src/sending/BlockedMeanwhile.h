@@ -2,7 +2,7 @@
 // were heard, and who has left the database that the list comes from. Each program that shares the blacklists looks after the
 // sessions of all campaigns (TOpenSessions), tells the platform whom to leave out, and writes that down: their campaign frees
 // them when it is open. Who unsubscribes at the online service needs nobody: the platform knows, unless it was restored from a
-// backup. Then it is told all of it again.
+// backup. Then it is told all of it again, within two looks of any open program: somebody else may be about to send.
 #pragma once
 #include "routing/OpenSessions.h"
 #include "routing/RoutingSessions.h"
@@ -46,7 +46,6 @@ private:
     std::vector<TPeople> Untold = {};          // those of whom the platform hasn't heard
     std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
     std::optional<TForgetfulService> Forgetful = {};
-    bool IsHeld = false;                            // the platform waits to be told
     std::map<std::string, TOpenSession> Open = {};  // by their ids, as all that follow
     std::vector<std::string> Unknown = {};          // sessions that the platform has lost
     std::vector<std::string> Kept = {};             // files with the people of those whose campaign is gone
@@ -64,6 +63,7 @@ private:
   static std::string KeepPeople(const TLook &look, const std::string &session);
   static void FindLeftOut(TLook &look);
   std::optional<TForgetfulService> Forgetful() const;
+  void AskService(const TLook &told);
   static std::string NameOf(const TLook &told, const std::string &id);
   void NameRefused(const TLook &told, int status);
   void Name(const TLook &told);
@@ -79,7 +79,8 @@ private:
   TSendRooms &rooms_;
   const std::chrono::milliseconds &interval_;
   QTimer timer_;
-  TJobHandle finding_, looking_, asking_, account_, service_;
+  TJobHandle finding_, looking_, asking_, service_;
+  TAccountAnswer account_;      // as it has told last, to nobody else: a send must find its own answer in the session
   bool isRefused_ = false;      // the person has heard that the service doesn't speak to this program
   std::set<std::string> named_; // sessions of which the person has heard
   std::string folder_, seen_;

@@ -1,5 +1,6 @@
 #include "sending/ToldAgain.h"
 #include "base/Files.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListFiles.h"
 #include "online/ServiceMemory.h"
 #include "routing/OpenSessions.h"
@@ -24,7 +25,7 @@ bool TellServiceAgain(const TForgetfulService &service, std::vector<std::string>
   for (const std::string &links : memory.Links())
     if (post("/qv/ev", links).empty()) return false;
 
-  std::string text = "life\t" + memory.Mark() + "\r\n";
+  std::string text = "life\t" + memory.Mark() + "\r\n" + ListenerLine(service.Blacklists);
   const std::string saidNo = service.Blacklists + BesideLists::SaidNo;
   for (const std::string &line : ParseTokens(ReadFileIfExists(saidNo).value_or(""), "\r\n"))
     text += "no\t" + line + "\r\n";

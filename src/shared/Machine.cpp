@@ -3,6 +3,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cctype>
+#include <pwd.h>
 #include <random>
 #include <unistd.h>
 
@@ -40,6 +41,17 @@ std::string MachineName() {
 std::string GetHostName() {
   static const std::string name = MachineName();
   return name;
+}
+
+std::string GetPersonHere() {
+  passwd entry{}, *found = nullptr;
+  char room[4096];
+  getpwuid_r(getuid(), &entry, room, sizeof room, &found);
+  std::string name = found && found->pw_gecos ? found->pw_gecos : ""; // most of them have written their name there
+  name.resize(std::min(name.find(','), name.size()));
+  if (TrimView(name).empty() && found) name = found->pw_name;
+  const std::string computer = GetHostName();
+  return name + " (" + computer.substr(0, computer.find('.')) + ")";
 }
 
 std::string GetFullMessageID(std::string_view host, uint16_t randomLength, TDateTime date) {

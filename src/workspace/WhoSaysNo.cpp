@@ -33,10 +33,13 @@ struct TServiceNews {
     TDownloadTrackingJob unsubscribed = Unsubscribed;
     unsubscribed.Silent = std::make_shared<TSilentServers>(); // anew each time
     THeard heard = AskWhoUnsubscribed(unsubscribed, stop);
-    if (!Complaints || !heard.NoAnswer.empty()) return heard;
-    TAbusesRequest complaints = *Complaints;
-    complaints.Silent = unsubscribed.Silent;
-    heard.NoAnswer = AskForAbuses(complaints, stop).Error;
+    if (Complaints && heard.NoAnswer.empty()) {
+      TAbusesRequest complaints = *Complaints;
+      complaints.Silent = unsubscribed.Silent;
+      heard.NoAnswer = AskForAbuses(complaints, stop).Error;
+    }
+    if (heard.NoAnswer.empty() && !heard.Awaited.empty())
+      heard.NoAnswer = LocFormat("qsAwaitedComputers", heard.Awaited);
     return heard;
   }
 };

@@ -41,9 +41,9 @@ void TServicePeer::LetIn(const std::string &applicationData) const {
   SetServiceSecret(ServiceSecretFolder(applicationData), Secret());
 }
 
-int TServicePeer::Run(const std::string &command) const {
-  return std::system((ProgramFolderOfBuild() + "TovarelleService --settings " + (folder_ / "Service.ini") + " " +
-                      command + " >" + (folder_ / "command") + " 2>&1")
+int TServicePeer::Run(const std::string &command, const std::string &before) const {
+  return std::system((before + ProgramFolderOfBuild() + "TovarelleService --settings " + (folder_ / "Service.ini") +
+                      " " + command + " >" + (folder_ / "command") + " 2>&1")
                          .c_str());
 }
 

@@ -16,8 +16,8 @@ public:
   /// Also after Kill: with the same data and ports.
   void Start();
   void Kill() { process_->Kill(); }
-  /// "--backup FILE", say. Its exit code.
-  int Run(const std::string &command) const;
+  /// "--backup FILE", say. Its exit code. `before`: for the shell.
+  int Run(const std::string &command, const std::string &before = "") const;
   /// It is another machine afterwards: only the backup is left.
   void Restore(const std::string &backup);
   pid_t Pid() const { return process_->Pid(); }

@@ -1,6 +1,6 @@
 #include "routing/SessionTexts.h"
 #include "shared/Loc.h"
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 class SessionTexts : public testing::Test {
   void SetUp() override {
@@ -43,6 +43,10 @@ TEST_F(SessionTexts, StatesAndRefusals) {
   EXPECT_EQ(SessionText(session, causes, true).LinkText, Loc("qsKDW_26"));
   session.AuthId.clear();
   EXPECT_TRUE(SessionText(session, causes, true).IsFault);
+  session.State = RoutingState::Scheduled;
+  session.Awaited = "Ann (office-1)"; // it won't leave at its time
+  EXPECT_THAT(SessionText(session, causes, true).State, testing::HasSubstr("Ann (office-1)"));
+  session.Awaited.clear();
   session.State = RoutingState::Stopped;
   session.Reason = 3;
   EXPECT_EQ(SessionText(session, causes, true).State, "No way out");

@@ -116,6 +116,7 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
   for (const bool isLost : {false, true}) {
     TServicePeer service;
     const TTemporaryFolder backup;
+    Ask(service, "/qv/unsubscribed", "lists\tann\tAnn\r\n");
     ASSERT_EQ(service.Run("--backup " + (backup / "service.zip")), 0);
     TAccountAnswer account;
     ReadAccountAnswer(
@@ -150,6 +151,7 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     const std::string known = Ask(service, "/qv/unsubscribed", "*\t0\r\n");
     EXPECT_THAT(known, HasSubstr("\t" + RecipientKey(2) + "\t" + account.CampaignID));
     EXPECT_EQ(known.find(RecipientKey(1)) == std::string::npos, isLost);
+    EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), isLost ? "awaited\tAnn\r\n" : "");
     EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 2 : 3));
   }
 }

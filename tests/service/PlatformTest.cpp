@@ -324,6 +324,7 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   ASSERT_TRUE(Ends(finished));
   ASSERT_TRUE(eventually([&] { return reached("early") == 1 && reached("has") == 1; }));
 
+  Ask(service, "/qv/unsubscribed", "lists\tann\tAnn (office-1)\r\n*\t0\r\n");
   const std::string backup = folder / "service.zip";
   WriteFile(backup, "an older one, open to everybody");
   std::filesystem::permissions(backup, std::filesystem::perms(0644));
@@ -351,8 +352,14 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(Ask(service, "/qv/told",
                 "no\t" + std::to_string(std::time(nullptr)) + "\t" + lowercaseStringToMd5("sorry@x.example") +
                     "\t1-x\r\nsession\t" + canceled + "\tstopped\r\nsession\t" + forgotten + "\topen\r\nsession\t" +
-                    planned + "\topen\r\nsession\t" + running + "\topen\r\nmark\t" + mark),
+                    planned + "\topen\r\nsession\t" + running + "\topen\r\nlists\tben\tBen\r\nmark\t" + mark),
             "Told\r\n" + forgotten + "\r\n");
+  std::this_thread::sleep_for(std::chrono::seconds(2));
+  EXPECT_EQ(reached("planned"), 0) << "somebody may have said no to a colleague";
+  EXPECT_EQ(Numbers(planned).ReadString(planned, "awaited"), "Ann (office-1)");
+  EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "awaited\tAnn (office-1)\r\n");
+  Ask(service, "/qv/told", "lists\tann\tAnn (office-1)\r\nmark\t" + mark);
+  EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
   ASSERT_TRUE(Ends(planned)) << "it leaves now";
   EXPECT_EQ(reached("sorry") + reached("canceled"), 0);
   EXPECT_EQ(Numbers(canceled).ReadString(canceled, "reason"), "5");
@@ -374,6 +381,10 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     return shown;
   };
   EXPECT_THAT(Ask(service, "/leaveOut?id=" + between, "gone@x.example"), HasSubstr("Session Asking"));
+  EXPECT_THAT(Ask(service, "/cancelCampaign2?lng=us&id=" + unconfirmed +
+                               "&authid=" + Numbers(unconfirmed).ReadString(unconfirmed, "authid")),
+              HasSubstr("Nobody has got it yet"))
+      << "its time was still to come";
   EXPECT_THAT(answer(running, "send"), HasSubstr("is being sent"));
   EXPECT_THAT(answer(between, "end"), HasSubstr("Nobody else"));
   EXPECT_TRUE(Ends(running));
@@ -483,6 +494,9 @@ TEST_F(Platform, PeopleReadInTheirLanguageWhyABackupFailed) {
   EXPECT_THAT(Ask(service, "/pages/backup?lng=de"), HasSubstr(": Der Name "));
   EXPECT_EQ(service.Run("--backup " + (folder / "service.zip")), 0);
   EXPECT_THAT(account(), testing::Not(HasSubstr("/pages/backup")));
+  EXPECT_NE(service.Run("--backup " + (folder / "service.zip"), "trap '' XFSZ; ulimit -f 0; "), 0);
+  EXPECT_THAT(account(), HasSubstr("/pages/backup")) << "the reason has no room either";
+  EXPECT_THAT(Ask(service, "/pages/backup?lng=us"), HasSubstr("The disk is full"));
 }
 
 TEST_F(Platform, ABackupWaitsForTheOneBefore) {

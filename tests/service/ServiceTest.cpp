@@ -341,6 +341,12 @@ TEST(Service, LeadsNowhereButToRegisteredLinks) {
   const std::string page =
       Follow(service.RecipientsUrl() + "/usb/99/usb.htm?l=es&p=cf&mel=%3Cscript%3E@x.com&adm=%22%3E%3Cb%3E").page;
   EXPECT_THAT(page, AllOf(HasSubstr("lang=\"es\""), Not(HasSubstr("<script>")), Not(HasSubstr("\"><b>"))));
+  for (const char *kind : {"cf", "vcf", "vl"}) { // previews, whose address proves nothing
+    const std::string preview =
+        "/usb/1/usb.htm?p=" + std::string(kind) + "&l=us&mel=vera@corp.example&adm=x@evil.example";
+    EXPECT_THAT(Follow(service.RecipientsUrl() + preview).page,
+                AllOf(HasSubstr("jane.doe@example.com"), Not(HasSubstr("vera@corp")), Not(HasSubstr("mailto:x@evil"))));
+  }
 }
 
 TEST(Service, RecipientsReachNothingOfTheProgram) {

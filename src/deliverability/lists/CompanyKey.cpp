@@ -4,6 +4,8 @@
 #include "base/FolderLock.h"
 #include "base/SharedRights.h"
 #include "deliverability/lists/ListFiles.h"
+#include "shared/Ciphers.h"
+#include "shared/Machine.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 
@@ -21,4 +23,9 @@ std::string CompanyKey(const std::string &blacklistsFolder) {
   } catch (const ETovarelle &) {
     return "";
   }
+}
+
+std::string ListenerLine(const std::string &blacklistsFolder) {
+  const std::string key = CompanyKey(blacklistsFolder);
+  return key.empty() ? "" : "lists\t" + KeyedDigest(key, "lists") + "\t" + TrimCtrlChars(GetPersonHere()) + "\r\n";
 }

@@ -4,3 +4,5 @@
 
 /// Made when it is missing. Empty when it can't be: then nothing proves anything.
 std::string CompanyKey(const std::string &blacklistsFolder);
+/// By which the online service knows who shares the blacklists, and the person here: "lists", id and name with tabs between.
+std::string ListenerLine(const std::string &blacklistsFolder);

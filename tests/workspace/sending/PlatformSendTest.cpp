@@ -493,12 +493,12 @@ TEST_F(PlatformSend, PlansOfDeletedCampaignsCanBeAnsweredAfterARestore) {
   workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
   workspace->Tracking.AskForAccount();
   ASSERT_TRUE(WaitUntil([&] { return ask.Asked.size() == 2; }));
+  const std::string told = ask.Asked.front() + "\n" + ask.Asked.back(); // either may come first
   std::smatch found;
-  ASSERT_TRUE(std::regex_search(ask.Asked.front(), found, std::regex("/.*/Younger .*\\.txt"))) << ask.Asked.front();
+  ASSERT_TRUE(std::regex_search(told, found, std::regex("/.*/Younger .*\\.txt"))) << told;
   EXPECT_EQ(ReadFile(found.str()), "Email\r\n" + Address(0) + "\r\n" + Address(1) + "\r\n");
   DeleteFile(found.str());
-  ASSERT_TRUE(std::regex_search(ask.Asked.back(), found, std::regex("<a href=\"(.*)\">Older &amp; old</a> \\(")))
-      << ask.Asked.back();
+  ASSERT_TRUE(std::regex_search(told, found, std::regex("<a href=\"(.*)\">Older &amp; old</a> \\("))) << told;
   TRequestHttpParams browser;
   browser.SetAddress(ParseURL(Replace(found.str(1), "&amp;", "&")));
   EXPECT_EQ(RequestHttp(browser), 200);

@@ -51,6 +51,7 @@ struct TNotingAsk : TConsoleAsk {
   TAnswer Ask(const TQuestion &question) override {
     Text += question.text + "\n";
     if (Workspace) About[Workspace->Campaign.Name()] += question.text + "\n";
+    if (question.text.find("haven't told it yet") != std::string::npos) return {.button = Modal::Cancel};
     return TConsoleAsk::Ask(question);
   }
 };
@@ -79,11 +80,12 @@ struct TOffice {
   }
   /// With the service, until it knows again what this program knows.
   void Speak() {
-    bool isAnswered = false;
-    const TJobHandle account = w->Tracking.CheckRegister({}, [&](const TTrackingAnswer &) { isAnswered = true; });
+    TJobHandle account = w->Tracking.CheckRegister({});
     EXPECT_TRUE(WaitUntil([&] {
-      if (!isAnswered) return false;
-      return !w->Account.Life.empty() && TServiceMemory(disk / "data/").Mark() == w->Account.Life;
+      if (account.Running()) return false;
+      if (!w->Account.Life.empty() && TServiceMemory(disk / "data/").Mark() == w->Account.Life) return true;
+      account = w->Tracking.CheckRegister({}); // being told may give it another mark
+      return false;
     })) << "the service isn't told";
   }
 };
@@ -261,6 +263,32 @@ protected:
   std::set<std::string> saidNo;
   std::map<std::string, std::string> latest;
 };
+
+/// Whoever sends has lists of his own, and the service was restored without what a colleague's program has heard.
+TEST_F(RestoredDay, WhatOneProgramHasHeardHoldsForAll) {
+  for (int i = 0; i < 2; ++i) offices.push_back(std::make_unique<TOffice>(service));
+  TOffice &ann = *offices[0], &ben = *offices[1];
+  ASSERT_NO_FATAL_FAILURE(Send(ann, false));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  SayNo(1);
+  service.Kill();
+  service.Restore(backup);
+  const std::string before = TServiceMemory(ann.disk / "data/").Mark();
+  EXPECT_TRUE(WaitUntil([&] { return TServiceMemory(ann.disk / "data/").Mark() != before; })) << "nobody uses it";
+  ASSERT_NO_FATAL_FAILURE(Send(ben, false));
+  EXPECT_TRUE(got.contains({1, Address(2)}));
+
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  SayNo(2);
+  ann.w.reset(); // she goes home
+  service.Kill();
+  service.Restore(backup);
+  ben.Speak();
+  ben.w->Sending.DoSendCampaign(false, {});
+  EXPECT_TRUE(
+      WaitUntil([&] { return ben.ask.Text.find("haven't told it yet who unsubscribed") != std::string::npos; }));
+  EXPECT_EQ(got.size(), 2 * people - 1u);
+}
 
 TEST_F(RestoredDay, NobodyGetsAMessageTwiceNorAfterSayingNo) {
   SCOPED_TRACE("SEED=" + std::to_string(seed));
