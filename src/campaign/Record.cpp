@@ -151,6 +151,18 @@ std::set<std::string> ComputersOf(const std::string &folder) {
   return computers;
 }
 
+std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder, const std::string &message) {
+  const std::string records = campaignsFolder + RecordsFolder + "/";
+  std::vector<std::string> ids;
+  for (const TSubFolder &record : GetFolders(records))
+    if (std::ranges::any_of(FilesOf(records + record.name + "/"), [&](const std::string &path) {
+          const std::vector<std::string> head = HeadOf(path);
+          return !head.empty() && head.back() == message;
+        }))
+      ids.push_back(record.name);
+  return ids;
+}
+
 std::vector<std::string> NotedLetters(const TRecordPlaces &places) {
   std::map<std::string, std::string> letters; // by the id of the file, which begins with the time
   std::map<std::string, bool> known;          // computers

@@ -65,6 +65,8 @@ int64_t SizeOfRecord(const TRecordPlaces &places);
 std::string SizesOfRecord(const TRecordPlaces &places);
 /// Who has added to it: as they stand in its files.
 std::set<std::string> ComputersOf(const std::string &folder);
+/// Of all campaigns that this message was sent with, by its digest: their ids.
+std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder, const std::string &message);
 /// A known computer (KnownComputers.h) has sent the letter of that id at the online service.
 bool HasSent(const TRecordPlaces &places, const std::string &letter);
 

@@ -9,6 +9,8 @@
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
+#include <ctime>
+#include <set>
 
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
   const TCampaign &campaign = session.Campaign;
@@ -33,13 +35,18 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  std::vector<std::string> people;
-  if (!campaign.Record || campaign.Reached.Count() > 0 || SizeOfRecord(campaign.RecordPlaces()) == 0) return people;
-  TRecord record(campaign.RecordPlaces());
-  record.Follow({DigestOfMessage(session)});
-  record.Read();
-  record.EachOfLetter([&](std::string_view key) { people.emplace_back(key); });
-  return people;
+  if (!campaign.Record || campaign.Reached.Count() > 0) return {};
+  const std::string message = DigestOfMessage(session);
+  std::set<std::string> people; // whoever copies a campaign may forget to write the new text
+  for (const std::string &id : RecordsWithMessage(session.Folders.Campaigns, message)) {
+    TRecord record(RecordPlacesOf(campaign.Folder, id));
+    record.Follow({message});
+    record.Read();
+    record.EachOfLetter([&](std::string_view key) {
+      if (record.LetterSince(key) <= std::time(nullptr) / 60) people.emplace(key); // it may leave tomorrow
+    });
+  }
+  return {people.begin(), people.end()};
 }
 
 void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder) {

@@ -14,7 +14,8 @@ class TSession;
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
-/// The same of a campaign in which everybody is included again, perhaps by a colleague who is about to write another one.
+/// The same of a campaign that has reached nobody, by whichever campaign: perhaps a colleague has included everybody again and is
+/// about to write another message, or it is a copy in which somebody forgot to do so.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
 /// is about to forget doesn't concern the other. Throws EFileError.

@@ -90,6 +90,12 @@ void TUnsavedWork::Keep() {
   job_ = w_.Jobs.Start<TResult>(write, {.OnEnd = end});
 }
 
+void TUnsavedWork::KeepAtEnd() {
+  if (!MayKeep() || !w_.Campaign.IsOpen()) return;
+  emit w_.Campaign.FlushEdits();
+  Keep();
+}
+
 void TUnsavedWork::Drop() {
   timer_.stop();
   if (copy_) copy_->Drop();

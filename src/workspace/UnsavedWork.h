@@ -19,6 +19,8 @@ public:
   void KeepSoon();
   /// At once, on a worker: for who has put a whole list there.
   void Keep();
+  /// The program is asked to end, and perhaps nobody answers its questions: what was typed just now, too.
+  void KeepAtEnd();
   bool IsWriting() const { return isWriting_; }
   /// The person doesn't want it.
   void Drop();

@@ -10,6 +10,8 @@
 #include "ui/HintZones.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "workspace/Campaigns.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include "workspace/windows/CampaignWindows.h"
 #include <QEventLoop>
@@ -94,12 +96,16 @@ int Run(TApplication &application) {
   dialogs.ShowPage = [&](const std::string &page, const std::string &tab) { window.ShowPage(page, tab); };
   QObject::connect(&instance, &TSingleInstance::HandedOver, &window, &TMainForm::HandOver);
   TEndOfSession end;
-  end.AskPerson = [&] { return window.MayEnd(); };
+  end.AskPerson = [&] {
+    workspace.Campaigns.Unsaved().KeepAtEnd();
+    return window.MayEnd();
+  };
   end.Close = [&] {
     WaitForEnd(workspace.Sending);
     return window.close();
   };
   QObject::connect(&end, &TEndOfSession::Ending, &workspace.Sending, &TSendSession::EndAtOnce);
+  QObject::connect(&end, &TEndOfSession::Ending, &workspace.Campaigns.Unsaved(), &TUnsavedWork::KeepAtEnd);
   window.Start(Parameters());
   const int result = application.exec();
   WriteMissingKeys(workspace.Folders.ApplicationData());

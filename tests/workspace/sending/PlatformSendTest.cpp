@@ -110,7 +110,8 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     campaign().Content.SetText("Hello {Name} [" + std::string(word) +
                                "]\r\n{ref_offer} http://a.example/?t={Town}\r\n");
     campaign().Content.SetSource("<html><body>{Name}, {ref_offer} <a href=\"http://shop.example/?n={Name}\">" +
-                                 std::string(word) + "</a> <a href=\"http://shop.example/bye\">bye</a></body></html>");
+                                 std::string(word) + "</a> <a href=\"http://shop.example/bye\">bye</a><!-- " + charset +
+                                 " --></body></html>");
     campaign().Content.Change([&](TMessageRecords &message) {
       message.TrackingActive = true;
       message.Links.UnsubscribeTrackedLink("http://shop.example/bye", true);
@@ -468,10 +469,10 @@ TEST_F(PlatformSend, PlansOfDeletedCampaignsCanBeAnsweredAfterARestore) {
   const auto plan = [&](const std::string &name, TDateTime time) {
     ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / ("CampaignPath/" + name + "/")));
     campaign().Content.SetText("Hello");
-    campaign().Content.Change([](TMessageRecords &message) {
+    campaign().Content.Change([&](TMessageRecords &message) {
       message.TrackingActive = false;
       message.HeaderInfos.FromMail = message.HeaderInfos.ReplyToMail = "shop@example.org";
-      message.HeaderInfos.Subject = "News";
+      message.HeaderInfos.Subject = name;
     });
     MakeList(2);
     UseRouting(true);

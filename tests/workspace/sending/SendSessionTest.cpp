@@ -172,6 +172,21 @@ TEST_F(SendSession, ANewLetterIsBegunAsAWholeOrNotAtAll) {
   }
 }
 
+TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Next month");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  EXPECT_THAT(SentFlags(), Each(""));
+  ask.Asked.clear();
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))));
+  campaign().Content.SetText("New words");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+}
+
 TEST_F(SendSession, OnlyTheOthersAreIncludedAgainAndStaySo) {
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
