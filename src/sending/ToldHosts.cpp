@@ -2,8 +2,8 @@
 #include "message/HtmlCharacters.h"
 #include "message/HtmlParser.h"
 #include "message/MergeFields.h"
+#include "shared/Services.h"
 #include "shared/Strings.h"
-#include "shared/Urls.h"
 #include <algorithm>
 #include <set>
 
@@ -36,7 +36,7 @@ public:
     THTMLPARSER::Parse(html, [&](const THTMLITEM &item) {
       const std::string_view source = item.Source;
       if (item.Kind == HtmlItemKind::OpeningTag) LookAtTag(item);
-      else if (item.Kind == HtmlItemKind::StyleText) LookInto(WithoutEscapes(source));
+      else if (item.Kind == HtmlItemKind::StyleText) LookAtStyle(source);
       else if (item.Kind == HtmlItemKind::Comment && isComment) LookInto(source);
       else if (item.Kind == HtmlItemKind::Comment)
         LookAt(source.substr(std::min(source.find('>') + 1, source.size())), true);
@@ -50,25 +50,41 @@ private:
     for (const TTAGPARAM &attribute : tag.Params()) {
       const auto is = [&](std::string_view name) { return EqualNoCase(attribute.Name, name); };
       if (is("alt") || is("title") || (isLink && is("href"))) continue; // tells something only about who follows it
-      LookInto(is("style") ? WithoutEscapes(attribute.Value) : attribute.Value);
+      constexpr std::string_view addresses[] = {"src",  "srcset", "background", "poster",  "data",
+                                                "href", "lowsrc", "dynsrc",     "content", "xlink:href"};
+      if (is("style")) LookAtStyle(attribute.Value);
+      else LookInto(attribute.Value, std::ranges::any_of(addresses, is));
     }
+  }
+  void LookAtStyle(std::string_view style) {
+    const std::string text = WithoutEscapes(style);
+    LookInto(text, PosFromNoCase("url", text) != text.npos || PosFromNoCase("@import", text) != text.npos);
   }
 
   /// Texts for some people and their values may be any part of an address.
-  void LookInto(std::string_view value) {
+  void LookInto(std::string_view value, bool isAddress = false) {
     if (value.find('{') == value.npos) return;
-    std::string text(value);
-    if (campaign_.References)
-      for (const TReference *reference : ReferencesIn({value}, *campaign_.References))
-        for (const TContenu &content : reference->Contents) text += " " + content.Text;
-    if (!HasValueOfRecipient(text)) return;
-    text =
-        ReplaceNoCase(ReplaceNoCase(Replace(text, "\\", "/"), "https:/", "//"), "http:/", "//"); // as browsers read it
-    for (size_t at = text.find("//"); at != text.npos; at = text.find("//", at + 1)) {
-      const size_t begin = at + 2, end = std::min(text.find_first_of("/?#\"' \t\r\n<>()", begin), text.size());
-      const std::string server = text.substr(begin, end - begin), host = ParseURL("http://" + server).Host;
-      if (!server.empty()) hosts_.insert(host.empty() ? server : host);
+    std::string all(value);
+    const auto texts =
+        campaign_.References ? ReferencesIn({value}, *campaign_.References) : std::vector<const TReference *>();
+    for (const TReference *text : texts)
+      for (const TContenu &content : text->Contents) all += content.Text;
+    if (!HasValueOfRecipient(all)) return;
+    // As browsers read it, who drop tabs and line ends, and need no slashes.
+    std::erase_if(all, [](char c) { return c == '\t' || c == '\r' || c == '\n'; });
+    for (const char *scheme : {"https:", "http:"}) all = ReplaceNoCase(all, scheme, "//");
+    std::ranges::replace(all, '\\', '/');
+    bool isNamed = false;
+    for (size_t at = all.find("//"); at != all.npos; at = all.find("//", at)) {
+      at = std::min(all.find_first_not_of('/', at), all.size());
+      const std::string server = all.substr(at, std::min(all.find_first_of("/?#\"' <>()", at), all.size()) - at);
+      if (server.empty()) continue;
+      const std::string host = ParseURL("http://" + server).Host;
+      hosts_.insert(host.empty() ? server : host);
+      isNamed = true;
     }
+    const bool isOwn = BeginsNoCase(TrimView(value), "file:") || BeginsNoCase(TrimView(value), "cid:");
+    if (isAddress && !isOwn && (!isNamed || !texts.empty())) hosts_.emplace(Trim(value)); // nobody knows where it leads
   }
 
   bool HasValueOfRecipient(std::string_view text) const {

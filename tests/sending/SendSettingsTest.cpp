@@ -294,8 +294,10 @@ TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
         "<a title='href=\"' style='background:url(https://a.example/?{Email})' class='\"'>x</a>",
         "<img src=\"https://a.example/?'{Email}\">", "<img src='http:/a.example/?{Email}'>",
         "<img src='http:\\\\a.example\\?{Email}'>", "<!--[if mso]><img src='https://a.example/?{Email}'><![endif]-->",
-        "<img src='{ref_pixel}{Email}'>"})
+        "<img src='http:a.example/?{Email}'>", "<img src='http:/&#9;/a.example/?{Email}'>"})
     EXPECT_EQ(told(html), "a.example") << html;
+  EXPECT_THAT(told("<img src='{ref_pixel}{Email}'>"), testing::HasSubstr("a.example"));
+  EXPECT_EQ(told("<img src='{Email}.gif'>"), "{Email}.gif") << "nobody knows where it leads";
   EXPECT_EQ(told("<img src='https://own.example/a.gif' alt='Hello {Email}'>"), "");
   EXPECT_EQ(told("<style>p{color:red;background:url(https://a.example/a.gif)}</style>"), "");
   session.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.GlobalVars = {"pic=https://a.example/a"}; });
