@@ -135,8 +135,10 @@ bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
   if (folder.empty()) return false;
   const bool isNew = folder != w_.Campaign.Folder;
   if (isNew && !w_.Campaigns.NewCampaign(folder)) return false;
+  const std::optional<OldResults> results = AskAboutResults(w_.Campaign, w_.Ask);
+  if (!results) return false;
   try {
-    Apply(project, file);
+    Apply(project, file, *results);
   } catch (const ETovarelle &error) {
     w_.Ask.Ask({.text = LocFormat("qsImportError", error.what()),
                 .caption = Loc("qsImportErrorTitle"),
@@ -173,7 +175,7 @@ TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, c
 }
 
 /// Files come first: when one of them can't be copied, the campaign is as it was.
-void TCampaignImport::Apply(const TOldProject &project, const std::string &file) {
+void TCampaignImport::Apply(const TOldProject &project, const std::string &file, OldResults results) {
   TCampaign &campaign = w_.Campaign;
   const std::string from = FolderOf(file), &folder = campaign.Folder;
   const std::string sender = campaign.Content.HeaderInfos.FromMail;
@@ -211,7 +213,7 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
   std::optional<TImportedList> people;
   if (!named.List.empty()) people = RecipientsFileImport(named.List, w_.Ask);
 
-  campaign.ClearHtml();
+  BeginAnotherMessage(campaign, results);
   TMessageContent &content = campaign.Content;
   content.SetProjectCharset(project.Charset.empty() ? w_.Program.Charset : project.Charset);
   content.SetSourceUrl(IsExternal(project.Url) ? project.Url : "");
@@ -238,12 +240,14 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file)
       settings.SetupFlags = static_cast<uint8_t>((settings.SetupFlags & ~SetupFlag::EightBitBodies) |
                                                  (project.SetupFlags & SetupFlag::EightBitBodies));
     settings.GlobalVars = FromCommaText(project.GlobalVars);
+    if (!campaign.History.Nodes.empty()) return; // its own sends
     settings.SendCount = project.SentCount;
     settings.SessionCount = project.Sessions;
     settings.FilteredCount = project.Filtered;
   });
   FollowSender(w_, sender);
-  campaign.History = TSendHistory::FromText(project.History).value_or(TSendHistory());
+  if (campaign.History.Nodes.empty())
+    campaign.History = TSendHistory::FromText(project.History).value_or(TSendHistory());
   if (people) w_.Recipients.ReplaceWith(std::move(*people));
   campaign.Open(campaign.Copy(), true); // every page shows another message now
 }

@@ -4,6 +4,7 @@
 // A project names its list and files by the paths of the machine on which it was written, perhaps a stranger's. They are
 // looked for below the project's own folder only, and come in by the rule of ForeignFiles.h.
 #pragma once
+#include "campaign/AnotherMessage.h"
 #include "campaign/projects/OldProject.h"
 #include <string>
 #include <vector>
@@ -27,7 +28,7 @@ private:
     bool TakesPictures = false; // from the disk
   };
   TNamed TakeNamed(const TOldProject &project, const std::string &from);
-  void Apply(const TOldProject &project, const std::string &file);
+  void Apply(const TOldProject &project, const std::string &file, OldResults results);
   void ImportFolder(const std::string &source);
 
   TWorkspace &w_;

@@ -72,6 +72,28 @@ TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
   EXPECT_EQ(ReadFile(file), stored);
 }
 
+TEST_F(CampaignImport, AProjectForTheOpenCampaignTakesItsResultsOnlyWhenThePersonSaysSo) {
+  const std::string file = disk / "old/Spring.mlg", results = Folder("Sent") + CampaignFile::TrackingResults;
+  WriteFile(file, MadeStore({{"Version", Number(4), true}, {"Text", "New", true}, {"Speed", Number(5), true}}));
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Sent")));
+  Campaign().Content.SetText("Sent");
+  Campaign().History.Nodes = {{.Text = "Sent in May"}};
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Tracking.Id = "may"; });
+  ForcePath(FolderOf(results));
+  WriteFile(results, "hits");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  for (const int answer : {Modal::Cancel, Modal::No}) { // "Keep the results"
+    ask.AnswerFile(file);
+    ask.AnswerChoice(1); // the open one
+    ask.Answer(answer);
+    EXPECT_EQ(TCampaignImport(*workspace).ImportTovarelleMLG(), answer == Modal::No);
+    EXPECT_EQ(Campaign().Content.GetText(), answer == Modal::No ? "New" : "Sent");
+    EXPECT_EQ(Campaign().Preferences.Tracking.Id, "may");
+    EXPECT_EQ(Campaign().History.Nodes.at(0).Text, "Sent in May");
+    EXPECT_TRUE(FileExists(results));
+  }
+}
+
 TEST_F(CampaignImport, AStrangersProjectTakesNothingFromAroundIt) {
   for (const char *folder : {"old/.ssh", "old/data"}) ForcePath(disk / folder);
   WriteFile(disk / "old/.ssh/id_key", "secret");
