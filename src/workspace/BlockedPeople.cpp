@@ -51,25 +51,30 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder));
   std::vector<std::string> people = RecipientsOf(campaignFolder);
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
-  return BlockedElsewhereText(people);
+  const auto own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile));
+  return WithOwnBlockedElsewhere(BlockedElsewhereText(people), own.value_or(""));
 }
 
-void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask) {
+void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask, bool isOwn) {
   const std::string file = campaignFolder + std::string(BlockedElsewhereFile);
   if (!FileExists(file)) return;
   try {
-    std::vector<std::string> people = BlockedElsewhere(RecipientsOf(campaignFolder), ReadFile(file));
+    const std::string text = ReadFile(file), own = isOwn ? OwnBlockedElsewhere(text) : "";
+    std::vector<std::string> people = BlockedElsewhere(RecipientsOf(campaignFolder), text);
     const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
-    std::erase_if(people, [&](const std::string &address) { return SaysNo(*lists, address); });
-    // Others of whom it speaks are none of its business: they may come into the list one day.
-    people.empty() ? DeleteFile(file) : WriteFile(file, BlockedElsewhereText(people));
+    std::erase_if(people, [&](const std::string &address) {
+      return SaysNo(*lists, address) || !BlockedElsewhere({&address, 1}, own).empty(); // he was asked about before
+    });
+    // Others of whom a stranger's archive speaks are none of its business: they may come into the list one day.
+    const auto keep = [&](const std::string &keys) { keys.empty() ? DeleteFile(file) : WriteFile(file, keys); };
+    keep(BlockedElsewhereText(people) + own);
     if (people.empty()) return;
     const TActQuestion question{.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
                                 .caption = Loc("qsUnArchiveTitle"),
                                 .acts = {"qsArchiveSaidNoWrite"},
                                 .leave = "qsArchiveSaidNoLeave",
                                 .enterLeaves = true};
-    if (AskAct(ask, question)) DeleteFile(file);
+    if (AskAct(ask, question)) keep(own);
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

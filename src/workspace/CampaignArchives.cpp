@@ -451,7 +451,8 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     return "";
   }
   if (wasOpen) w_.Campaigns.ForgetOpen();
-  AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask);
+  AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask,
+                  IsKnownArchive(archive, target, w_.Folders.ApplicationData()) == true);
   TellLeftOutByArchive(w_.Ask, leftOut);
   return target;
 }

@@ -7,6 +7,7 @@
 #include "campaign/RecordFile.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "recipients/Placeholders.h"
@@ -312,6 +313,19 @@ TEST_F(AForeignCampaignSays, WhoOfItsOwnListWantsNothing) {
     EXPECT_FALSE(isBlocked("anna@customer.example"));
     ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
   }
+}
+
+/// Their rows were deleted by the send that left them out, and the campaign is used again next season.
+TEST_F(AForeignCampaignSays, WhoWantsNothingAlsoWhenItHasBeenArchivedHere) {
+  MakeCampaign();
+  const std::string bert = "bert@customer.example", file = Folder("Gift") + std::string(BlockedElsewhereFile);
+  WriteFile(file, BlockedElsewhereText({&bert, 1}));
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+  ask.Answer(Modal::Yes);
+  ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), Folder("Gift"));
+  EXPECT_EQ(ReadFile(file), BlockedElsewhereText({&bert, 1}));
 }
 
 /// An agency finds the id of a record in each archive that it got, makes new campaigns of them, or gives them back.

@@ -16,7 +16,18 @@ std::set<std::string, std::less<>> KeysIn(std::string_view text) {
   return keys;
 }
 
+constexpr std::string_view OwnMark = "+\r\n";
+
 } // namespace
+
+std::string WithOwnBlockedElsewhere(const std::string &text, std::string_view own) {
+  return own.empty() ? text : text + std::string(OwnMark) + std::string(own);
+}
+
+std::string OwnBlockedElsewhere(std::string_view text) {
+  const size_t mark = text.find(OwnMark);
+  return mark == text.npos ? "" : std::string(text.substr(mark + OwnMark.size()));
+}
 
 std::string BlockedElsewhereText(std::span<const std::string> addresses) {
   std::set<std::string> keys; // their order tells nothing of the list's
