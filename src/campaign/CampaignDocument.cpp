@@ -464,7 +464,9 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
         const std::string name = FileNameOf(file);
         const bool isUsed =
             std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
-        if (!isUsed && PosFromNoCase(name, texts) == std::string::npos) DeleteFile(file);
+        if (isUsed || PosFromNoCase(name, texts) != std::string::npos) continue;
+        DeleteFile(file);
+        NoteDeletedFile(file);
       }
     } catch (const EFileError &) {
       // They only take room, and the next save tries again.

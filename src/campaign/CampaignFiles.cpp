@@ -14,6 +14,8 @@
 #include <array>
 #include <dirent.h>
 #include <map>
+#include <mutex>
+#include <set>
 
 namespace {
 
@@ -34,13 +36,21 @@ std::string OtherCaseOf(const std::vector<std::string> &names, const std::string
   return "";
 }
 
+std::mutex deletedMutex;
+std::set<std::string> deleted;
+
+bool WasDeleted(const std::string &path) {
+  const std::lock_guard lock(deletedMutex);
+  return deleted.contains(path);
+}
+
 /// What stands at `name` in the folder, made free for `content` when that is another file.
 std::string PathFor(const std::string &folder, const std::string &name, std::string_view content) {
   const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
   std::string path = folder + name;
   for (int number = 2;; ++number) {
     const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(NamesIn(folder), FileNameOf(path));
-    if (taken == folder || (taken == path && ReadFile(path) == content)) return path;
+    if ((taken == folder && !WasDeleted(path)) || (taken == path && ReadFile(path) == content)) return path;
     path = folder + stem + "-" + std::to_string(number) + extension;
   }
 }
@@ -55,6 +65,11 @@ std::string Keep(const std::string &campaignFolder, const std::string &part, con
 }
 
 } // namespace
+
+void NoteDeletedFile(const std::string &path) {
+  const std::lock_guard lock(deletedMutex);
+  deleted.insert(path);
+}
 
 void NormaliseNames(const std::string &folder) {
   // Folders before what lies in them.

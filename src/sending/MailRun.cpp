@@ -160,6 +160,13 @@ void TMailRun::Begin() {
     walk->emplace(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
     if (tried_) (*walk)->TakeLast(tried_->Before());
   }
+  if (!tried_) return;
+  TRecipientWalk left(people_, plan_.Tests, false, plan_.Lists);
+  left.TakeLast(tried_->Before());
+  TNextDest first;
+  if (!left.GetNextDest(first) || !tried_->Before()->contains(LowerText(first.Address))) return;
+  tried_->BeginRound();
+  for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) (*walk)->TakeLast(tried_->RefusedBefore());
 }
 
 void TMailRun::SendAll() {
@@ -345,7 +352,7 @@ void TMailRun::Conclude(TSPAM::Verdict verdict) {
 }
 
 void TMailRun::AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason) {
-  if (tried_ && why != TUnreached::Unconfirmed) tried_->Failed(letter.Address);
+  if (tried_ && why != TUnreached::Unconfirmed) tried_->Failed(letter.Address, why == TUnreached::Refused);
   unreached_.push_back({why, letter.Address, Replace(reason, "\r\n", " ")});
 }
 

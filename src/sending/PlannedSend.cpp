@@ -1,6 +1,7 @@
 #include "sending/PlannedSend.h"
 #include "message/HeaderFolding.h"
 #include "message/HeaderInfos.h"
+#include "sending/UnsubscribeLine.h"
 #include "session/Session.h"
 #include "shared/Settings.h"
 #include "shared/Strings.h"
@@ -49,7 +50,7 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
 }
 
 std::string DigestOfMessage(const TSession &session) {
-  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  const TMessageSnapshot message = MessageToSend(session); // with the line that a send may add
   std::string text = message.Html + '\0' + message.Text;
   for (const auto &[name, value] : message.HeaderLines)
     if (HeaderIndex(name) != static_cast<int>(HeaderKind::XMailer)) text += '\0' + name + ":" + value; // the program's

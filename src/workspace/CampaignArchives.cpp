@@ -415,13 +415,16 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
       const std::string &data = w_.Folders.ApplicationData();
       const std::string record = RecordIdOf(campaign.Folder());
       const bool isGoneOne = IsGoneOne(campaign.Folder(), target, data) == true;
-      for (const TCampaignFolder &each : CampaignFolders(campaigns))
-        if (const std::string folder = campaigns + each.Name + "/";
-            folder != target && (RecordIdOf(folder) == record || SharesLetter(folder, campaign.Folder()))) {
+      for (const TCampaignFolder &each : CampaignFolders(campaigns)) try {
+          const std::string folder = campaigns + each.Name + "/";
+          if (folder == target || each.RecordId.empty() ||
+              (each.RecordId != record && !SharesLetter(folder, campaign.Folder())))
+            continue;
           if (HasLetterOfGone(folder, data) || IsFromElsewhere(folder, data))
             KeepOwnMessages(folder, data); // it has taken its ids, and perhaps its words
           if (isGoneOne && each.CampaignId == ReadCampaignDateFromINI(campaign.Folder() + CampaignFile::Preferences))
-            ForgetCampaignId(folder); // else this one would count as the copy
+            ForgetCampaignId(folder);  // else this one would count as the copy
+        } catch (const EFileError &) { // a colleague's, that this person may not read, or change
         }
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);

@@ -21,7 +21,11 @@ constexpr int Pause = 20'000, LongestPause = 45'000; // milliseconds from a chan
 constexpr int Share = 20; // writing a long list takes no more than one part of the time in so many
 
 bool LiesThere(const std::string &folder, const std::string &id) {
-  return DirectoryExists(folder) && RecordIdOf(folder) == id;
+  try {
+    return DirectoryExists(folder) && RecordIdOf(folder) == id;
+  } catch (const EFileError &) { // a colleague's, that this person may not read
+    return false;
+  }
 }
 
 } // namespace

@@ -58,8 +58,10 @@ void TRecipientsGrid::FitToFirstRows() {
     if (!col.GetVisible() || !col.Sizable || col.GetWidth() != unsized) continue;
     int width =
         horizontalHeader()->fontMetrics().horizontalAdvance(QString::fromStdString(col.Caption)) + Size::LargeIcon;
-    for (int row = 0; row < std::min(rows, GetRowCount()); ++row)
-      width = std::max(width, fontMetrics().horizontalAdvance(QString::fromStdString(GetCellText(col, row))));
+    for (int row = 0; row < std::min(rows, GetRowCount()); ++row) {
+      const QString text = QString::fromStdString(GetCellText(col, row).substr(0, widest)); // whole mails stand in some
+      width = std::max(width, fontMetrics().horizontalAdvance(text));
+    }
     col.SetWidth(std::min(width + Space::Page, widest));
   }
 }

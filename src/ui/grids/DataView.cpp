@@ -122,6 +122,7 @@ void TDataView::ShowField(TCol &col) {
 void TDataView::ColumnsChanged(const std::vector<int> &origins) {
   if (changing_) return;
   const QScopedValueRollback changing(changing_, true);
+  const auto unmeasured = Unmeasured(*horizontalHeader());
   for (int i = GetColCount() - 1; i >= 0; --i) {
     TCol &col = *GetCol(i);
     const auto now = std::find(origins.begin(), origins.end(), col.Field);
@@ -133,7 +134,6 @@ void TDataView::ColumnsChanged(const std::vector<int> &origins) {
     TCustomGrille::DeleteCol(col);
   }
   const bool isOther = GetColCount() == 0;
-  const auto unmeasured = Unmeasured(*horizontalHeader());
   for (size_t field = 0; field < origins.size(); ++field)
     if (origins[field] < 0) {
       const TCol *next = isOther ? nullptr : getColByField(static_cast<int>(field) + 1); // others after it are new too
