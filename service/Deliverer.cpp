@@ -10,12 +10,14 @@
 #include <chrono>
 #include <ctime>
 #include <fmt/format.h>
+#include <limits>
 #include <regex>
 #include <unordered_set>
 
 namespace {
 
 constexpr int64_t longestTry = 24 * 60 * 60;      // seconds for which a server may put somebody off
+constexpr int64_t longestLimit = 7 * longestTry;  // the same for what is said of all: a mailbox may be meant after all
 constexpr int64_t countedEach = 100;              // messages
 constexpr int64_t secondsBetweenLooks = 5;        // for people who have unsubscribed on pages of senders
 constexpr int64_t longestDoubt = 30 * longestTry; // for which an upload or a restored session waits for an answer
@@ -177,6 +179,7 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   if (setup.Sender.empty()) setup.Sender = message->Sender();
   TPass pass{session, std::move(message), TDeliveryRecord(files.Record(), session.Recipients), TSPAM(setup)};
   pass.client.MaxTry = 1; // between two tries the record must say that nobody got anything
+  pass.client.MostFailedInRow = std::numeric_limits<int>::max(); // Send counts them itself
   pass.delivered = pass.record.Count(Delivery::Sent) + pass.record.Count(Delivery::InDoubt);
   pass.bounced = pass.record.Count(Delivery::Refused);
   pass.hasBegun = session.Stage == SessionStage::Sending;
@@ -293,7 +296,8 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   problem_ = delivery.Reply;
   const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
   const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
-  const bool isLimit = answer.Meaning() == AnswerMeaning::Quota || answer.Meaning() == AnswerMeaning::Busy;
+  const bool isLimit = (answer.Meaning() == AnswerMeaning::Quota || answer.Meaning() == AnswerMeaning::Busy) &&
+                       std::time(nullptr) <= pass.session.Start + longestLimit;
   if (isLimit || (answer.IsAboutAll() && !isLate)) { // enough messages for today, say: that may go on for days
     if (++pass.failures == mostFailures) throw ESpamError(delivery.Reply);
     return;

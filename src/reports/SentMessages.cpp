@@ -111,8 +111,12 @@ std::string Ask(const TDownloadTrackingJob &request, std::stop_token stop, const
   params.Proxy = request.Proxy;
   params.ServiceSecret = request.Secret;
   const int status = RequestHttp(params, request.Silent.get());
-  if (status == 200 && !params.Filtered) return params.Content;
-  heard.Status = status;
+  // Each answer of the service tells of everybody, also when there is nothing new. A page of somebody in between says it is fine.
+  const std::string always = std::string(everybody) + "\t";
+  const bool isOfService =
+      params.Content.starts_with(always) || params.Content.find("\n" + always) != std::string::npos;
+  if (status == 200 && !params.Filtered && isOfService) return params.Content;
+  heard.Status = status == 200 ? 0 : status;
   heard.NoAnswer = params.Filtered ? Loc(params.Content) : params.ErrorText;
   if (heard.NoAnswer.empty()) heard.NoAnswer = ServiceFailure(status);
   return "";
