@@ -103,6 +103,7 @@ public:
   /// What a planned send asks at its time, on any thread: people in the database, and who has unsubscribed.
   struct TLatest {
     std::vector<std::string> Failures = {}; // for the history: perhaps nobody is there to be told
+    std::string Awaited = {};               // whose computers know of a "no" that a restored service has forgotten
     /// On the interface thread, when there are any. Who is new and has to wait for a person. Throws ETovarelle.
     std::function<std::vector<std::string>()> TakePeople = {};
   };

@@ -369,6 +369,15 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
 void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
   const TCampaign &campaign = session_.Campaign;
   if (StateOfFolder(campaign) == FolderState::Away) return clock_.start(ClockInterval);
+  if (!latest.Awaited.empty()) { // it stays planned until somebody answers
+    const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
+                                           .caption = Loc("qsDialogCaptionAttention"),
+                                           .acts = {"qsRetry", "qsSendAnyway"},
+                                           .leave = "qsDontSend"});
+    if (stage_ != SendStage::Waiting) return; // stopped meanwhile
+    if (!act) return EndRun(Loc("qsSendScheduledAborted"));
+    if (act == "qsRetry") return AskForLatest();
+  }
   rooms_.FollowCampaign();
   if (campaign.Folder != order_.Message.CampaignFolder)
     RenewMessage(order_, session_, campaign); // its pictures lie there

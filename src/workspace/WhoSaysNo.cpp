@@ -68,8 +68,8 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
           fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
-    if (const std::string noAnswer = service.Ask({}).NoAnswer; !noAnswer.empty())
-      latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", noAnswer));
+    if (const THeard heard = service.Ask({}); !heard.Awaited.empty()) latest.Awaited = heard.NoAnswer;
+    else if (!heard.NoAnswer.empty()) latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", heard.NoAnswer));
     const auto fetched = std::make_shared<const TSqlImports::TFetched>(fetch());
     if (!fetched->Error.empty())
       latest.Failures.push_back(

@@ -9,6 +9,7 @@
 #include "reports/ResultsDownload.h"
 #include "routing/RoutingSessions.h"
 #include "sending/SendSession.h"
+#include "sending/SentFlags.h"
 #include "session/TrackingSettings.h"
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
@@ -285,8 +286,14 @@ TEST_F(RestoredDay, WhatOneProgramHasHeardHoldsForAll) {
   service.Restore(backup);
   ben.Speak();
   ben.w->Sending.DoSendCampaign(false, {});
-  EXPECT_TRUE(
-      WaitUntil([&] { return ben.ask.Text.find("haven't told it yet who unsubscribed") != std::string::npos; }));
+  const auto isAsked = [&] { return ben.ask.Text.find("haven't told it yet who unsubscribed") != std::string::npos; };
+  EXPECT_TRUE(WaitUntil(isAsked));
+  ben.Rest();
+  ben.ask.Text.clear();
+  TrackingAndEmailsDBClear(ben.w->Campaign);
+  ben.w->Campaign.Content.SetText("Other news");
+  ben.w->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 2));
+  EXPECT_TRUE(WaitUntil(isAsked)) << "at its time a planned one asks as well";
   EXPECT_EQ(got.size(), 2 * people - 1u);
 }
 
