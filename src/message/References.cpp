@@ -5,10 +5,18 @@
 
 namespace {
 
+/// Tells most names apart at once: a stranger's campaign may have tens of thousands. Zero when it says nothing.
+char EndOf(std::string_view name) {
+  const char last = name.empty() ? '\0' : name.back();
+  return last >= 'A' && last <= 'Z' ? static_cast<char>(last - 'A' + 'a') : std::max(last, '\0');
+}
+
 template <class TItems> auto FindNamed(TItems &items, std::string_view name) {
-  return name.empty()
-             ? items.end()
-             : std::find_if(items.begin(), items.end(), [&](const auto &item) { return EqualNoCase(item.Name, name); });
+  const char end = EndOf(name);
+  return name.empty() ? items.end() : std::find_if(items.begin(), items.end(), [&](const auto &item) {
+    const char itsEnd = EndOf(item.Name);
+    return (itsEnd == end || !itsEnd || !end) && EqualNoCase(item.Name, name);
+  });
 }
 
 template <class TItems> auto *PointerToNamed(TItems &items, std::string_view name) {
