@@ -465,8 +465,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
         const bool isUsed =
             std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
         if (isUsed || PosFromNoCase(name, texts) != std::string::npos) continue;
-        DeleteFile(file);
         NoteDeletedFile(file);
+        DeleteFile(file);
       }
     } catch (const EFileError &) {
       // They only take room, and the next save tries again.

@@ -15,7 +15,6 @@
 #include <dirent.h>
 #include <map>
 #include <mutex>
-#include <set>
 
 namespace {
 
@@ -37,11 +36,12 @@ std::string OtherCaseOf(const std::vector<std::string> &names, const std::string
 }
 
 std::mutex deletedMutex;
-std::set<std::string> deleted;
+std::map<std::string, size_t> deleted; // digests of what stood there
 
-bool WasDeleted(const std::string &path) {
+bool WasAnother(const std::string &path, std::string_view content) {
   const std::lock_guard lock(deletedMutex);
-  return deleted.contains(path);
+  const auto known = deleted.find(path);
+  return known != deleted.end() && known->second != std::hash<std::string_view>()(content);
 }
 
 /// What stands at `name` in the folder, made free for `content` when that is another file.
@@ -50,7 +50,7 @@ std::string PathFor(const std::string &folder, const std::string &name, std::str
   std::string path = folder + name;
   for (int number = 2;; ++number) {
     const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(NamesIn(folder), FileNameOf(path));
-    if ((taken == folder && !WasDeleted(path)) || (taken == path && ReadFile(path) == content)) return path;
+    if ((taken == folder && !WasAnother(path, content)) || (taken == path && ReadFile(path) == content)) return path;
     path = folder + stem + "-" + std::to_string(number) + extension;
   }
 }
@@ -67,8 +67,9 @@ std::string Keep(const std::string &campaignFolder, const std::string &part, con
 } // namespace
 
 void NoteDeletedFile(const std::string &path) {
+  const size_t digest = std::hash<std::string_view>()(ReadFile(path));
   const std::lock_guard lock(deletedMutex);
-  deleted.insert(path);
+  deleted[path] = digest;
 }
 
 void NormaliseNames(const std::string &folder) {
