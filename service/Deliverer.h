@@ -45,8 +45,8 @@ private:
   const TSmtpSetup mailServer_;
   const int retrySeconds_;
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when
-  /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it refuses
-  /// their messages alone.
+  /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it
+  /// refuses their messages alone.
   std::map<std::string, int64_t> tried_;
   int64_t nextCleaning_ = 0;
   TBusyTime busy_;

@@ -57,10 +57,10 @@ void MakeCampaignFolders(const std::string &folder);
 /// holds that name. The recipient list alone replaces the one that is there. Photos of the message lose their notes.
 enum class CampaignPart { Recipients, Attached, Included };
 std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart part, const std::string &source);
-/// It is about to be deleted. Until the program ends no other file gets its name: a step that is taken back means this one, and the page goes
-/// on showing it.
-void NoteDeletedFile(const std::string &path);
 /// The same for the content of an object of the message. That of an outside address becomes its local copy, whose
 /// name follows from the address, so that the latest content holds.
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
                               std::string_view content);
+/// The file is about to be deleted. Until the program ends no other one gets its name: a step that is taken back means this one,
+/// and the page goes on showing it.
+void NoteDeletedFile(const std::string &path);

@@ -7,6 +7,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/KnownComputers.h"
 #include "campaign/RecordFile.h"
+#include "shared/EachAtOnce.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -152,14 +153,22 @@ std::set<std::string> ComputersOf(const std::string &folder) {
 }
 
 std::vector<std::string> RecordsWithMessage(const std::string &campaignsFolder, const std::string &message) {
-  const std::string records = campaignsFolder + RecordsFolder + "/";
+  constexpr size_t threads = 16; // on a share each waits for the server: they wait together
+  const std::string folder = campaignsFolder + RecordsFolder + "/";
+  const std::vector<TSubFolder> records = GetFolders(folder);
+  std::vector<char> isFound(records.size());
+  EachAtOnce(records.size(), threads, [&](size_t i) {
+    try {
+      isFound[i] = std::ranges::any_of(FilesOf(folder + records[i].name + "/"), [&](const std::string &path) {
+        const std::vector<std::string> head = HeadOf(path);
+        return !head.empty() && head.back() == message;
+      });
+    } catch (const EFileError &) { // a colleague's, that this person may not read
+    }
+  });
   std::vector<std::string> ids;
-  for (const TSubFolder &record : GetFolders(records))
-    if (std::ranges::any_of(FilesOf(records + record.name + "/"), [&](const std::string &path) {
-          const std::vector<std::string> head = HeadOf(path);
-          return !head.empty() && head.back() == message;
-        }))
-      ids.push_back(record.name);
+  for (size_t i = 0; i < records.size(); ++i)
+    if (isFound[i]) ids.push_back(records[i].name);
   return ids;
 }
 

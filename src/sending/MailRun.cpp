@@ -160,7 +160,7 @@ void TMailRun::Begin() {
     walk->emplace(people_, plan_.Tests, plan_.IsTest, plan_.Lists);
     if (tried_) (*walk)->TakeLast(tried_->Before());
   }
-  if (!tried_) return;
+  if (!tried_ || tried_->Before()->empty()) return;
   TRecipientWalk left(people_, plan_.Tests, false, plan_.Lists);
   left.TakeLast(tried_->Before());
   TNextDest first;

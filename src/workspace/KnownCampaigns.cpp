@@ -139,11 +139,7 @@ bool IsOtherVersion(const std::string &campaignFolder, const std::string &ownDat
 }
 
 std::optional<bool> AskWhoHasMade(TAsk &ask, const std::string &campaign) {
-  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasMade", campaign),
-                                .caption = Loc("qsDialogCaptionAttention"),
-                                .acts = {"qsWhoHasMadeWe", "qsWhoHasMadeOthers"},
-                                .enterLeaves = true});
-  return act ? std::optional(act == "qsWhoHasMadeWe") : std::nullopt;
+  return AskWhose(ask, LocFormat("qsWhoHasMade", campaign), "qsWhoHasMadeWe", "qsWhoHasMadeOthers");
 }
 
 std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::string &campaignFolder,

@@ -172,12 +172,14 @@ bool IsOriginal(const std::string &campaignFolder, const std::string &ownData) {
   return !IsFromElsewhere(campaignFolder, ownData) && !IsCopy(campaignFolder);
 }
 
+std::optional<bool> AskWhose(TAsk &ask, const std::string &text, const char *ours, const char *theirs) {
+  const TAct act = AskAct(
+      ask, {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {ours, theirs}, .enterLeaves = true});
+  return act ? std::optional(act == ours) : std::nullopt;
+}
+
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign) {
-  const TAct act = AskAct(ask, {.text = LocFormat("qsWhoHasSent", campaign),
-                                .caption = Loc("qsDialogCaptionAttention"),
-                                .acts = {"qsWhoHasSentWe", "qsWhoHasSentOthers"},
-                                .enterLeaves = true});
-  return act ? std::optional(act == "qsWhoHasSentWe") : std::nullopt;
+  return AskWhose(ask, LocFormat("qsWhoHasSent", campaign), "qsWhoHasSentWe", "qsWhoHasSentOthers");
 }
 
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData) {

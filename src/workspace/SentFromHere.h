@@ -37,7 +37,8 @@ bool SharesLetter(const std::string &campaignFolder, const std::string &other);
 bool IsCopy(const std::string &campaignFolder);
 /// Neither is it: what waits there are its own results.
 bool IsOriginal(const std::string &campaignFolder, const std::string &ownData);
-/// True: by this person or a colleague. None when he doesn't say.
+/// True: this person or a colleague. None when he doesn't say. `ours` and `theirs` are the acts.
+std::optional<bool> AskWhose(TAsk &ask, const std::string &text, const char *ours, const char *theirs);
 std::optional<bool> AskWhoHasSent(TAsk &ask, const std::string &campaign);
 /// Takes from the campaign what it says of messages that weren't sent from here. Throws ETovarelle.
 void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownData);
