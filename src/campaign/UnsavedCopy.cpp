@@ -66,7 +66,7 @@ std::string DigestOf(const TDataList &list) {
 
 /// Wherever the campaign lies.
 std::string DigestOf(const TCampaignDocument &campaign, const std::string &text) {
-  return StringToMD5(Replace(Replace(text, FileUrl(campaign.Folder), ""), campaign.Folder, ""));
+  return StringToMD5(WithoutFolder(text, campaign.Folder));
 }
 
 void CopyMissingFiles(const std::string &source, const std::string &target) {

@@ -4,6 +4,7 @@
 #include "sending/UnsubscribeLine.h"
 #include "session/Session.h"
 #include "shared/Settings.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <cstdint>
@@ -64,8 +65,9 @@ std::string DigestOfMessage(const TSession &session) {
             '\0' + std::to_string(static_cast<int>(rule.Kind)) + (rule.And ? "&" : "|") + rule.Field + "=" + rule.Value;
     }
   }
-  uint64_t digest = 14695981039346656037u;                        // FNV-1a
-  for (const char c : Replace(text, session.Campaign.Folder, "")) // lies elsewhere on other computers
+  uint64_t digest = 14695981039346656037u; // FNV-1a
+  // The campaign lies elsewhere on other computers, and a copy of it beside it.
+  for (const char c : WithoutFolder(text, session.Campaign.Folder))
     digest = (digest ^ static_cast<unsigned char>(c)) * 1099511628211u;
   return std::to_string(digest);
 }

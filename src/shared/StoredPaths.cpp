@@ -207,6 +207,10 @@ std::string FileUrl(std::string_view path) {
   return url;
 }
 
+std::string WithoutFolder(const std::string &text, const std::string &folder) {
+  return Replace(Replace(text, FileUrl(folder), ""), folder, "");
+}
+
 std::optional<std::string> PathOfReference(std::string_view reference) {
   reference = TrimView(reference);
   if (KindOfReference(reference) != ReferenceKind::LocalFile) return std::nullopt;

@@ -31,5 +31,7 @@ enum class ReferenceKind {
 ReferenceKind KindOfReference(std::string_view reference);
 /// "file:///" and the absolute path, with the characters escaped that an address can't hold.
 std::string FileUrl(std::string_view path);
+/// What tells the same text from another wherever the folder lies: it leaves out the folder, also in addresses.
+std::string WithoutFolder(const std::string &text, const std::string &folder);
 /// The path of a local reference in any of its forms, "/" for "\", percent escapes decoded; none for other kinds.
 std::optional<std::string> PathOfReference(std::string_view reference);

@@ -81,7 +81,7 @@ std::string DigestOfWords(const std::string &campaignFolder) {
   TCampaignDocument document;
   document.LoadMessage(campaignFolder);
   const std::string words = document.Content.GetSource() + '\0' + document.Content.GetText();
-  return lowercaseStringToMd5(Replace(Replace(words, FileUrl(campaignFolder), ""), campaignFolder, ""));
+  return lowercaseStringToMd5(WithoutFolder(words, campaignFolder));
 }
 
 void NoteGone(const std::string &campaignFolder, const std::string &ownData) {

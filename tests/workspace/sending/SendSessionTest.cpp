@@ -24,6 +24,7 @@
 #include "sending/UnsubscribeLine.h"
 #include "session/Senders.h"
 #include "shared/Loc.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include "support/MailServer.h"
@@ -174,6 +175,8 @@ TEST_F(SendSession, ANewLetterIsBegunAsAWholeOrNotAtAll) {
 
 TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   MakeList(2);
+  const std::string picture = CopyFile2Campaign(Folder(), "a.png", "picture");
+  campaign().Content.SetSource("<p>Hello</p><img src=\"" + FileUrl(picture) + "\">");
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ask.AnswerText("Next month");
   ask.Answer(Modal::Yes); // nobody counts as having received it
