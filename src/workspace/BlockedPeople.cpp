@@ -94,7 +94,8 @@ void NoteGivenPeople(const std::string &campaignFolder, const std::string &place
                        std::ranges::any_of(campaigns, [&](const TCampaignFolder &other) {
                          return other.RecordId == record && FolderAbove(place) + other.Name + "/" != campaignFolder;
                        });
-  wasHere ? DeleteFile(file) : WriteFile(file, BlockedElsewhereText(RecipientsOf(campaignFolder)));
+  const std::string people = wasHere ? "" : BlockedElsewhereText(RecipientsOf(campaignFolder));
+  people.empty() ? DeleteFile(file) : WriteFile(file, people);
 }
 
 void AskAboutOtherSender(TWorkspace &workspace) {
