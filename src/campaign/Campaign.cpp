@@ -87,6 +87,7 @@ void TCampaign::Open(TCampaignDocument document, bool changed) {
   Hold();
   Watch();
   stored_ = Copy();
+  TakenTexts.clear();
   SetDirty(changed);
   emit Opened();
 }

@@ -53,6 +53,8 @@ public:
   /// The campaign as its folder held it when this program read or wrote it last: what others have done since, and what was
   /// done here, are the differences from it.
   const TCampaignDocument &Stored() const { return stored_; }
+  /// As others' messages brought them: for whom a text is there is no habit of this person.
+  std::vector<TReference> TakenTexts;
   /// That is `stored` now, which others have written.
   void SetStored(TCampaignDocument stored);
   /// All files of the folder fit the document now.

@@ -128,8 +128,10 @@ std::optional<TNewFields> TakeTextsForSome(const std::vector<std::string_view> &
     if (act == "qsRulesOfThis") taken.clear();
     if (taken.empty() && !hasOtherWords) return fields;
   }
-  for (TContentRules &content : taken)
+  for (TContentRules &content : taken) {
     ours.GetContentWithName(content.Reference, content.Content)->Rules = std::move(content.Rules);
+    session.Campaign.TakenTexts.push_back(*ours.GetReferenceWithName(content.Reference));
+  }
   session.Campaign.References = std::move(ours);
   session.Campaign.SetDirty(true);
   emit session.Campaign.ContentChanged(0);

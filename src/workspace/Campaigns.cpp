@@ -443,7 +443,8 @@ bool TCampaigns::SaveCampaign() {
     });
   NoteBeside(w_, [&] { AskAboutOtherSender(w_); }); // before its archive tells anybody of them
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
-  const TReferences stored = campaign.Stored().References;
+  TReferences stored = campaign.Stored().References;
+  std::ranges::copy(campaign.TakenTexts, std::back_inserter(stored.Items));
   campaign.Saved();
   w_.Watch.Saved();
   // Who was included again: else the next start forgets it, and colleagues send the next message to the others alone.

@@ -325,6 +325,24 @@ TEST(TextsOfCampaigns, StayAsTheyAreWhenAnImportedMessageGoesAgain) {
   for (const TReference &text : before.Items) EXPECT_EQ(*campaign.References.GetReferenceWithName(text.Name), text);
 }
 
+TEST(TextsOfCampaigns, TakeNoReadersForGoodFromAnothersMessage) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Hello");
+  TReferences theirs = grete.workspace->Campaign.References;
+  grete.workspace->Campaign.References.ClearAllRules();
+  grete.Save("<p>{ref_Portland}</p>");
+  DeleteFile(grete.workspace->Folders.Sub + "LastRules.dat");
+  const std::string agency = grete.disk / "Agency/";
+  CopyTree(grete.Folder("Spring"), agency);
+  SaveRuleIntoFile(theirs, agency + CampaignFile::Rules);
+
+  grete.New("Copied");
+  EXPECT_TRUE(TMessageImport(*grete.workspace, grete.workspace->Internet).HtmlFromCampaign(agency));
+  EXPECT_EQ(grete.Contents().Content("Portland", "Portland")->Rules.size(), 1u) << "here it reads as it did there";
+  grete.New("Next");
+  EXPECT_THAT(grete.Contents().Content("Portland", "Portland")->Rules, IsEmpty());
+}
+
 TEST(TextsOfCampaigns, KeepTheirReadersWhenAnOlderCampaignIsSaved) {
   TPersonWithTexts grete;
   grete.Save("<p>Old</p>");
