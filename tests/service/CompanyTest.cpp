@@ -18,6 +18,7 @@
 #include <ctime>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace testing;
 
@@ -75,15 +76,34 @@ TEST(Company, TenThousandHitsOfOneAddressPass) {
   EXPECT_THAT(AskResults(company.Service, "GetResults", campaign), HasSubstr("Hits = 10000\r\n"));
 }
 
+TEST(Company, VisitorsWaitWhileItRestarts) {
+  TCompanyPeer company;
+  const std::string campaign = CreateCampaign(company.Service);
+  company.Service.Restart();
+  constexpr int hits = 9000;
+  std::jthread visitors([&] {
+    const THitTimes times =
+        SendRequests(company.PlainPort(), 20, hits, [&](int i) { return "/mail" + HitPath(campaign, -1, i); });
+    EXPECT_EQ(times.Answered, hits);
+  });
+  for (int i = 0; i < 3; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    company.Service.Restart();
+  }
+  visitors.join();
+  EXPECT_THAT(AskResults(company.Service, "GetResults", campaign), HasSubstr("Hits = 9000\r\n"));
+}
+
 TEST(Company, ItsUnitIsRight) {
   const TTemporaryFolder folder;
   const std::string installed = "/usr/local/lib/tovarelle/", unit = ReadmeExample("systemd");
   ASSERT_THAT(unit, HasSubstr("ExecStart=" + installed));
   WriteFile(folder / "tovarelle.service", Replace(unit, installed, ProgramFolderOfBuild()));
-  EXPECT_EQ(
-      Shell("systemd-analyze verify --man=no " + (folder / "tovarelle.service") + " > " + (folder / "told") + " 2>&1"),
-      0);
-  EXPECT_THAT(ReadFile(folder / "told"), Not(HasSubstr("tovarelle.service")));
+  WriteFile(folder / "tovarelle.socket", ReadmeExample("socket"));
+  EXPECT_EQ(Shell("systemd-analyze verify --man=no " + (folder / "tovarelle.socket") + " " +
+                  (folder / "tovarelle.service") + " > " + (folder / "told") + " 2>&1"),
+            0);
+  EXPECT_THAT(ReadFile(folder / "told"), Not(HasSubstr("tovarelle.")));
 }
 
 TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
