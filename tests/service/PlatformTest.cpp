@@ -107,10 +107,11 @@ TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
   ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n") << "while it is being uploaded";
   ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 10)), 200);
   EXPECT_EQ(Confirm(id), "Session Pending");
-  const std::string backup = folder / "service.zip";
+  const std::string backup = folder / "service.zip", ann = "lists\tann\tAnn\r\n";
+  Ask(service, "/qv/unsubscribed", ann);
   ASSERT_EQ(service.Run("--backup " + backup), 0);
   service.Restore(backup);
-  Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
+  Ask(service, "/qv/told", ann + "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
   EXPECT_TRUE(Ends(id));
   ASSERT_THAT(mails.Mails(), SizeIs(2));
   EXPECT_THAT(mails.Mails()[0].Text, HasSubstr(now + "/qv/ev?3 " + before + "/shop"));
