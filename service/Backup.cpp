@@ -172,6 +172,11 @@ constexpr const char *takeLater = R"(
     SELECT recipient, campaign, time, number FROM later.saidNo;
 )";
 
+/// `later` may be a service that was only begun to set up the machine.
+bool IsSameService(TDatabase &restored) {
+  return restored.Prepare("SELECT 1 FROM later.ownKey JOIN main.ownKey USING(key)").Run();
+}
+
 /// False when it can't be read.
 bool TakeLater(TDatabase &restored, const std::string &present) {
   if (!FileExists(present)) return true;
@@ -184,10 +189,11 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
     restored.Execute(takeLater);
     // Whatever programs have heard is there, unless that service was waiting for some itself.
     const bool hasListeners = restored.Prepare("SELECT 1 FROM later.sqlite_master WHERE name = 'listeners'").Run();
-    restored.Execute(hasListeners
-                         ? "UPDATE listeners SET isAwaited = lists IN (SELECT lists FROM later.listeners WHERE "
-                           "isAwaited)"
-                         : "UPDATE listeners SET isAwaited = 0");
+    if (IsSameService(restored))
+      restored.Execute(hasListeners
+                           ? "UPDATE listeners SET isAwaited = lists IN (SELECT lists FROM later.listeners WHERE "
+                             "isAwaited)"
+                           : "UPDATE listeners SET isAwaited = 0");
     transaction.Commit();
     return true;
   } catch (const ETovarelle &) {
@@ -198,7 +204,7 @@ bool TakeLater(TDatabase &restored, const std::string &present) {
 /// Whoever had a key or a login that was given up since the backup would be let in again. False when `later` isn't this service.
 bool TakeKeys(TDatabase &restored, const std::string &present, const std::string &fresh) {
   try {
-    if (!restored.Prepare("SELECT 1 FROM later.ownKey JOIN main.ownKey USING(key)").Run()) return false;
+    if (!IsSameService(restored)) return false;
   } catch (const ETovarelle &) { // there is none, or it can't be read
     return false;
   }

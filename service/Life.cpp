@@ -8,7 +8,7 @@ namespace {
 constexpr int64_t range = 10'000'000'000'000; // numbers of one life; milliseconds since 1970 lie below
 constexpr int64_t mostLives = 100'000;        // whatever a program tells, there are numbers left
 
-constexpr int64_t month = 30 * 86'400;
+constexpr int64_t week = 7 * 86'400, month = 30 * 86'400;
 
 constexpr const char *rise = R"(
   UPDATE hits SET hit = hit + {0} WHERE hit >= {1};
@@ -31,8 +31,8 @@ TLife LifeOf(TDatabase &database) {
   life.Run();
   TLife now{std::string(life.Text(0)), life.Number(1), life.Number(2) != 0};
   TStatement awaited =
-      database.Prepare("SELECT lists, person FROM listeners WHERE isAwaited AND unixepoch() < ? ORDER BY person");
-  for (bool row = awaited.Run(now.Began + month); row; row = awaited.Next())
+      database.Prepare("SELECT lists, person FROM listeners WHERE isAwaited AND unixepoch() < iif(lists = ?, ?, ?)");
+  for (bool row = awaited.Run(TListener::Others, now.Began + week, now.Began + month); row; row = awaited.Next())
     now.Awaited.emplace(awaited.Text(0), awaited.Text(1));
   return now;
 }
@@ -42,17 +42,30 @@ void BeginNewLife(TDatabase &database, int64_t now) {
   database.Prepare("UPDATE life SET mark = ?, began = ?, holds = 1, lastHit = ?")
       .Run(MarkOf(count, NewSecretName()), now, count * range);
   database.Execute("UPDATE sessions SET isHeld = 1, awaitsOthers = 1");
-  database.Prepare("UPDATE listeners SET isAwaited = 1 WHERE heard > (SELECT max(heard) FROM listeners) - ?")
-      .Run(month);
+  TStatement heard = database.Prepare("SELECT max(heard) FROM listeners");
+  heard.Run();
+  const int64_t latest = heard.Number(0);
+  heard.Reset();
+  database.Prepare("UPDATE listeners SET isAwaited = 1 WHERE heard > ?").Run(latest - month);
+  if (latest > now - week) return;
+  database.Prepare("INSERT INTO listeners VALUES(?, ?, ?, 1) ON CONFLICT DO UPDATE SET isAwaited = 1")
+      .Run(TListener::Others, TListener().Person, latest);
 }
 
 void NoteListener(TDatabase &database, const TListener &listener, int64_t now) {
   constexpr int64_t day = 86'400; // a send asks again and again
-  if (listener.Lists.empty()) return;
   database
       .Prepare("INSERT INTO listeners(lists, person, heard) VALUES(?, ?, ?) ON CONFLICT DO UPDATE SET person = "
                "excluded.person, heard = excluded.heard WHERE excluded.heard > heard + ? OR excluded.person <> person")
       .Run(listener.Lists, listener.Person, now, day);
+}
+
+bool ForgetListener(TDatabase &database, std::string_view person) {
+  TStatement forget = database.Prepare("DELETE FROM listeners WHERE person = ? RETURNING lists");
+  const bool isKnown = forget.Run(person);
+  while (isKnown && forget.Next()) {
+  }
+  return isKnown;
 }
 
 void RiseAbove(TDatabase &database, const std::string &other) {
@@ -69,7 +82,8 @@ void EndHold(TDatabase &database, const std::string &mark, const std::vector<std
              const TListener &listener) {
   if (LifeOf(database).Mark != mark) return;
   database.Execute("UPDATE life SET holds = 0");
-  database.Prepare("UPDATE listeners SET isAwaited = 0 WHERE lists = ?").Run(listener.Lists);
+  if (listener.Lists != TListener::Others)
+    database.Prepare("UPDATE listeners SET isAwaited = 0 WHERE lists = ?").Run(listener.Lists);
   TStatement free = database.Prepare("UPDATE sessions SET isHeld = 0 WHERE id = ?");
   for (const std::string &session : sessions) free.Run(session);
 }

@@ -4,7 +4,9 @@
 // backup.
 //
 // Each program may have heard of a "no" that nobody else knows. So the service notes which ones listen, by the blacklists that they
-// share; those that haven't told yet are named to whoever sends, and sessions of before wait for them too.
+// share; those that haven't told yet are named to whoever sends, and sessions of before wait for them too. Some can't be named:
+// programs that don't say who they are, those that the service didn't note yet in former versions, and whoever came after the
+// backup. Nobody knows when the last of them has told.
 //
 // Programs remember the last hit and the last "no" that they have heard by numbers, and ask for those behind them. So numbers
 // never fall back, whatever clock or backup the service has: lives are counted, and each has numbers above those of all before.
@@ -14,6 +16,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct TLife {
@@ -21,7 +24,7 @@ struct TLife {
   int64_t Began = 0;  // seconds since 1970
   bool Holds = false; // nothing leaves
   /// By their blacklists, those who haven't told yet what they have heard in a former life. Nobody is awaited for longer than a
-  /// month: some computers never come back.
+  /// month: some computers never come back. `TListener::Others` stand for those who can't be named, for a week.
   std::map<std::string, std::string> Awaited = {};
 };
 TLife LifeOf(TDatabase &database);
@@ -32,9 +35,12 @@ void BeginNewLife(TDatabase &database, int64_t now);
 void RiseAbove(TDatabase &database, const std::string &other);
 /// Hears now who has said no.
 struct TListener {
-  std::string Lists, Person; // an id of the blacklists; empty for programs that don't tell it
+  static constexpr const char *Others = "~"; // behind all ids
+  std::string Lists = Others, Person = "*";  // an id of the blacklists
 };
 void NoteListener(TDatabase &database, const TListener &listener, int64_t now);
+/// This computer doesn't exist any more. False when nobody is called so.
+bool ForgetListener(TDatabase &database, std::string_view person);
 /// A program that knew the former life has told everything to the one with this mark, and waits for these sessions.
 void EndHold(TDatabase &database, const std::string &mark, const std::vector<std::string> &sessions,
              const TListener &listener);

@@ -1,7 +1,9 @@
 #include "service/ListeningSocket.h"
 #include "base/Errors.h"
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <memory>
 #include <netdb.h>
@@ -14,8 +16,26 @@ namespace {
 
 constexpr int waitingConnections = 1024; // a mailing brings hundreds at once
 
+/// -1 when systemd holds none for this address.
+int HeldSocket(const addrinfo &place) {
+  const char *process = getenv("LISTEN_PID"), *count = getenv("LISTEN_FDS");
+  if (!process || !count || atoi(process) != getpid()) return -1;
+  constexpr int first = 3;
+  for (int handle = first; handle < first + atoi(count); ++handle) {
+    sockaddr_storage held{};
+    socklen_t size = sizeof held;
+    if (getsockname(handle, reinterpret_cast<sockaddr *>(&held), &size) != 0 || size != place.ai_addrlen ||
+        memcmp(&held, place.ai_addr, size) != 0)
+      continue;
+    fcntl(handle, F_SETFD, FD_CLOEXEC);
+    return handle;
+  }
+  return -1;
+}
+
 /// -1 with errno when it can't listen there.
 int ListenOn(const addrinfo &place) {
+  if (const int held = HeldSocket(place); held >= 0) return held;
   const int handle = socket(place.ai_family, place.ai_socktype | SOCK_CLOEXEC, place.ai_protocol);
   if (handle < 0) return -1;
   const int on = 1; // a service that was just ended leaves its address free

@@ -1,4 +1,5 @@
-// Opens the socket of one of the service's addresses.
+// Opens the socket of one of the service's addresses. systemd may hold it, so that visitors wait while the service restarts
+// (sd_listen_fds(3)).
 #pragma once
 #include "service/ServiceSettings.h"
 

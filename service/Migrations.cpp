@@ -102,6 +102,10 @@ constexpr const char *migrations[] = {
     isAwaited INTEGER NOT NULL DEFAULT 0) WITHOUT ROWID;
   ALTER TABLE sessions ADD COLUMN awaitsOthers INTEGER NOT NULL DEFAULT 0;
 )",
+    // 18: whoever worked with the service before it noted that, and hasn't come back since: TListener::Others.
+    R"(
+  INSERT INTO listeners SELECT '~', '*', ifnull((SELECT max(heard) FROM listeners), unixepoch()), 0 FROM campaigns LIMIT 1;
+)",
 };
 
 } // namespace

@@ -243,7 +243,8 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
   const bool leaves = answer == "send";
   // Each acts only on the stage that it belongs to: what comes twice, or after somebody else's answer, changes nothing.
   if (request.method == "POST") {
-    if (answer.empty() && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
+    const bool isPlanned = answer.empty() || (!leaves && session->AwaitsOthers);
+    if (isPlanned && store_.Stop(id)) TSessionFiles(settings_.Data, id).Delete();
     if (!answer.empty() && !leaves) GiveUp(store_, settings_.Data, id);
     if (leaves && store_.Release(id, std::time(nullptr))) {
       if (deliverer_) deliverer_->Wake();
@@ -251,14 +252,15 @@ void TPlatformRoutes::Cancel(const httplib::Request &request, httplib::Response 
     }
   }
   const TSessionRow now = *store_.Find(id);
-  switch (now.Stage) {
-  case SessionStage::Asking:
+  const std::string awaited = now.AwaitsOthers ? NamesOfAwaited(store_.Life()) : "";
+  const bool isAsking = now.Stage == SessionStage::Asking;
+  if (isAsking || (now.Stage == SessionStage::Confirmed && !awaited.empty()))
     return show(pages_.AskToSend(visitor, action,
-                                 !now.IsLate                      ? WhyAsked::MayHaveLeft
+                                 isAsking && !now.IsLate          ? WhyAsked::MayHaveLeft
                                  : now.Start > std::time(nullptr) ? WhyAsked::Unconfirmed
                                                                   : WhyAsked::Late,
-                                 CountWaiting(settings_.Data, now),
-                                 now.AwaitsOthers ? NamesOfAwaited(store_.Life()) : ""));
+                                 CountWaiting(settings_.Data, now), awaited));
+  switch (now.Stage) {
   case SessionStage::Confirmed:
     if (!leaves) return show(pages_.AskToCancel(visitor, action, now.Recipients));
     [[fallthrough]];

@@ -172,15 +172,13 @@ void TProgramRoutes::Results(const httplib::Request &request, httplib::Response 
 }
 
 void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Response &response) {
-  std::string answer, awaited;
+  std::string answer;
+  TListener listener;
   for (const std::string &line : ParseTokens(request.body, "\r\n")) {
     const std::vector<std::string> fields = StringToList(line, '\t');
     if (fields.size() == 2 && fields[0] == "life") store_.RiseAbove(fields[1]);
     if (fields.size() == 3 && fields[0] == "lists") {
-      const TListener listener = ListenerOf(fields);
-      store_.NoteListener(listener);
-      for (const auto &[lists, person] : store_.Life().Awaited)
-        if (lists != listener.Lists) awaited += "awaited\t" + person + "\r\n";
+      listener = ListenerOf(fields);
       continue;
     }
     if (fields.size() == 2 && fields[0] == "*") {
@@ -196,7 +194,11 @@ void TProgramRoutes::Unsubscribed(const httplib::Request &request, httplib::Resp
     const std::string hits = store_.ReadWhoClicked(fields[0], links, last);
     answer += fmt::format("{}\t{}\r\n{}", fields[0], last, hits);
   }
-  SendText(response, answer + awaited);
+  store_.NoteListener(listener);
+  if (listener.Lists != TListener::Others)
+    for (const auto &[lists, person] : store_.Life().Awaited)
+      if (lists != listener.Lists) answer += "awaited\t" + person + "\r\n";
+  SendText(response, answer);
 }
 
 void TProgramRoutes::Told(const httplib::Request &request, httplib::Response &response) {

@@ -128,8 +128,9 @@ std::string TRecipientPages::AskToSend(const TPageVisitor &visitor, std::string_
   const auto button = [&](std::string_view answer, std::string_view caption) {
     return Button(fmt::format("{}&answer={}", action, answer), true, texts_.Html(visitor.Language, caption));
   };
+  const std::string names = Replace(awaited, "*", texts_.Plain(visitor.Language, "qsAwaitedOthers"));
   const std::string others =
-      awaited.empty() ? "" : "<p>" + texts_.Html(visitor.Language, "qsAwaitedComputers", awaited) + "</p>\n";
+      names.empty() ? "" : "<p>" + texts_.Html(visitor.Language, "qsAwaitedComputers", names) + "</p>\n";
   return Page(visitor, "qsWebPage_Restored", texts_.Html(visitor.Language, text, std::to_string(recipients)),
               others + button("end", "qsWebPage_RestoredEnd") + button("send", "qsWebPage_RestoredSend"));
 }

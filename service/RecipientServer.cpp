@@ -18,6 +18,7 @@ namespace {
 
 constexpr unsigned mostLoops = 8, mostConnections = 8000, idleSeconds = 5;
 constexpr std::time_t secondsOfRequest = 20, secondsWhenCrowded = 6;
+constexpr std::chrono::milliseconds longestEnd{300};
 constexpr size_t largestBody = 64 << 10;
 // For address and headers. Above 32 KB the library takes it from the system and gives it back when the connection ends:
 // thousands of them would scatter over the heap otherwise.
@@ -87,6 +88,8 @@ class TRecipientServer::TLoop {
 public:
   TLoop(const TRecipientServer &server, int listeningSocket, unsigned connections);
   ~TLoop();
+  /// Whoever has begun to ask still gets his answer. Others wait, when systemd holds the port.
+  void BeginEnd() { eventfd_write(end_, 1); }
 
 private:
   struct TConnection {
@@ -104,6 +107,7 @@ private:
   const TRecipientServer &server_;
   std::unordered_set<TConnection *> connections_;
   const size_t mostConnections_;
+  bool isEnding_ = false;
   bool closed_ = false;             // a connection was, in the last run
   std::vector<TRequest *> waiting_; // for their hits to be kept
   std::vector<THit> hits_;
@@ -155,7 +159,6 @@ TRecipientServer::TLoop::TLoop(const TRecipientServer &server, int listeningSock
 }
 
 TRecipientServer::TLoop::~TLoop() {
-  eventfd_write(end_, 1);
   thread_.join();
   MHD_stop_daemon(daemon_);
   close(end_);
@@ -165,7 +168,12 @@ TRecipientServer::TLoop::~TLoop() {
 void TRecipientServer::TLoop::Run() {
   pollfd events[] = {{end_, POLLIN, 0}, {MHD_get_daemon_info(daemon_, MHD_DAEMON_INFO_EPOLL_FD)->epoll_fd, POLLIN, 0}};
   std::time_t lastCheck = 0;
-  while (events[0].revents == 0) {
+  for (std::chrono::steady_clock::time_point end;;) {
+    if (events[0].revents != 0 && !std::exchange(isEnding_, true)) {
+      close(MHD_quiesce_daemon(daemon_));
+      end = std::chrono::steady_clock::now() + longestEnd;
+    }
+    if (isEnding_ && (connections_.empty() || std::chrono::steady_clock::now() > end)) return;
     MHD_run(daemon_);
     if (!waiting_.empty()) {
       KeepHits();
@@ -176,7 +184,8 @@ void TRecipientServer::TLoop::Run() {
     if (const std::time_t now = std::time(nullptr); now != lastCheck) EndSlowConnections(lastCheck = now);
     MHD_UNSIGNED_LONG_LONG wait = 0;
     const bool waits = MHD_get_timeout(daemon_, &wait) == MHD_YES;
-    poll(events, std::size(events), waits ? static_cast<int>(std::min<MHD_UNSIGNED_LONG_LONG>(wait, 1000)) : -1);
+    if (isEnding_) poll(events + 1, 1, 10);
+    else poll(events, std::size(events), waits ? static_cast<int>(std::min<MHD_UNSIGNED_LONG_LONG>(wait, 1000)) : -1);
   }
 }
 
@@ -244,6 +253,7 @@ bool TRecipientServer::TLoop::Send(MHD_Connection *connection, const TRequest &r
   const auto add = [&](const char *name, const char *value) { MHD_add_response_header(response.get(), name, value); };
   add("Cache-Control", "no-store");
   if (isPicture) add("Content-Type", "image/gif");
+  if (isEnding_) add("Connection", "close"); // the next service answers what comes later
   if (status == 405) add("Allow", "GET, HEAD, POST");
   if (!answer.Location.empty()) add("Location", answer.Location.c_str());
   if (!answer.Page.empty())
@@ -255,7 +265,9 @@ TRecipientServer::TRecipientServer(TStore &store, const TRecipientRoutes &routes
                                    TFaults *faults)
     : store_(store), routes_(routes), places_(places), faults_(faults) {}
 
-TRecipientServer::~TRecipientServer() = default;
+TRecipientServer::~TRecipientServer() {
+  for (const auto &loop : loops_) loop->BeginEnd();
+}
 
 int TRecipientServer::Start(TListenAddress address) {
   const int socket = OpenListeningSocket(address);

@@ -76,7 +76,7 @@ public:
   /// Whatever may have left before `now` waits for an answer; what was planned for later stays so.
   void AskForOpen(int64_t now);
   // Its answer; false when it had one
-  /// Whoever isn't known to have it gets it now, also when some programs never come back.
+  /// Whoever isn't known to have it gets it now, or at its time, also when some programs never come back.
   bool Release(std::string_view id, int64_t now);
   /// Nobody does any more. `missed`: none when nobody knows who has it.
   bool GiveUp(std::string_view id, const std::optional<TMissedPeople> &missed);

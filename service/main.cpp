@@ -2,12 +2,15 @@
 //                     TovarelleService [--settings FILE] --add-template-login ADDRESS
 //                     TovarelleService [--settings FILE] --backup FILE
 //                     TovarelleService [--settings FILE] --restore FILE
+//                     TovarelleService [--settings FILE] --forget-computer NAME
 //
 // All but the first form are commands that end. The second reads a password from its input; a backup is made while the
-// service runs, and restored while it doesn't.
+// service runs, and restored while it doesn't. The last tells a restored service that a computer doesn't
+// exist any more, by the name that programs show.
 //
 // Runs until it gets SIGTERM or SIGINT. When it listens it says so in one line, with both of its ports:
 //   Listening: programs 8750, recipients 8751
+#include "base/Paths.h"
 #include "service/Backup.h"
 #include "service/FileRoutes.h"
 #include "service/PlatformRoutes.h"
@@ -154,6 +157,12 @@ void RestoreBackup(const std::string &settingsFile, const std::string &file) {
   for (const TSessionRow &session : restored.Planned) tell(session);
 }
 
+void ForgetComputer(const std::string &settingsFile, const std::string &name) {
+  TDatabase database(AddEndSlash(TServiceSettings::DataOf(settingsFile)) + "Service.db");
+  if (!ForgetListener(database, name)) throw ETovarelle("No computer is called " + name);
+  fmt::print("Nothing waits for {} any more\n", name);
+}
+
 } // namespace
 
 int main(int argc, char **argv) {
@@ -167,8 +176,10 @@ int main(int argc, char **argv) {
   umask(077); // what the service keeps is nobody else's business
 
   using TCommand = void (*)(const std::string &settingsFile, const std::string &argument);
-  const std::map<std::string, TCommand> commands = {
-      {"--add-template-login", AddTemplateLogin}, {"--backup", MakeBackup}, {"--restore", RestoreBackup}};
+  const std::map<std::string, TCommand> commands = {{"--add-template-login", AddTemplateLogin},
+                                                    {"--backup", MakeBackup},
+                                                    {"--restore", RestoreBackup},
+                                                    {"--forget-computer", ForgetComputer}};
   std::string settings, argumentOfCommand;
   TCommand command = nullptr;
   bool testFaults = false;
@@ -181,7 +192,7 @@ int main(int argc, char **argv) {
     } else if (argument == "--test-faults") testFaults = true;
     else {
       fmt::print(stderr, "TovarelleService [--settings FILE] "
-                         "[--add-template-login ADDRESS | --backup FILE | --restore FILE]\n");
+                         "[--add-template-login ADDRESS | --backup FILE | --restore FILE | --forget-computer NAME]\n");
       return 2;
     }
   }

@@ -2,6 +2,7 @@
 #include "online/LocalServers.h"
 #include "shared/Loc.h"
 #include "shared/Services.h"
+#include "shared/Strings.h"
 
 std::string LinksWarning(const TAccountAnswer &account) {
   if (!account.Failure.empty()) return account.Failure;
@@ -10,6 +11,10 @@ std::string LinksWarning(const TAccountAnswer &account) {
   if (account.IsAtLinks == false)
     return LocFormat("qsLinksElsewhere", account.HitUrl.substr(0, account.HitUrl.rfind("/qv/ev")));
   return "";
+}
+
+std::string AwaitedText(std::string_view computers) {
+  return LocFormat("qsAwaitedComputers", Replace(computers, "*", Loc("qsAwaitedOthers")));
 }
 
 std::string TrackingExpiryText(const TAccountAnswer &account, TDateTime now) {

@@ -1,4 +1,5 @@
 #include "routing/SessionTexts.h"
+#include "online/AccountTexts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 
@@ -50,10 +51,10 @@ std::string CostBody(const TAccountAnswer &account, int64_t cost) {
 TSessionText SessionText(const TRoutingSession &session, const TIni &causes, bool allCauses) {
   const std::string cancel = session.CancelUrl();
   if (!session.Awaited.empty())
-    return {.State = LocFormat("qsAwaitedComputers", session.Awaited),
+    return {.State = AwaitedText(session.Awaited),
             .Percent = {},
             .Link = cancel,
-            .LinkText = Loc("qsKDW_12"),
+            .LinkText = Loc("qsKDW_26"),
             .IsFault = true};
   switch (session.State) {
   case RoutingState::Waiting:

@@ -4,6 +4,7 @@
 #include "deliverability/Collections.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "exchange/sql/SqlImport.h"
+#include "online/AccountTexts.h"
 #include "online/SilentServers.h"
 #include "online/TrackingActions.h"
 #include "reports/SentMessages.h"
@@ -38,8 +39,7 @@ struct TServiceNews {
       complaints.Silent = unsubscribed.Silent;
       heard.NoAnswer = AskForAbuses(complaints, stop).Error;
     }
-    if (heard.NoAnswer.empty() && !heard.Awaited.empty())
-      heard.NoAnswer = LocFormat("qsAwaitedComputers", heard.Awaited);
+    if (heard.NoAnswer.empty() && !heard.Awaited.empty()) heard.NoAnswer = AwaitedText(heard.Awaited);
     return heard;
   }
 };

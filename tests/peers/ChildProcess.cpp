@@ -63,6 +63,15 @@ int FreePort() {
   return ntohs(address.sin_port);
 }
 
+int HoldPort(int port) {
+  const int handle = socket(AF_INET, SOCK_STREAM, 0), on = 1;
+  const sockaddr_in address = Loopback(port);
+  setsockopt(handle, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+  if (bind(handle, reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0 || listen(handle, 1024) != 0)
+    throw std::runtime_error("port " + std::to_string(port) + " can't be held");
+  return handle;
+}
+
 void WaitForPort(int port, TChildProcess &process, const std::string &outputFile) {
   const sockaddr_in address = Loopback(port);
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);

@@ -25,5 +25,7 @@ private:
 };
 
 int FreePort();
+/// A listening socket that child processes inherit.
+int HoldPort(int port);
 /// Waits until something listens on the port; throws when nothing does within 30 seconds, or the process has ended.
 void WaitForPort(int port, TChildProcess &process, const std::string &outputFile);

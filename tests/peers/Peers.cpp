@@ -54,10 +54,21 @@ void TServicePeer::Restore(const std::string &backup) {
   Start();
 }
 
+void TServicePeer::Restart() {
+  process_->Terminate();
+  if (held_.empty()) held_ = {HoldPort(programsPort_), HoldPort(recipientsPort_)};
+  Start();
+}
+
 void TServicePeer::Start() {
   const std::string output = folder_ / "output";
   std::vector<std::string> command = {ProgramFolderOfBuild() + "TovarelleService", "--settings",
                                       folder_ / "Service.ini", "--test-faults"};
+  if (!held_.empty()) {
+    const std::string shell =
+        fmt::format("LISTEN_PID=$$ LISTEN_FDS=2 exec \"$0\" \"$@\" 3<&{} 4<&{}", held_[0], held_[1]);
+    command.insert(command.begin(), {"/bin/bash", "-c", shell});
+  }
   if (files_ > 0) command.insert(command.begin(), {"/usr/bin/prlimit", "--nofile=" + std::to_string(files_)});
   process_ = std::make_unique<TChildProcess>(command, output);
   WaitForPort(programsPort_, *process_, output);

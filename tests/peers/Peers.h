@@ -6,6 +6,7 @@
 #include "support/TemporaryFolder.h"
 #include <memory>
 #include <string>
+#include <vector>
 
 /// Our own online service.
 class TServicePeer {
@@ -16,6 +17,8 @@ public:
   /// Also after Kill: with the same data and ports.
   void Start();
   void Kill() { process_->Kill(); }
+  /// As "systemctl restart" does, where systemd holds the ports.
+  void Restart();
   /// "--backup FILE", say. Its exit code. `before`: for the shell.
   int Run(const std::string &command, const std::string &before = "") const;
   /// It is another machine afterwards: only the backup is left.
@@ -37,6 +40,7 @@ private:
   TTemporaryFolder folder_;
   int files_, programsPort_ = FreePort(), recipientsPort_ = FreePort();
   std::unique_ptr<TChildProcess> process_;
+  std::vector<int> held_; // sockets
 };
 
 /// "cert.pem" and "key.pem" for localhost, signed by nobody else.

@@ -5,6 +5,8 @@
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
 #include "service/Backup.h"
+#include "service/Life.h"
+#include "service/Migrations.h"
 #include "service/SessionStore.h"
 #include "service/Store.h"
 #include "shared/Strings.h"
@@ -16,6 +18,7 @@
 #include <ctime>
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <thread>
 
 using namespace testing;
 
@@ -73,15 +76,34 @@ TEST(Company, TenThousandHitsOfOneAddressPass) {
   EXPECT_THAT(AskResults(company.Service, "GetResults", campaign), HasSubstr("Hits = 10000\r\n"));
 }
 
+TEST(Company, VisitorsWaitWhileItRestarts) {
+  TCompanyPeer company;
+  const std::string campaign = CreateCampaign(company.Service);
+  company.Service.Restart();
+  constexpr int hits = 9000;
+  std::jthread visitors([&] {
+    const THitTimes times =
+        SendRequests(company.PlainPort(), 20, hits, [&](int i) { return "/mail" + HitPath(campaign, -1, i); });
+    EXPECT_EQ(times.Answered, hits);
+  });
+  for (int i = 0; i < 3; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    company.Service.Restart();
+  }
+  visitors.join();
+  EXPECT_THAT(AskResults(company.Service, "GetResults", campaign), HasSubstr("Hits = 9000\r\n"));
+}
+
 TEST(Company, ItsUnitIsRight) {
   const TTemporaryFolder folder;
   const std::string installed = "/usr/local/lib/tovarelle/", unit = ReadmeExample("systemd");
   ASSERT_THAT(unit, HasSubstr("ExecStart=" + installed));
   WriteFile(folder / "tovarelle.service", Replace(unit, installed, ProgramFolderOfBuild()));
-  EXPECT_EQ(
-      Shell("systemd-analyze verify --man=no " + (folder / "tovarelle.service") + " > " + (folder / "told") + " 2>&1"),
-      0);
-  EXPECT_THAT(ReadFile(folder / "told"), Not(HasSubstr("tovarelle.service")));
+  WriteFile(folder / "tovarelle.socket", ReadmeExample("socket"));
+  EXPECT_EQ(Shell("systemd-analyze verify --man=no " + (folder / "tovarelle.socket") + " " +
+                  (folder / "tovarelle.service") + " > " + (folder / "told") + " 2>&1"),
+            0);
+  EXPECT_THAT(ReadFile(folder / "told"), Not(HasSubstr("tovarelle.")));
 }
 
 TEST(Company, ABackupTakenMeanwhileHoldsEverything) {
@@ -136,7 +158,11 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     service.Start();
     const std::string key = service.Secret();
     service.Kill();
-    if (isLost) std::filesystem::remove_all(service.Data());
+    if (isLost) { // the next machine is set up, with a service that knows nobody yet
+      std::filesystem::remove_all(service.Data());
+      service.Start();
+      service.Kill();
+    }
     ASSERT_EQ(service.Run("--restore " + (backup / "service.zip")), 0);
     EXPECT_EQ(ReadFile(service.Data() + "../command").find("The service has the key of the backup") !=
                   std::string::npos,
@@ -152,7 +178,46 @@ TEST(Company, ARestoredServiceKnowsWhoSaidNoAndItsKey) {
     EXPECT_THAT(known, HasSubstr("\t" + RecipientKey(2) + "\t" + account.CampaignID));
     EXPECT_EQ(known.find(RecipientKey(1)) == std::string::npos, isLost);
     EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), isLost ? "awaited\tAnn\r\n" : "");
+    EXPECT_EQ(service.Run("--forget-computer Ann"), 0) << "thrown away";
+    EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
     EXPECT_THAT(FetchResults(service, account.CampaignID), SizeIs(isLost ? 2 : 3));
+  }
+}
+
+/// Whoever isn't known may know of a "no", too.
+TEST(Company, ARestoredServiceSaysThatItDoesntKnowAllWhoMayHaveHeard) {
+  constexpr int64_t day = 86'400;
+  struct TCase {
+    const char *name;
+    size_t steps;                // of the database before its upgrade
+    int64_t upgrade, ben, carla; // how many days before the restore; 0: never
+    const char *awaited;
+  };
+  for (const TCase &item : {TCase{"made before the upgrade", 16, 0, 0, 0, "*"},
+                            {"made soon after it", 16, 2, 1, 0, "Ben*"},
+                            {"made long after it", 16, 90, 1, 60, "Ben"},
+                            {"an old one", 16, 90, 10, 20, "BenCarla*"},
+                            {"of a new service", 0, 2, 1, 0, "Ben"}}) {
+    const TTemporaryFolder folder;
+    TDatabase database(folder / "Service.db");
+    Migrate(database, Migrations().first(item.steps));
+    if (item.steps) database.Execute("INSERT INTO campaigns VALUES(1, '1-a', 0)");
+    Migrate(database);
+    const int64_t now = std::time(nullptr);
+    database.Prepare("UPDATE listeners SET heard = ?").Run(now - item.upgrade * day);
+    if (item.ben) NoteListener(database, {"b", "Ben"}, now - item.ben * day);
+    if (item.carla) NoteListener(database, {"c", "Carla"}, now - item.carla * day);
+    BeginNewLife(database, now);
+    const auto awaited = [&] {
+      std::string people;
+      for (const auto &[lists, person] : LifeOf(database).Awaited) people += person;
+      return people;
+    };
+    EXPECT_EQ(awaited(), item.awaited) << item.name;
+    EndHold(database, LifeOf(database).Mark, {}, TListener()); // a program that doesn't say who it is isn't all of them
+    EXPECT_EQ(awaited(), item.awaited) << item.name;
+    database.Prepare("UPDATE life SET began = ?").Run(now - 8 * day);
+    EXPECT_EQ(awaited(), Replace(item.awaited, "*", "")) << item.name;
   }
 }
 

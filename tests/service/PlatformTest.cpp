@@ -108,10 +108,11 @@ TEST_F(Platform, LinksOfAPlannedMessageFollowTheServiceToItsNewAddress) {
   ASSERT_EQ(Ask(service, "/qv/address", now), "OK\r\n") << "while it is being uploaded";
   ASSERT_EQ(Submit(id, archive, IncSecond(TDateTime::Now(), 10)), 200);
   EXPECT_EQ(Confirm(id), "Session Pending");
-  const std::string backup = folder / "service.zip";
+  const std::string backup = folder / "service.zip", ann = "lists\tann\tAnn\r\n";
+  Ask(service, "/qv/unsubscribed", ann);
   ASSERT_EQ(service.Run("--backup " + backup), 0);
   service.Restore(backup);
-  Ask(service, "/qv/told", "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
+  Ask(service, "/qv/told", ann + "session\t" + id + "\topen\r\nmark\t" + LifeMark()); // nobody has said no since
   EXPECT_TRUE(Ends(id));
   ASSERT_THAT(mails.Mails(), SizeIs(2));
   EXPECT_THAT(mails.Mails()[0].Text, HasSubstr(now + "/qv/ev?3 " + before + "/shop"));
@@ -320,8 +321,9 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   const TDateTime soon = IncSecond(TDateTime::Now(), 6), later = IncSecond(TDateTime::Now(), 18);
   const std::string finished = send({"finished"}), running = send({"early", "late"}), half = send({"has", "open"}),
                     between = send({"between", "gone"}, soon), planned = send({"planned", "sorry"}, later),
-                    canceled = send({"canceled"}, later), unconfirmed = send({"unconfirmed"}, later);
-  for (const std::string &id : {finished, running, half, between, planned, canceled}) Confirm(id);
+                    canceled = send({"canceled"}, later), trusted = send({"trusted"}, later),
+                    dropped = send({"dropped"}, later), unconfirmed = send({"unconfirmed"}, later);
+  for (const std::string &id : {finished, running, half, between, planned, canceled, trusted, dropped}) Confirm(id);
   ASSERT_TRUE(Ends(finished));
   ASSERT_TRUE(eventually([&] { return reached("early") == 1 && reached("has") == 1; }));
 
@@ -353,12 +355,20 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(Ask(service, "/qv/told",
                 "no\t" + std::to_string(std::time(nullptr)) + "\t" + lowercaseStringToMd5("sorry@x.example") +
                     "\t1-x\r\nsession\t" + canceled + "\tstopped\r\nsession\t" + forgotten + "\topen\r\nsession\t" +
-                    planned + "\topen\r\nsession\t" + running + "\topen\r\nlists\tben\tBen\r\nmark\t" + mark),
+                    planned + "\topen\r\nsession\t" + trusted + "\topen\r\nsession\t" + dropped +
+                    "\topen\r\nsession\t" + running + "\topen\r\nlists\tben\tBen\r\nmark\t" + mark),
             "Told\r\n" + forgotten + "\r\n");
   std::this_thread::sleep_for(std::chrono::seconds(2));
   EXPECT_EQ(reached("planned"), 0) << "somebody may have said no to a colleague";
   EXPECT_EQ(Numbers(planned).ReadString(planned, "awaited"), "Ann (office-1)");
   EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "awaited\tAnn (office-1)\r\n");
+  for (const auto &[id, answer] : {std::pair(trusted, "send"), std::pair(dropped, "end")}) {
+    const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
+    EXPECT_THAT(Ask(service, page), AllOf(HasSubstr("Nobody has got it yet"), HasSubstr("Ann (office-1)")));
+    Ask(service, page + "&answer=" + answer, "x");
+    EXPECT_TRUE(Ends(id)) << "nobody need wait for Ann";
+  }
+  EXPECT_EQ(reached("trusted") - reached("dropped"), 1);
   Ask(service, "/qv/told", "lists\tann\tAnn (office-1)\r\nmark\t" + mark);
   EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
   ASSERT_TRUE(Ends(planned)) << "it leaves now";

@@ -185,7 +185,8 @@ void TRoutingInfosView::ShowTimeLeft() {
     const TRoutingSession *session = workspace_.RoutingSessions.Find(row->text(Id).toStdString());
     if (!session || session->State != RoutingState::Scheduled) continue;
     const QWidget *cell = sessions_->itemWidget(row, Caption);
-    cell->findChild<QLabel *>(StateName)->setText(QString::fromStdString(session->TimeLeft()));
-    if (const auto gauge = cell->findChild<TimGauge *>(GaugeName)) gauge->SetPosition(session->PercentWaited());
+    const TSessionText text = SessionText(*session, causes_, workspace_.Options.AllRejectCausesInDat);
+    cell->findChild<QLabel *>(StateName)->setText(QString::fromStdString(text.State));
+    if (const auto gauge = cell->findChild<TimGauge *>(GaugeName)) gauge->SetPosition(text.Percent.value_or(0));
   }
 }

@@ -7,6 +7,7 @@
 #include "peers/RawServer.h"
 #include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
+#include "sending/windows/RoutingInfosView.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
 #include "shared/FileTrees.h"
@@ -580,4 +581,18 @@ TEST_F(SendPage, TrackingIsSwitchedOffOnlyByWhoGoesOnWithoutIt) {
   EXPECT_EQ(answer("BtnGoAhead"), 1);
   EXPECT_FALSE(campaign().Content.TrackingActive);
   EXPECT_TRUE(workspace->Program.NoMoreTrackingAsk);
+}
+
+TEST_F(SendPage, ACampaignThatWontLeaveAtItsTimeSaysSoEachSecond) {
+  TRawServer platform([](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(TRawServer::Ok("[1-1]\r\nstate=3\r\nauthid=x\r\nawaited=Ann (office-1), *\r\n"));
+  });
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  workspace->Account.RoutServers = "127.0.0.1:" + std::to_string(platform.Port());
+  sessions.AddSession("1-1", IncMinute(TDateTime::Now(), 5));
+  TRoutingInfosView view(*workspace);
+  sessions.SetShown(true);
+  ASSERT_TRUE(WaitUntil([&] { return sessions.Items().size() == 1; }));
+  emit sessions.TimeLeftChanged();
+  EXPECT_THAT(view.findChild<QLabel *>("state")->text().toStdString(), HasSubstr("Ann (office-1), perhaps others"));
 }

@@ -52,7 +52,7 @@ struct TNotingAsk : TConsoleAsk {
   TAnswer Ask(const TQuestion &question) override {
     Text += question.text + "\n";
     if (Workspace) About[Workspace->Campaign.Name()] += question.text + "\n";
-    if (question.text.find("haven't told it yet") != std::string::npos) return {.button = Modal::Cancel};
+    if (question.text.find("have told it yet") != std::string::npos) return {.button = Modal::Cancel};
     return TConsoleAsk::Ask(question);
   }
 };
@@ -286,7 +286,7 @@ TEST_F(RestoredDay, WhatOneProgramHasHeardHoldsForAll) {
   service.Restore(backup);
   ben.Speak();
   ben.w->Sending.DoSendCampaign(false, {});
-  const auto isAsked = [&] { return ben.ask.Text.find("haven't told it yet who unsubscribed") != std::string::npos; };
+  const auto isAsked = [&] { return ben.ask.Text.find("have told it yet who unsubscribed") != std::string::npos; };
   EXPECT_TRUE(WaitUntil(isAsked));
   ben.Rest();
   ben.ask.Text.clear();
