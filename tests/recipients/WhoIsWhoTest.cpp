@@ -1,3 +1,4 @@
+#include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include <algorithm>
 #include <set>
@@ -215,6 +216,17 @@ TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
       }
       EXPECT_EQ(told.contains("birgit@x.example birgit@new.example"), !asked.empty()); // who has said no is asked about
     }
+}
+
+TEST_F(WhoIsWho, SomebodyWhoIsAddedMayBeInTheListAlready) {
+  const std::string people = "Email;Vorname;Name\nbirgit@x.example;Birgit;Hoffmann\nbob@x.example;Bob;Bach\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", people)), 2);
+  campaign.Reached.RazSent(List(), true);
+  ask.Answer(Modal::Yes);
+  const std::string added = "Email;Vorname;Name\nbirgit@new.example;Birgit;Hoffmann\ncleo@x.example;Cleo;Cramm\n";
+  ASSERT_EQ(recipients.Complete(RecipientsTextImport(added, "june.csv")), 2);
+  EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "1", ""));
 }
 
 } // namespace
