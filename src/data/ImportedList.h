@@ -12,16 +12,23 @@ struct TMovedPerson {
   std::string Address;
 };
 
+/// Who may have another address now: somebody else can have his name.
+struct TNamesake {
+  std::string Key; // by which the campaign knows the former one
+  std::string Former, Address;
+};
+
 struct TImportedList {
   TDataList List;
   /// What people are told about where it came from: a file, or the name of another source (see TImportFileName).
   std::string Source;
   /// How it can be fetched again; who takes the list names its file and completes the mapping.
   TAutoUpdateListInfos Refresh;
-  std::vector<TMovedPerson> Moved; // by the keys of their former addresses
-  int UnevenRows = 0;              // with more fields than the first line
-  int FirstUneven = 0;             // its number, from 1
-  int LineBreaks = 0;              // within cells, which are blanks now
-  int HiddenRows = 0;              // that a spreadsheet doesn't show, and that were left out
-  bool NeedsAddress = false;       // nobody comes in without one
+  std::vector<TMovedPerson> Moved;  // by the keys of their former addresses
+  std::vector<TNamesake> Namesakes; // none of those
+  int UnevenRows = 0;               // with more fields than the first line
+  int FirstUneven = 0;              // its number, from 1
+  int LineBreaks = 0;               // within cells, which are blanks now
+  int HiddenRows = 0;               // that a spreadsheet doesn't show, and that were left out
+  bool NeedsAddress = false;        // nobody comes in without one
 };

@@ -359,6 +359,7 @@ int TBlacklistPool::NewFile(ListKind kind) {
 
 int TBlacklistPool::DuplicateFile(const TDataItem &item) {
   const std::string source = item.FileName, base = item.DisplayName();
+  const bool isTicked = ListsAlreadySelected(item); // else the "no"s of two companies would mix
   std::string name;
   for (int number = 1; name.empty() || IndexOf(folder_ + name + std::string(ExtensionOfList(item.Kind))) >= 0; ++number)
     name = base + " (" + std::to_string(number) + ")";
@@ -366,7 +367,7 @@ int TBlacklistPool::DuplicateFile(const TDataItem &item) {
   if (path.empty() || !CopyIt(source, path, session_.Ask)) return -1;
   InitPool();
   const int index = IndexOf(path);
-  if (index >= 0) Tick(pool_[static_cast<size_t>(index)], true);
+  if (index >= 0 && isTicked) Tick(pool_[static_cast<size_t>(index)], true);
   return index;
 }
 

@@ -223,6 +223,20 @@ int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption) {
   return TDataContents::FromHeader(caption) == ContentKind::Email ? ColumnOfContent(campaign, ContentKind::Email) : -1;
 }
 
+std::string LikelyField(const TMessageSnapshot &campaign, std::string_view field) {
+  const auto lettersOf = [](std::string_view name) {
+    std::string letters = FoldText(name);
+    std::erase_if(letters,
+                  [](char letter) { return std::string_view(" _-{}").find(letter) != std::string_view::npos; });
+    return letters;
+  };
+  if (!field.ends_with('}')) return ""; // it is unfinished
+  const std::string letters = lettersOf(field);
+  const auto column = std::ranges::find_if(
+      campaign.Columns, [&](const TMessageColumn &each) { return lettersOf(each.Caption) == letters; });
+  return column == campaign.Columns.end() || letters.empty() ? "" : "{" + column->Caption + "}";
+}
+
 int ColumnOfContent(const TMessageSnapshot &campaign, ContentKind content) {
   for (size_t i = 0; i < campaign.Columns.size(); ++i)
     if (campaign.Columns[i].Content == content) return static_cast<int>(i);

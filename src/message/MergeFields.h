@@ -56,3 +56,5 @@ std::string RenameField(std::string_view text, std::string_view oldName, std::st
 /// the addresses, which headers name so, and so is each name under which a list shows it.
 int ColumnNamed(const TMessageSnapshot &campaign, std::string_view caption);
 int ColumnOfContent(const TMessageSnapshot &campaign, ContentKind content);
+/// What "{First name}" perhaps means: "{First_name}", a column whose name has the same letters and digits. Empty without one.
+std::string LikelyField(const TMessageSnapshot &campaign, std::string_view field);

@@ -10,6 +10,7 @@
 #include "data/RowsWhere.h"
 #include "recipients/GreetingColumn.h"
 #include "recipients/ListImport.h"
+#include "recipients/Namesakes.h"
 #include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
@@ -21,6 +22,7 @@
 #include <algorithm>
 #include <iterator>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -43,6 +45,16 @@ std::string TextOfCorrected(const std::vector<std::string> &corrected) {
   std::string text = LocFormat("qsCorrectedAddresses", static_cast<int>(corrected.size()));
   for (size_t i = 0; i < std::min(corrected.size(), shown); ++i) text += "|" + corrected[i];
   return corrected.size() > shown ? text + "|..." : text;
+}
+
+/// They have the campaign from a former address, and their rows have its key.
+std::vector<TMovedPerson> MovedBefore(const TDataList &list) {
+  std::vector<TMovedPerson> moved;
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  for (const TRow row : RowsWithForeignKeys(list, true))
+    if (IsEmail(row.GetField(email)))
+      moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
+  return moved;
 }
 
 } // namespace
@@ -76,10 +88,11 @@ std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
   std::vector<std::string> captions;
   for (const int column : columns) captions.push_back(list.getFieldCaption(column));
   const std::vector<int> counts = CountAddresses(list, columns);
-  const bool areSeveral = std::ranges::count_if(counts, [](int count) { return count > 0; }) > 1;
+  const auto filled = std::ranges::count_if(counts, [](int count) { return count > 0; });
+  const auto likely = static_cast<int>(std::ranges::max_element(counts) - counts.begin());
   const std::optional<int> chosen =
-      Dialogs->AskEmailColumn(Loc(areSeveral ? "qsImportEmailCols" : "qsImportEmailColNotFound"), captions,
-                              static_cast<int>(std::ranges::max_element(counts) - counts.begin()));
+      Dialogs->AskEmailColumn(Loc(filled > 1 ? "qsImportEmailCols" : "qsImportEmailColNotFound"), captions,
+                              filled ? std::optional(likely) : std::nullopt);
   return chosen ? std::optional(columns.at(static_cast<size_t>(*chosen))) : std::nullopt;
 }
 
@@ -141,7 +154,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   std::vector<std::vector<std::string>> filled;
   for (const TEquivName &name : names) filled.push_back({name.Modified});
   RememberSource(imported, filled);
-  TellMoved(std::move(imported.Moved));
+  TellMoved(imported);
   emit DestFileChanged();
   std::string result = LocFormat("qsResultImportText", List().GetCount());
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -176,6 +189,7 @@ int TIncomingLists::Complete(TImportedList imported) {
     RunLong("qsCorrectingAddresses", source.GetCount(),
             [&](TProgress *progress) { CorrectAddresses(source, progress, &corrected); });
     if (!imported.NeedsAddress) FindMoved(imported); // contacts say it themselves
+    if (!AskAboutNamesakes(imported, campaign_.Reached)) return -1;
   } catch (const EAbort &) {
     return -1;
   } catch (const ETovarelle &error) {
@@ -198,7 +212,7 @@ int TIncomingLists::Complete(TImportedList imported) {
       filled[static_cast<size_t>(from)].push_back(List().getFieldCaption(target));
   RememberSource(imported, filled, before);
   campaign_.SetDirty(true);
-  TellMoved(std::move(imported.Moved));
+  TellMoved(imported);
   emit DestFileChanged();
   std::string result;
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
@@ -214,16 +228,36 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
     std::ranges::move(people.MovedIn(imported.List), std::back_inserter(imported.Moved));
+    std::ranges::move(MovedBefore(before), std::back_inserter(imported.Moved));
+    std::unordered_set<std::string_view> known;
+    for (const TMovedPerson &person : imported.Moved) known.insert(person.Address);
+    imported.Namesakes = NamesakesIn(before, imported.List);
+    std::erase_if(imported.Namesakes, [&](const TNamesake &person) { return known.contains(person.Address); });
   });
 }
 
+/// Whose name alone tells that he has the campaign at another address. False when the person leaves that open.
+bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached) {
+  std::vector<std::string> names;
+  std::vector<TMovedPerson> people;
+  for (const auto &[key, former, address] : imported.Namesakes) {
+    if (!reached.HasReceived(key) || reached.Has(KeyOfAddress(address, imported.List))) continue;
+    if (people.empty() || people.back().Address != address) names.push_back(address + " (" + former + ")");
+    people.push_back({key, address});
+  }
+  if (names.empty()) return true;
+  const TAct act = AskAct(ask_, {.text = LocFormat("qsKeepNamesakes", names.size(), NamesOf(names)),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
+  if (act == "qsKeepReachedYes") std::ranges::move(people, std::back_inserter(imported.Moved));
+  return bool(act);
+}
+
 /// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.
-void TIncomingLists::TellMoved(std::vector<TMovedPerson> moved) {
-  const TDataList &list = List();
-  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
-  for (const TRow row : RowsWithForeignKeys(list, true))
-    if (IsEmail(row.GetField(email)))
-      moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
+void TIncomingLists::TellMoved(const TImportedList &imported) {
+  std::vector<TMovedPerson> moved = imported.Moved;
+  for (const TNamesake &person : imported.Namesakes) moved.push_back({person.Former, person.Address});
+  std::ranges::move(MovedBefore(List()), std::back_inserter(moved));
   if (!moved.empty()) emit PeopleMoved(moved);
 }
 
@@ -349,7 +383,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   });
   FindMoved(imported);
   const bool startsAnew = results_ == OldResults::Delete;
-  if (!KeepReached(list, imported.Moved)) return false;
+  if (!KeepReached(imported)) return false;
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   {
@@ -363,17 +397,19 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
 }
 
 /// Who has received the campaign may be in the new list without its saying so.
-bool TIncomingLists::KeepReached(TDataList &list, const std::vector<TMovedPerson> &moved) {
+bool TIncomingLists::KeepReached(TImportedList &imported) {
+  TDataList &list = imported.List;
   TReachedPeople reached = campaign_.Reached;
   TDataList restored; // the list in which they have their flags
   int forgotten = 0;
-  RunLong("qsCorrectingAddresses", list.GetCount(), [&, before = List()](TProgress *) {
+  const auto restore = [&, before = List()](TProgress *) {
     reached.Remember(before);
     restored = list;
-    KnowMoved(restored, 0, reached, moved);
+    KnowMoved(restored, 0, reached, imported.Moved);
     forgotten = reached.CountForgotten(restored);
     reached.Restore(restored);
-  });
+  };
+  RunLong("qsCorrectingAddresses", list.GetCount(), restore);
   TAct act = "qsKeepReachedYes";
   if (forgotten) {
     const TDateTime first = FirstSending(campaign_.Preferences);
@@ -383,7 +419,9 @@ bool TIncomingLists::KeepReached(TDataList &list, const std::vector<TMovedPerson
                         .caption = Loc("qsDialogCaptionAttention"),
                         .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
   }
-  if (!act) return false;
+  const size_t moved = imported.Moved.size();
+  if (!act || (act == "qsKeepReachedYes" && !AskAboutNamesakes(imported, reached))) return false;
+  if (imported.Moved.size() > moved) RunLong("qsCorrectingAddresses", list.GetCount(), restore);
   if (std::exchange(results_, OldResults::Keep) == OldResults::Delete) campaign_.BeginLetter();
   campaign_.Reached = reached;
   if (act == "qsKeepReachedYes") {

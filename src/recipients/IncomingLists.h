@@ -69,7 +69,8 @@ private:
   bool Replace(TImportedList &imported, std::vector<std::string> &changed, TEquivNames &names);
   bool AskAboutResults();
   void FindMoved(TImportedList &imported);
-  void TellMoved(std::vector<TMovedPerson> moved);
+  bool AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached);
+  void TellMoved(const TImportedList &imported);
   /// Says that nobody came in, or why.
   void TellImport(const std::string &text, int picture);
   void Append(const TImportedList &imported, TColumnPairs &pairs);
@@ -77,6 +78,6 @@ private:
                        TProgress *progress);
   void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                       std::optional<int> before = {});
-  bool KeepReached(TDataList &list, const std::vector<TMovedPerson> &moved);
+  bool KeepReached(TImportedList &imported);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

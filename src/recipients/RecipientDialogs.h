@@ -18,10 +18,11 @@ public:
   /// One of the captions; none when the person gives up.
   virtual std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
                                                   const std::string &caption) = 0;
-  /// No column is known to hold the addresses: one of the captions, or none of them. `likely` has the most of them.
+  /// No column is known to hold the addresses: one of the captions, or none of them. `likely` has the most of them; none
+  /// when nobody has an address at all.
   /// Throws EAbort when the person gives up.
   virtual std::optional<int> AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
-                                            int likely) = 0;
+                                            std::optional<int> likely) = 0;
   virtual std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) = 0;
   /// Which column of another list fills which of this one, as proposed. False when the person gives up.
   virtual bool PairColumns(TColumnPairs &pairs) = 0;

@@ -30,6 +30,8 @@ public:
   /// Whose addresses were typed anew since the last time.
   using TMoved = TMovedPerson;
   std::vector<TMoved> TakeMoved();
+  /// The same while they aren't taken: former addresses by the present ones.
+  const std::map<std::string, std::string, std::less<>> &Moved() const { return moved_; }
 
   /// After an import: offers to mark and to delete what can't be written to, if there is any.
   void OfferToClean();

@@ -27,11 +27,12 @@ void AddHit(std::vector<TLinkDates> &links, const THit &hit) {
 
 } // namespace
 
-void TCampaignResults::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge) {
+void TCampaignResults::Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge, const TNewKeys &moved) {
   ordered_.clear();
   file_ = ReadStoredResults(campaignFolder);
   hits_ = OrderedResults(file_, ordered_);
   if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
+  if (auto people = WithNewKeys(hits_, moved)) hits_ = ordered_ = std::move(*people);
 }
 
 void TCampaignResults::TakeOver(TCampaignResults &loaded) {

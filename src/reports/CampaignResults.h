@@ -2,6 +2,7 @@
 // found by their order, so that millions of them are there at once.
 #pragma once
 #include "data/DataList.h"
+#include "reports/FormerAddresses.h"
 #include "reports/ProgramClicks.h"
 #include "shared/Dates.h"
 #include <string>
@@ -29,7 +30,7 @@ public:
   TCampaignResults(const TCampaignResults &) = delete;
   TCampaignResults &operator=(const TCampaignResults &) = delete;
   /// Throws EFileError. A campaign without the file has no results.
-  void Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {});
+  void Load(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {}, const TNewKeys &moved = {});
   /// For who has loaded them on another thread.
   void TakeOver(TCampaignResults &loaded);
 

@@ -3,9 +3,10 @@
 #include "reports/StoredResults.h"
 #include <bit>
 
-THitIndex::THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge)
+THitIndex::THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge, const TNewKeys &moved)
     : file_(ReadStoredResults(campaignFolder)), hits_(OrderedResults(file_, ordered_)) {
   if (auto people = WithoutProgramClicks(hits_, judge)) hits_ = ordered_ = std::move(*people);
+  if (auto others = WithNewKeys(hits_, moved)) hits_ = ordered_ = std::move(*others);
   std::vector<TPlace> people;
   std::string_view last;
   for (std::string_view rest = hits_; !rest.empty();) {

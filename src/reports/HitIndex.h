@@ -1,5 +1,6 @@
 // Finds what one person did without a search, for passes over a whole list.
 #pragma once
+#include "reports/FormerAddresses.h"
 #include "reports/ProgramClicks.h"
 #include <string>
 #include <string_view>
@@ -8,7 +9,8 @@
 class THitIndex {
 public:
   /// The results as they lie on the disk. Throws EFileError; a campaign without them has none.
-  explicit THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {});
+  explicit THitIndex(const std::string &campaignFolder, const TUnsubscribeJudge &judge = {},
+                     const TNewKeys &moved = {});
   THitIndex(const THitIndex &) = delete;
   THitIndex &operator=(const THitIndex &) = delete;
 

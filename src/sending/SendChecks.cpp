@@ -257,7 +257,12 @@ bool TSendChecks::MayRepeat() {
 /// After another list was imported, say, "Dear {First name}" would go to everybody.
 bool TSendChecks::MayLeaveFields() {
   const std::vector<std::string> fields = FieldsWithoutValue(order_.Message);
-  if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", fields)) return true;
+  std::vector<std::string> names;
+  for (const std::string &field : fields) {
+    const std::string likely = LikelyField(order_.Message, field);
+    names.push_back(likely.empty() ? field : LocFormat("qsSendLikelyField", field, likely));
+  }
+  if (fields.empty() || MaySend("qsSendFieldsWithoutColumn", names)) return true;
   dialogs_->ShowPlace(PlaceOfField(order_.Message, fields[0]));
   return false;
 }

@@ -1,10 +1,13 @@
 #include "sending/SendReport.h"
+#include "base/Errors.h"
 #include "campaign/FolderState.h"
 #include "campaign/SaveSending.h"
 #include "data/SentState.h"
+#include "deliverability/lists/CollectedRows.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
 #include "sending/Unaddressed.h"
+#include "sending/smtp/ServerAnswer.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -54,6 +57,7 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     if (run->Engine() == SendMode::Routing) HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
     else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
     WriteUnreached(*run);
+    if (!order.IsTest()) KeepBounces(*run);
     if (const TUnaddressed left(order.People, order.Tests); !order.IsTest() && left.Count > 0)
       HistoryWrite(LocFormat("qsNoMailResult", left.Count), left.Names);
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
@@ -80,6 +84,26 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
   write(TUnreached::Unconfirmed, "qsDoubtfulResult", 0);
   write(TUnreached::LeftOut, "qsListedResult", 0);
   write(TUnreached::Elsewhere, "qsElsewhereResult", 0);
+}
+
+/// Other servers take the message and send it back later: whoever doesn't exist is listed in either case. A server that takes
+/// nobody is the wrong one, and says nothing of people.
+void TSendReport::KeepBounces(const TSendRun &run) {
+  std::vector<TMailedPerson> people;
+  std::vector<std::string> names;
+  for (const TUnreached &person : run.Unreached()) {
+    const TServerAnswer answer(person.Reason, AnswerTo::Recipient);
+    if (person.Why != TUnreached::Refused || !answer.HasNoMailbox()) continue;
+    people.push_back({person.Address, session_.Campaign.Preferences.Tracking.Id, ListDate(), answer.Code()});
+    names.push_back(person.Address);
+  }
+  if (people.empty() || run.Progress().Counts.Delivered == 0) return;
+  try {
+    AddMailedBounces(session_.Folders.Blacklists, people, ListSource::Pop);
+    HistoryWrite(LocFormat("qsReturnedResult", names.size()), names);
+  } catch (const ETovarelle &error) { // they are tried again
+    HistoryWrite(error.what());
+  }
 }
 
 void TSendReport::Post(const TSendOrder &order, const TSendRun *run, const std::string &status) {

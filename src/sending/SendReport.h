@@ -31,6 +31,7 @@ public:
 
 private:
   void WriteUnreached(const TSendRun &run);
+  void KeepBounces(const TSendRun &run);
   void PostStatistics(const TSendOrder &order, const TSendRun &run);
   void KeepStatisticsId(const std::string &id);
 

@@ -29,10 +29,11 @@ int ModalEdit(const std::string &prompt, std::string &value, const std::string &
 }
 
 int ModalRadioCombo(const std::string &caption, const std::string &text, const std::vector<std::string> &choices,
-                    const std::vector<std::string> &items, int picture) {
-  TChoiceForm box({.text = text, .choices = choices, .caption = caption, .picture = picture}, Buttons::OkCancel, items);
-  const auto chosen = box.Run();
-  if (chosen != 0) return chosen.value_or(-1);
+                    const std::vector<std::string> &items, int picture, int chosen) {
+  TChoiceForm box({.text = text, .choices = choices, .caption = caption, .picture = picture, .chosen = chosen},
+                  Buttons::OkCancel, items);
+  const auto answer = box.Run();
+  if (answer != 0) return answer.value_or(-1);
   return box.ChosenItem() < 0 ? 0 : -1000 - box.ChosenItem();
 }
 

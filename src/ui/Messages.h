@@ -22,9 +22,9 @@ struct EditFlags {
 };
 
 /// The first choice has a list beside it: with it the answer is -1000 minus the index of the chosen entry,
-/// with the others their index, and -1 when not confirmed.
+/// with the others their index, and -1 when not confirmed. `chosen` is the choice that Enter takes.
 int ModalRadioCombo(const std::string &caption, const std::string &text, const std::vector<std::string> &choices,
-                    const std::vector<std::string> &items, int picture = Picture::None);
+                    const std::vector<std::string> &items, int picture = Picture::None, int chosen = 0);
 
 /// From today on with `notBeforeToday`, and within `days` days when above 0. `when` is set in any case.
 bool AskUserForDateTime(QDateTime &when, bool notBeforeToday, int days, const std::string &help);

@@ -356,6 +356,11 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
   lists.CreateRowlists(true);
   EXPECT_THAT(ask.Asked, testing::SizeIs(1)) << "once";
   EXPECT_TRUE(mayGetIt("zoe@new.example"));
+
+  AddToBlacklist(path, {"anna@old.example", "anna@new.example"});
+  emit recipients.PeopleMoved({{"anna@new.example", "anna@home.example"}});
+  EXPECT_THAT(DoubtfulPeople(folder, TClaim::Moved), ElementsAre(testing::StartsWith("anna@home.example (anna@")))
+      << "she is one person";
 }
 
 TEST_F(Blacklists, WhoseMessageCameBackGetsItAtTheCorrectedAddress) {
@@ -411,6 +416,12 @@ TEST_F(Blacklists, NewListsGetAFreeName) {
   EXPECT_EQ(lists.Pool.CountOf(Item("Fresh.dbe")), 1);
   AddToBlacklist(folder + "Fresh.dbe", {"b@x"});
   EXPECT_EQ(lists.Pool.CountOf(Item("Fresh.dbe")), 2);
+  const auto isTicked = [&](const char *name) { return lists.Pool.ListsAlreadySelected(Item(name)); };
+  EXPECT_FALSE(isTicked("Fresh.dbe")) << "it may be another company's, as its original";
+  lists.Pool.Tick(Item("Fresh.dbe"), true);
+  ask.AnswerText("Other");
+  lists.Pool.DuplicateFile(Item("Fresh.dbe"));
+  EXPECT_TRUE(isTicked("Other.dbe"));
 }
 
 TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {

@@ -13,6 +13,19 @@ TEST(MergeFields, WhatRecipientsWouldReadAsItStandsIsFound) {
   EXPECT_EQ(FieldsWithoutValue(campaign), (std::vector<std::string>{"{Prénom", "{Nmae}", "{Outlook}", "{Shop}"}));
 }
 
+TEST(MergeFields, AFieldThatIsWrittenOtherwiseThanItsColumnIsRecognised) {
+  TMessageSnapshot campaign;
+  campaign.Columns = {{"Email", ContentKind::Email}, {"First_name", ContentKind::FirstName}, {"Prénom"}};
+  for (const auto &[field, likely] : {std::pair("{First name}", "{First_name}"),
+                                      {"{FIRST-NAME}", "{First_name}"},
+                                      {"{firstname}", "{First_name}"},
+                                      {"{firstname", ""},
+                                      {"{prenom}", "{Prénom}"},
+                                      {"{Name}", ""},
+                                      {"{-}", ""}})
+    EXPECT_EQ(LikelyField(campaign, field), likely) << field;
+}
+
 TEST(MergeFields, LooksLeaveNamesWhole) {
   const std::pair<const char *, const char *> cases[] = {
       {"Dear {<b>Name</b>},", "Dear <b>{Name}</b>,"},

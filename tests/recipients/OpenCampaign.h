@@ -14,14 +14,14 @@ public:
   std::optional<int> column;         // chosen in either list
   std::deque<TColumnNaming> namings; // none left: the dialog is cancelled
   std::vector<std::string> offered;
-  int likely = -1;
+  std::optional<int> likely;
   std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &,
                                           const std::string &) override {
     return offered = captions, column;
   }
   std::string why;
   std::optional<int> AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
-                                    int likely) override {
+                                    std::optional<int> likely) override {
     return offered = captions, this->likely = likely, this->why = why, column;
   }
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &) override {

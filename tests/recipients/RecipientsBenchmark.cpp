@@ -6,6 +6,7 @@
 #include "campaign/ReachedPeople.h"
 #include "campaign/RecordFile.h"
 #include "recipients/ColumnRules.h"
+#include "recipients/Namesakes.h"
 #include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
@@ -85,6 +86,20 @@ int main(int argc, char **argv) {
   });
   Seconds("who has moved a month later", [&] { found += TNumberedPeople(known).MovedIn(shop).size(); });
   std::printf("  %zu MB remembered\n", known.size() >> 20);
+  const auto named = [&](int month) {
+    std::string text = "Email\tfirst_name\tlast_name\tcity\n";
+    for (int row = 0; row < rows; ++row)
+      text += "p" + std::to_string(row) + (row % 20 ? "" : "-" + std::to_string(month)) + "@x.example\tFirst" +
+              std::to_string(row % 997) + "\tLast" + std::to_string(row % 50021) + "\tCity" +
+              std::to_string(row % 1009) + "\n";
+    TDataList list;
+    list.LoadFromText(text);
+    NormaliseColumns(list, links);
+    CorrectAddresses(list);
+    return list;
+  };
+  const TDataList may = named(5), june = named(6);
+  Seconds("one of 20 has moved, and has no number", [&] { found += NamesakesIn(may, june).size(); });
 
   // A send to a tenth of the list, and what follows it.
   const TRecordPlaces places = RecordPlacesOf(folder / "Campaign/", "1", folder / "home/");

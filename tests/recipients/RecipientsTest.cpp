@@ -463,6 +463,9 @@ TEST_F(Recipients, ThePersonSaysWhichColumnHoldsTheAddresses) {
   EXPECT_THAT(Values("MD5"), ElementsAre(KeyOfAddress("a@x.example", List())));
   recipients.SrcSelectText(File("two.txt", "Lui;Elle\na@x.example;b@x.example\n"));
   EXPECT_EQ(dialogs.why, Loc("qsImportEmailCols"));
+  dialogs.column = {};
+  recipients.SrcSelectText(File("none.txt", "Nom;Ville\nAnn;Lyon\n"));
+  EXPECT_EQ(dialogs.likely, std::nullopt) << "the names stay names";
 }
 
 /// Who has said no at the former address is asked about.

@@ -1,6 +1,12 @@
+#include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include <algorithm>
 #include <set>
 #include <utility>
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -155,6 +161,72 @@ TEST_F(WhoIsWho, WhoWasDeletedHereIsKnownWhenSheComesBackWithAnotherAddress) {
   people[2] = {people[2].Number, "", "m@new.example", "Marie", "Berg", "Gasse 9"};
   ASSERT_EQ(recipients.SrcSelectText(File("june.txt", Text(people))), 9);
   EXPECT_EQ(moved, std::vector{key + " m@new.example"});
+}
+
+/// The next month's list has no numbers. Somebody may have the same name, so that a person says who is who.
+TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
+  const std::string header = "Email;Anrede;Vorname;Name;PLZ;Punkte\n", others = "a@x.example;Frau;Anna;Alt;10115;$\n"
+                                                                                "b@x.example;Herr;Bob;Bach;20095;$\n"
+                                                                                "c@x.example;Frau;Cleo;Cramm;50667;$\n";
+  const std::string birgit = "birgit@x.example;Frau;Birgit;Hoffmann;80331;$\n",
+                    moved = Replace(birgit, "birgit@x", "birgit@new");
+  const struct {
+    const char *what;
+    std::string before, now;
+    std::vector<std::string> asked; // new addresses
+  } cases[] = {
+      {"another address", birgit, moved, {"birgit@new.example"}},
+      {"a namesake beside her", birgit, birgit + moved, {}},
+      {"another town", birgit, Replace(moved, "80331", "01067"), {}},
+      {"nothing but the name",
+       Replace(birgit, "Frau;Birgit;Hoffmann;80331", ";;Hoffmann;"),
+       Replace(moved, "Frau;Birgit;Hoffmann;80331", ";;Hoffmann;"),
+       {}},
+      {"what many have in common",
+       Replace(birgit, "Birgit", ""),
+       Replace(moved, "Birgit", "") + Replace(moved, "birgit@new.example;Frau;Birgit", "d@x.example;Frau;") +
+           Replace(moved, "birgit@new.example;Frau;Birgit", "e@x.example;Frau;"),
+       {}},
+  };
+  std::set<std::string> told;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &people) {
+    for (const auto &[former, address] : people) told.insert(former + " " + address);
+  });
+  for (const auto &[what, before, now, asked] : cases)
+    for (const bool isSame : {true, false}) {
+      SCOPED_TRACE(std::string(what) + (isSame ? ", the same" : ", somebody else"));
+      Open("Email\r\n");
+      ASSERT_GT(recipients.SrcSelectText(File("may.csv", header + Replace(others + before, "$", "10"))), 0);
+      campaign.Reached.RazSent(List(), true);
+      told.clear();
+      const std::string june = File("june.csv", header + Replace(others + now, "$", "20"));
+      for (int month = 0; month < 2; ++month) {
+        ask.Asked.clear();
+        ask.Answer(Modal::Yes); // who has the campaign keeps it
+        if (!asked.empty() && month == 0) ask.Answer(isSame ? Modal::Yes : Modal::No);
+        ASSERT_GT(recipients.SrcSelectText(june), 0);
+        const auto names = HasSubstr("birgit@new.example (birgit@x.example)");
+        EXPECT_THAT(ask.Asked, month == 0 && !asked.empty()
+                                   ? testing::Matcher<std::vector<std::string>>(Contains(names))
+                                   : Not(Contains(names)));
+        std::vector<std::string> without;
+        for (const TRow row : List().Rows())
+          if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+        EXPECT_EQ(std::ranges::count(without, "birgit@new.example"), isSame && !asked.empty() ? 0 : 1);
+      }
+      EXPECT_EQ(told.contains("birgit@x.example birgit@new.example"), !asked.empty()); // who has said no is asked about
+    }
+}
+
+TEST_F(WhoIsWho, SomebodyWhoIsAddedMayBeInTheListAlready) {
+  const std::string people = "Email;Vorname;Name\nbirgit@x.example;Birgit;Hoffmann\nbob@x.example;Bob;Bach\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", people)), 2);
+  campaign.Reached.RazSent(List(), true);
+  ask.Answer(Modal::Yes);
+  const std::string added = "Email;Vorname;Name\nbirgit@new.example;Birgit;Hoffmann\ncleo@x.example;Cleo;Cramm\n";
+  ASSERT_EQ(recipients.Complete(RecipientsTextImport(added, "june.csv")), 2);
+  EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "1", ""));
 }
 
 } // namespace

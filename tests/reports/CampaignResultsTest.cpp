@@ -1,4 +1,8 @@
 #include "reports/CampaignResults.h"
+#include "deliverability/lists/MovedPeople.h"
+#include "recipients/PastedRows.h"
+#include "recipients/Placeholders.h"
+#include "recipients/Recipients.h"
 #include "reports/ClickedCampaign.h"
 #include "reports/HitPlaces.h"
 #include "reports/LinkNames.h"
@@ -7,6 +11,7 @@
 #include "shared/Ciphers.h"
 #include "shared/Loc.h"
 #include "shared/Settings.h"
+#include "support/ScriptedAsk.h"
 #include <cstdlib>
 #include <ctime>
 #include <gmock/gmock.h>
@@ -55,6 +60,35 @@ TEST_F(CampaignResults, FindsEachPersonAmongAll) {
     EXPECT_EQ(results.GetHistoryHitOnLink(lowercaseStringToMd5(AddressNumber(i)), -1).Count, i % 4) << i;
   EXPECT_EQ(results.GetHistoryHitOnLink("no key", -1).Count, 0);
   EXPECT_EQ(results.GetFirstDateofHit(), TDateTime(2024, 7, 1, 12, 5));
+}
+
+TEST_F(CampaignResults, WhatSomebodyDidStaysWithHisRowWhenHisAddressIsCorrected) {
+  WriteFile(campaign + "Html/Content.html", "<a href=\"http://a.example/\">A</a>");
+  WriteList("zoe@old.example\t1\t\t\t\r\nbob@x.example\t1\t\t\t\r\n");
+  Merge("202407011205\t" + lowercaseStringToMd5("zoe@old.example") + "\t1\r\n202407011206\t" +
+        lowercaseStringToMd5("bob@x.example") + "\t1\r\n");
+  TCampaignDocument document;
+  document.Load(campaign);
+  PrepareRecipients(document);
+  TCampaign open;
+  open.Open(std::move(document), false);
+  TScriptedAsk ask;
+  TRecipients recipients(open, ask);
+  const int email = recipients.List().GetFieldByContent(ContentKind::Email);
+  recipients.SetCell(recipients.List().Get(0), email, "zoe@new.example");
+  const auto clicks = [&](const char *address) {
+    results.Load(campaign, {}, NewKeysOf(recipients, lists));
+    return results.GetHistoryHitOnLink(lowercaseStringToMd5(address), 1).Count;
+  };
+  EXPECT_EQ(clicks("zoe@new.example"), 1);
+  TMovedPeople moved;
+  for (const auto &[former, address] : recipients.TakeMoved()) moved.emplace(lowercaseStringToMd5(former), address);
+  KeepMoved(lists, moved);
+  EXPECT_EQ(clicks("zoe@new.example"), 1) << "and after a save";
+  EXPECT_EQ(clicks("bob@x.example"), 1);
+  recipients.InsertLines(-1, {.Lines = "zoe@old.example", .Columns = {email}});
+  EXPECT_EQ(clicks("zoe@old.example"), 1) << "somebody has the former address";
+  EXPECT_EQ(clicks("zoe@new.example"), 0);
 }
 
 TEST_F(CampaignResults, TellsTheTimesOfTheirOwnSeasonInTheLanguageOfThePage) {

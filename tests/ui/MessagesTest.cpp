@@ -172,6 +172,8 @@ TEST_F(TMessagesTest, ChoicesAnswerTheirIndex) {
     Click(box, "OkBut");
   });
   EXPECT_EQ(ModalRadioCombo("", "?", choices, items), 1);
+  person_.Then([](QWidget &box) { Press(box, Qt::Key_Return); });
+  EXPECT_EQ(ModalRadioCombo("", "?", choices, items, Picture::None, 1), 1);
 }
 
 TEST_F(TMessagesTest, DateAndCredentialsAreHandedBackAlsoWhenCancelled) {

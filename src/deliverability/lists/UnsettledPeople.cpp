@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <map>
 #include <mutex>
-#include <set>
+#include <ranges>
 
 namespace {
 
@@ -95,13 +95,15 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
 }
 
 std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim) {
-  std::set<std::string> people;
+  std::map<std::string, std::string> people; // with one of the former addresses that they may have had
   for (const auto &[who, list, itsClaim, message] : LoadUnsettled(blacklistsFolder))
-    if (itsClaim == claim)
-      people.insert((claim == TClaim::ByOthers || claim == TClaim::Moved) && !IsKeyOfPerson(message)
-                        ? who + " (" + message.substr(0, message.find(' ')) + ")"
-                        : who);
-  return {people.begin(), people.end()};
+    if (itsClaim == claim) {
+      const bool isNamed = (claim == TClaim::ByOthers || claim == TClaim::Moved) && !IsKeyOfPerson(message);
+      const std::string shown = isNamed ? who + " (" + message.substr(0, message.find(' ')) + ")" : who;
+      people.insert_or_assign(claim == TClaim::Moved ? who : shown, shown);
+    }
+  const auto names = std::views::values(people);
+  return {names.begin(), names.end()};
 }
 
 void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block) {

@@ -14,15 +14,16 @@ std::optional<int> TRecipientWindows::ShowSelectColmunDest(const std::vector<std
 }
 
 std::optional<int> TRecipientWindows::AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
-                                                     int likely) {
+                                                     std::optional<int> likely) {
+  const int first = likely.value_or(0);
   std::vector<std::string> items = captions; // the box begins with the first one
-  std::rotate(items.begin(), items.begin() + likely, items.end());
-  const int answer =
-      ModalRadioCombo(Loc("qsDialogCaptionAttention"), why,
-                      {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items, Picture::Question);
+  std::rotate(items.begin(), items.begin() + first, items.end());
+  const int answer = ModalRadioCombo(Loc("qsDialogCaptionAttention"), why,
+                                     {Loc("qsImportEmailColNotFoundSelectACol"), Loc("qsIgnore")}, items,
+                                     Picture::Question, likely ? 0 : 1);
   if (answer == -1) throw EAbort();
   if (answer > -1000) return std::nullopt;
-  return (-1000 - answer + likely) % static_cast<int>(captions.size());
+  return (-1000 - answer + first) % static_cast<int>(captions.size());
 }
 
 std::optional<TColumnNaming> TRecipientWindows::NameColumn(const TColumnNaming &now) {

@@ -7,7 +7,7 @@ public:
   std::optional<int> ShowSelectColmunDest(const std::vector<std::string> &captions, const std::string &message,
                                           const std::string &caption) override;
   std::optional<int> AskEmailColumn(const std::string &why, const std::vector<std::string> &captions,
-                                    int likely) override;
+                                    std::optional<int> likely) override;
   std::optional<TColumnNaming> NameColumn(const TColumnNaming &now) override;
   bool PairColumns(TColumnPairs &pairs) override;
   bool PairRefreshed(TColumnPairs &pairs) override;

@@ -335,8 +335,9 @@ void TResultsPage::ReadResults() {
   TDataList marked = campaign.Recipients; // windows show the list itself meanwhile
   std::map<int32_t, int32_t> counts;
   bool isOther = false;
-  const auto read = [&, judge = UnsubscribeJudgeOf(Workspace())] {
-    results.Load(campaign.ResultsFolder(), judge);
+  const auto read = [&, judge = UnsubscribeJudgeOf(Workspace()),
+                     moved = NewKeysOf(Workspace().Recipients, Workspace().Folders.Blacklists)] {
+    results.Load(campaign.ResultsFolder(), judge, moved);
     counts = CountByLink(results.Hits());
     isOther = !results.IsEmpty() && MarkHits(marked, results.Hits());
   };

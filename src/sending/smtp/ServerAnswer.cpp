@@ -140,6 +140,19 @@ int ReplyCode(std::string_view line) {
 TServerAnswer::TServerAnswer(std::string_view reply, AnswerTo step)
     : reply_(reply), step_(step), meaning_(Read(reply_, step)) {}
 
+bool TServerAnswer::HasNoMailbox() const {
+  const TSaid said(reply_);
+  const auto passes = [&](std::string_view words) { return said.Has(words); };
+  return meaning_ == Mailbox && !IsLater() &&
+         std::ranges::none_of(std::initializer_list<std::string_view>{".2.2", "greylist", "graylist", "full", "quota"},
+                              passes);
+}
+
+std::string TServerAnswer::Code() const {
+  const std::string extended = TSaid(reply_).code;
+  return extended.empty() ? reply_.substr(0, 3) : reply_[0] + extended;
+}
+
 bool TServerAnswer::IsFinal() const { return IsAboutAll() && (ReplyCode(reply_) / 100 == 5 || meaning_ == WrongPort); }
 
 MendAt TServerAnswer::Place(bool hasLogin) const {

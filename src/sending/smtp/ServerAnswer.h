@@ -45,6 +45,10 @@ public:
   /// The next person would get the same answer.
   bool IsAboutAll() const { return meaning_ > AnswerMeaning::NotNow; }
   bool IsAboutOne() const { return meaning_ == AnswerMeaning::Mailbox || meaning_ == AnswerMeaning::NotNow; }
+  /// There is no such mailbox, or none any more: a mail that came back would say the same.
+  bool HasNoMailbox() const;
+  /// The extended code, or the first one: "5.1.1", "550".
+  std::string Code() const;
   bool IsLater() const { return reply_.starts_with('4'); }
   /// Another try would get it too. After some refused logins servers even lock the account.
   bool IsFinal() const;

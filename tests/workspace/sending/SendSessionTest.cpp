@@ -278,6 +278,10 @@ TEST_F(SendSession, FieldsThatNobodyHasLeaveOnlyWhenThePersonWantsIt) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr(": {Name, {First name}."));
   EXPECT_EQ(windows.Places.back(), SendPlace::Header);
   EXPECT_THAT(server.Mails(), IsEmpty());
+  campaign().Content.SetText("Dear {na-me}");
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("{na-me} (perhaps {Name})"));
   ask.Answer(Modal::Yes);
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Mails(), SizeIs(2));
@@ -585,6 +589,30 @@ TEST_F(SendSession, ARefusedAddressIsAnErrorAndTheRestGoesOn) {
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::Journal), HasSubstr(Loc("qsBadAddress")));
   EXPECT_THAT(campaign().History.ToText(),
               HasSubstr("1 recipient did not get the message\r\n\t\t\t\ta1@x.example: 550 unknown"));
+}
+
+/// As if his server had sent the message back.
+TEST_F(SendSession, WhoDoesntExistIsAmongTheBouncesAtOnce) {
+  const auto listed = [&] {
+    std::vector<std::string> addresses;
+    TDataList bounces;
+    LoadList(bounces, workspace->Folders.Blacklists + ListName::Bounces);
+    for (const TRow row : bounces.Rows()) addresses.emplace_back(row.GetField(ListColumn::Email));
+    return addresses;
+  };
+  MakeList(4);
+  server.OnRecipient = [](const std::string &) { return "550 5.1.1 User unknown"; };
+  Send();
+  EXPECT_THAT(listed(), IsEmpty()) << "another company's server knows nobody";
+  server.OnRecipient = [](const std::string &address) {
+    return address == Address(1) ? "550 5.1.1 User unknown" : address == Address(2) ? "552 5.2.2 Mailbox full" : "";
+  };
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(listed(), ElementsAre(Address(1)));
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr("1 address does not exist and is now listed as a bounce"));
+  server.OnRecipient = nullptr;
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2), Address(3)));
 }
 
 TEST_F(SendSession, StopsWithTheServersTextAndForgetsNobody) {

@@ -186,8 +186,9 @@ void TFormMarkExport::DoMark() {
   std::vector<TRow> rows = ShownRows();
   std::vector<char> isFound(rows.size());
   const auto look = [&, folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
+                     moved = NewKeysOf(workspace_.Recipients, workspace_.Folders.Blacklists),
                      sent = SentTimesOf(workspace_.Campaign), criteria = criteria_->Criteria()] {
-    const THitIndex hits(folder, judge);
+    const THitIndex hits(folder, judge, moved);
     TCriteriaCheck check(grid.Table(), hits, criteria, sent);
     for (size_t i = 0; i < rows.size(); ++i) isFound[i] = check.CheckThisRow(rows[i]);
   };
@@ -238,10 +239,11 @@ TFormMarkExport::Work(std::optional<TExportOptions> options) const {
           registerRules = request_.RegisterRules, events = format_->Events(), format = format_->Format(),
           criteria = hasCriteria ? std::optional(criteria_->Criteria()) : std::nullopt,
           folder = workspace_.Campaign.ResultsFolder(), judge = UnsubscribeJudgeOf(workspace_),
+          moved = NewKeysOf(workspace_.Recipients, workspace_.Folders.Blacklists),
           sent = SentTimesOf(workspace_.Campaign), options](TJob &job, TResult &result) {
     try {
       std::optional<THitIndex> hits;
-      if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder, judge);
+      if (criteria || events.Mode != EventMode::Cells) hits.emplace(folder, judge, moved);
       std::optional<TCriteriaCheck> check;
       TDataExportEngine engine(*table, columns);
       if (criteria) {

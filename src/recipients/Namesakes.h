@@ -1,0 +1,8 @@
+// Who may have another address in a new list that has no numbers of people: somebody has gone with the same name and all else
+// that both lists say of him. Namesakes exist, so only a person can tell whether he is the same.
+#pragma once
+#include "data/ImportedList.h"
+#include <vector>
+
+/// Both lists know their people by keys. One of them may be like several who have gone.
+std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now);
