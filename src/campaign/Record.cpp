@@ -104,6 +104,9 @@ template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
 
 } // namespace
 
+/// One that lasts has several files.
+static std::string SendOf(const std::string &file) { return file.substr(file.find('-') + 1); }
+
 // Where a record lies
 
 bool IsRecordId(std::string_view id) {
@@ -614,7 +617,7 @@ void TRecord::Take(const TNews &news) {
     }
   }
   file.Read += text.size();
-  const std::string send = file.Head[0].substr(file.Head[0].find('-') + 1);
+  const std::string send = SendOf(file.Head[0]);
   if (hasGrown && file.IsOpen && (atWork_.empty() || send < atWork_)) atWork_ = send;
 }
 
@@ -629,6 +632,14 @@ TRecord::State TRecord::StateOf(std::string_view key) const {
   const TKeyCounts::TEntry *entry = people_.Find(key);
   if ((entry && entry->Times > 0) || doubtful_.contains(key)) return State::Reached;
   return entry && entry->IsFreed ? State::Freed : State::Unknown;
+}
+
+std::vector<std::string> TRecord::ReachedTwice() const {
+  std::vector<std::string> keys;
+  people_.Each([&](const TKeyCounts::TEntry &entry) {
+    if (entry.Times > 1) keys.emplace_back(entry.Text());
+  });
+  return keys;
 }
 
 // Who is in doubt
@@ -662,11 +673,11 @@ std::vector<std::string> TRecord::Doubtful(Doubt whose) const {
 }
 
 std::vector<TRecord::TInterrupted> TRecord::Settle() {
-  std::vector<TInterrupted> interrupted;
+  std::map<std::string, TInterrupted> interrupted; // by their sends
   std::string lines;
   for (const auto &[id, file] : *files_) {
     if (isSent_ || file.HasEnded || !file.IsOfThisComputer()) continue;
-    interrupted.push_back({file.Reached, file.Time});
+    interrupted[SendOf(id)];
     std::string doubtful; // from now on as if the server hadn't answered
     if (!file.IsOfThisStart())
       EachKey(file.Announced, [&](std::string_view key) {
@@ -676,8 +687,14 @@ std::vector<TRecord::TInterrupted> TRecord::Settle() {
     if (!doubtful.empty()) lines += "?" + doubtful + "\n!\n";
     lines += "e " + id + "\n";
   }
+  std::vector<TInterrupted> inOrder;
+  for (auto &[send, told] : interrupted) {
+    for (const auto &[id, file] : *files_)
+      if (SendOf(id) == send) told = {told.Reached + file.Reached, std::max(told.Time, file.Time)};
+    inOrder.push_back(told);
+  }
   if (!lines.empty()) Write(lines, letter_.front());
-  return interrupted;
+  return inOrder;
 }
 
 void TRecord::Decide(bool areReached) {

@@ -172,6 +172,8 @@ public:
     const TKeyCounts::TEntry *entry = people_.Find(key);
     return entry && entry->Times > 0;
   }
+  /// Nobody wanted that: two computers were sending side by side, and neither saw the other's files. Keys.
+  std::vector<std::string> ReachedTwice() const;
   /// take(key) for each who counts as reached, take(key) of the second for each who is free again.
   template <class TReached, class TFreed> void Each(const TReached &reached, const TFreed &freed) const {
     people_.Each([&](const TKeyCounts::TEntry &entry) {
