@@ -240,14 +240,16 @@ TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
 // Reading
 
 struct TRecord::TFile {
-  std::vector<std::string> Head;              // id, computer, its start, letter, message
-  size_t Read = 0;                            // bytes
-  std::string Announced, Message, Unanswered; // keys with a blank behind each
-  std::string OfLetter;                       // those of the latest message whom the followed letter has reached by it
-  size_t AnnouncedAt = 0;
+  std::vector<std::string> Head;  // id, computer, its start, letter, message
+  size_t Read = 0;                // bytes
+  std::string Announced, Message; // keys with a blank behind each
+  std::string OfLetter;           // those of the latest message whom the followed letter has reached by it
+  size_t AnnouncedAt = 0, MessageAt = 0;
+  std::vector<std::pair<size_t, std::string>> Unanswered; // where each such message stands, and its keys
+  size_t DecidedUntil = 0;
   int32_t LeavesAt = 0;                    // the next message, where another machine sends it
   MessageFate Fate = MessageFate::Arrived; // of the latest message
-  bool HasEnded = false, IsDecided = false;
+  bool HasEnded = false;
   bool IsOpen = false; // its send has written, and not that it is done: others may say so of one that was killed
   int Reached = 0;
   std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
@@ -437,6 +439,7 @@ bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) cons
 
 void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.Message.clear();
+  file.MessageAt = place;
   file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
   const bool isLetter = file.IsOf(letter_);
@@ -460,7 +463,7 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
 
 void TRecord::Conclude(MessageFate fate, TFile &file) {
   file.Fate = fate;
-  if (fate == MessageFate::Unanswered) file.Unanswered += file.Message;
+  if (fate == MessageFate::Unanswered) file.Unanswered.emplace_back(file.MessageAt, file.Message);
   if (fate != MessageFate::Refused) return;
   if (file.IsOfSend() && !file.Message.empty()) file.LastAt = file.LastButOneAt;
   EachKey(file.Message, [&](std::string_view key) {
@@ -611,7 +614,13 @@ void TRecord::Take(const TNews &news) {
       (*files_)[std::string(rest)].HasEnded = true;
       if (rest == file.Head[0]) file.IsOpen = false;
       break;
-    case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
+    case 'd': {
+      const size_t colon = std::min(rest.find(':'), rest.size());
+      size_t &until = (*files_)[std::string(rest.substr(0, colon))].DecidedUntil;
+      until =
+          colon < rest.size() ? std::max(until, static_cast<size_t>(converttoint(rest.substr(colon + 1)))) : SIZE_MAX;
+      break;
+    }
     case 'f': ReadClock(rest, ended_); break;
     default: break;
     }
@@ -653,10 +662,14 @@ void TRecord::FindDoubtful() {
       const TKeyCounts::TEntry *entry = people_.Find(key);
       return entry && entry->Times > 0;
     };
-    if (!file.IsDecided)
-      EachKey(file.Unanswered + (file.Fate == MessageFate::OnItsWay ? file.Message : ""), [&](std::string_view key) {
-        if (hasReached(key)) doubtful_.emplace(key, Doubt::Nobodys);
-      });
+    const auto doubt = [&](size_t place, std::string_view keys) {
+      if (place >= file.DecidedUntil)
+        EachKey(keys, [&](std::string_view key) {
+          if (hasReached(key)) doubtful_.emplace(key, Doubt::Nobodys);
+        });
+    };
+    for (const auto &[place, keys] : file.Unanswered) doubt(place, keys);
+    if (file.Fate == MessageFate::OnItsWay) doubt(file.MessageAt, file.Message);
     if (file.HasEnded || file.IsOfThisStart()) continue;
     EachKey(file.Announced, [&](std::string_view key) {
       if (!hasReached(key) && Counts(key, file.AnnouncedAt, file))
@@ -706,7 +719,8 @@ void TRecord::Decide(bool areReached) {
       reached += " " + key;
   if (!reached.empty()) lines = "?" + reached + "\n+\n";
   for (const auto &[id, file] : *files_)
-    if (!file.IsDecided && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay)) lines += "d " + id + "\n";
+    if (file.DecidedUntil < file.Read && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay))
+      lines += "d " + id + ":" + std::to_string(file.Read) + "\n";
   if (!lines.empty()) Write(lines, letter_.front());
 }
 
