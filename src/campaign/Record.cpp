@@ -104,6 +104,9 @@ template <class TTake> void EachKey(std::string_view keys, const TTake &take) {
 
 } // namespace
 
+/// One that lasts has several files.
+static std::string SendOf(const std::string &file) { return file.substr(file.find('-') + 1); }
+
 // Where a record lies
 
 bool IsRecordId(std::string_view id) {
@@ -237,14 +240,16 @@ TKeyCounts::TEntry &TKeyCounts::Add(std::string_view key) {
 // Reading
 
 struct TRecord::TFile {
-  std::vector<std::string> Head;              // id, computer, its start, letter, message
-  size_t Read = 0;                            // bytes
-  std::string Announced, Message, Unanswered; // keys with a blank behind each
-  std::string OfLetter;                       // those of the latest message whom the followed letter has reached by it
-  size_t AnnouncedAt = 0;
+  std::vector<std::string> Head;  // id, computer, its start, letter, message
+  size_t Read = 0;                // bytes
+  std::string Announced, Message; // keys with a blank behind each
+  std::string OfLetter;           // those of the latest message whom the followed letter has reached by it
+  size_t AnnouncedAt = 0, MessageAt = 0;
+  std::vector<std::pair<size_t, std::string>> Unanswered; // where each such message stands, and its keys
+  size_t DecidedUntil = 0;
   int32_t LeavesAt = 0;                    // the next message, where another machine sends it
   MessageFate Fate = MessageFate::Arrived; // of the latest message
-  bool HasEnded = false, IsDecided = false;
+  bool HasEnded = false;
   bool IsOpen = false; // its send has written, and not that it is done: others may say so of one that was killed
   int Reached = 0;
   std::optional<size_t> LastAt, LastButOneAt; // messages of a send that have reached somebody
@@ -434,6 +439,7 @@ bool TRecord::Counts(std::string_view key, size_t place, const TFile &file) cons
 
 void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
   file.Message.clear();
+  file.MessageAt = place;
   file.OfLetter.clear();
   people_.Expect(keys.size() / std::tuple_size_v<TKeyCounts::TKey>);
   const bool isLetter = file.IsOf(letter_);
@@ -457,7 +463,7 @@ void TRecord::TakeMessage(std::string_view keys, size_t place, TFile &file) {
 
 void TRecord::Conclude(MessageFate fate, TFile &file) {
   file.Fate = fate;
-  if (fate == MessageFate::Unanswered) file.Unanswered += file.Message;
+  if (fate == MessageFate::Unanswered) file.Unanswered.emplace_back(file.MessageAt, file.Message);
   if (fate != MessageFate::Refused) return;
   if (file.IsOfSend() && !file.Message.empty()) file.LastAt = file.LastButOneAt;
   EachKey(file.Message, [&](std::string_view key) {
@@ -608,13 +614,19 @@ void TRecord::Take(const TNews &news) {
       (*files_)[std::string(rest)].HasEnded = true;
       if (rest == file.Head[0]) file.IsOpen = false;
       break;
-    case 'd': (*files_)[std::string(rest)].IsDecided = true; break;
+    case 'd': {
+      const size_t colon = std::min(rest.find(':'), rest.size());
+      size_t &until = (*files_)[std::string(rest.substr(0, colon))].DecidedUntil;
+      until =
+          colon < rest.size() ? std::max(until, static_cast<size_t>(converttoint(rest.substr(colon + 1)))) : SIZE_MAX;
+      break;
+    }
     case 'f': ReadClock(rest, ended_); break;
     default: break;
     }
   }
   file.Read += text.size();
-  const std::string send = file.Head[0].substr(file.Head[0].find('-') + 1);
+  const std::string send = SendOf(file.Head[0]);
   if (hasGrown && file.IsOpen && (atWork_.empty() || send < atWork_)) atWork_ = send;
 }
 
@@ -631,6 +643,14 @@ TRecord::State TRecord::StateOf(std::string_view key) const {
   return entry && entry->IsFreed ? State::Freed : State::Unknown;
 }
 
+std::vector<std::string> TRecord::ReachedTwice() const {
+  std::vector<std::string> keys;
+  people_.Each([&](const TKeyCounts::TEntry &entry) {
+    if (entry.Times > 1) keys.emplace_back(entry.Text());
+  });
+  return keys;
+}
+
 // Who is in doubt
 
 void TRecord::FindDoubtful() {
@@ -642,10 +662,14 @@ void TRecord::FindDoubtful() {
       const TKeyCounts::TEntry *entry = people_.Find(key);
       return entry && entry->Times > 0;
     };
-    if (!file.IsDecided)
-      EachKey(file.Unanswered + (file.Fate == MessageFate::OnItsWay ? file.Message : ""), [&](std::string_view key) {
-        if (hasReached(key)) doubtful_.emplace(key, Doubt::Nobodys);
-      });
+    const auto doubt = [&](size_t place, std::string_view keys) {
+      if (place >= file.DecidedUntil)
+        EachKey(keys, [&](std::string_view key) {
+          if (hasReached(key)) doubtful_.emplace(key, Doubt::Nobodys);
+        });
+    };
+    for (const auto &[place, keys] : file.Unanswered) doubt(place, keys);
+    if (file.Fate == MessageFate::OnItsWay) doubt(file.MessageAt, file.Message);
     if (file.HasEnded || file.IsOfThisStart()) continue;
     EachKey(file.Announced, [&](std::string_view key) {
       if (!hasReached(key) && Counts(key, file.AnnouncedAt, file))
@@ -662,11 +686,11 @@ std::vector<std::string> TRecord::Doubtful(Doubt whose) const {
 }
 
 std::vector<TRecord::TInterrupted> TRecord::Settle() {
-  std::vector<TInterrupted> interrupted;
+  std::map<std::string, TInterrupted> interrupted; // by their sends
   std::string lines;
   for (const auto &[id, file] : *files_) {
     if (isSent_ || file.HasEnded || !file.IsOfThisComputer()) continue;
-    interrupted.push_back({file.Reached, file.Time});
+    interrupted[SendOf(id)];
     std::string doubtful; // from now on as if the server hadn't answered
     if (!file.IsOfThisStart())
       EachKey(file.Announced, [&](std::string_view key) {
@@ -676,8 +700,14 @@ std::vector<TRecord::TInterrupted> TRecord::Settle() {
     if (!doubtful.empty()) lines += "?" + doubtful + "\n!\n";
     lines += "e " + id + "\n";
   }
+  std::vector<TInterrupted> inOrder;
+  for (auto &[send, told] : interrupted) {
+    for (const auto &[id, file] : *files_)
+      if (SendOf(id) == send) told = {told.Reached + file.Reached, std::max(told.Time, file.Time)};
+    inOrder.push_back(told);
+  }
   if (!lines.empty()) Write(lines, letter_.front());
-  return interrupted;
+  return inOrder;
 }
 
 void TRecord::Decide(bool areReached) {
@@ -689,7 +719,8 @@ void TRecord::Decide(bool areReached) {
       reached += " " + key;
   if (!reached.empty()) lines = "?" + reached + "\n+\n";
   for (const auto &[id, file] : *files_)
-    if (!file.IsDecided && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay)) lines += "d " + id + "\n";
+    if (file.DecidedUntil < file.Read && (!file.Unanswered.empty() || file.Fate == MessageFate::OnItsWay))
+      lines += "d " + id + ":" + std::to_string(file.Read) + "\n";
   if (!lines.empty()) Write(lines, letter_.front());
 }
 

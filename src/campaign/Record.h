@@ -18,7 +18,7 @@
 //   t <minutes>          the next message leaves only then, by the platform: minutes since 1970
 //   + or - or !          what became of that message, see MessageFate
 //   e <file>             the program of that file is done: whom it announced and didn't write to hasn't got anything
-//   d <file>             a person has decided about those whom that file left in doubt
+//   d <file>:<bytes>     a person has decided about those whom that file left in doubt up to there; without a number, about all
 //   = <file>:<bytes>,<file>:<bytes>... KEY KEY...   what these files say up to there counts no more for these people; for
 //                                                   everybody without a key. "+," before the files: the letter did reach
 //                                                   them, but they may get it again
@@ -172,6 +172,8 @@ public:
     const TKeyCounts::TEntry *entry = people_.Find(key);
     return entry && entry->Times > 0;
   }
+  /// Nobody wanted that: two computers were sending side by side, and neither saw the other's files. Keys.
+  std::vector<std::string> ReachedTwice() const;
   /// take(key) for each who counts as reached, take(key) of the second for each who is free again.
   template <class TReached, class TFreed> void Each(const TReached &reached, const TFreed &freed) const {
     people_.Each([&](const TKeyCounts::TEntry &entry) {

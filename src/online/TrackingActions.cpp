@@ -149,27 +149,37 @@ TJobHandle TTrackingActions::HttpPost(const THttpPostInfos &infos, TOnEnd onEnd)
   return ::HttpPost(session_.Jobs, std::move(request), EndWith(&EndHttpPost, std::move(onEnd)));
 }
 
+static bool IsTaken(const TTrackingAnswer &answer) {
+  return answer.Result == TrackingResult::Done && answer.LastStatus == 200;
+}
+
 std::string TTrackingActions::LinksAddress() const {
   const std::string &url = session_.Account.HitUrl;
   return url.substr(0, url.rfind("/qv/ev"));
 }
 
 void TTrackingActions::ChangeLinksAddress(std::string address) {
+  linksAddress_ = ChangeLinksAddress(std::move(address), [this](const TTrackingAnswer &answer) {
+    if (IsTaken(answer)) TakeLinksAddress();
+  });
+}
+
+TJobHandle TTrackingActions::ChangeLinksAddress(std::string address, TOnEnd onEnd) {
   if (!address.empty() && address.find("://") == std::string::npos) address = "https://" + address; // as people say it
   const TUrlParts service = ParseURL(LocUrl("~qvserviceAddress"));
-  linksAddress_ = HttpPost({.Host = service.Host,
-                            .Port = service.Port,
-                            .Path = service.Path,
-                            .Body = std::make_shared<std::istringstream>(address),
-                            .Secure = service.Secure},
-                           [this](const TTrackingAnswer &answer) {
-                             if (answer.Result == TrackingResult::Done && answer.LastStatus == 200)
-                               return TakeLinksAddress();
-                             session_.Ask.Tell(answer.LastStatus == 409   ? Loc("qsLinksAddressFixed")
-                                               : answer.LastStatus == 400 ? Loc("qsLinksAddressWrong")
-                                                                          : ServiceFailure(answer.LastStatus),
-                                               Picture::Error);
-                           });
+  return HttpPost({.Host = service.Host,
+                   .Port = service.Port,
+                   .Path = service.Path,
+                   .Body = std::make_shared<std::istringstream>(address),
+                   .Secure = service.Secure},
+                  [this, onEnd = std::move(onEnd)](const TTrackingAnswer &answer) {
+                    if (!IsTaken(answer))
+                      session_.Ask.Tell(answer.LastStatus == 409   ? Loc("qsLinksAddressFixed")
+                                        : answer.LastStatus == 400 ? Loc("qsLinksAddressWrong")
+                                                                   : ServiceFailure(answer.LastStatus),
+                                        Picture::Error);
+                    onEnd(answer);
+                  });
 }
 
 void TTrackingActions::TakeLinksAddress() {

@@ -82,6 +82,8 @@ public:
   /// The service takes over another address and tells it again. The person is told of a refusal, and when recipients would
   /// look for the service in vain.
   void ChangeLinksAddress(std::string address);
+  /// For who goes on with it: told is only a refusal, before `onEnd`.
+  [[nodiscard]] TJobHandle ChangeLinksAddress(std::string address, TOnEnd onEnd);
 
   /// True from the first request to the end of the last: windows then show that people have to wait.
   std::function<void(bool waiting)> OnWaiting;

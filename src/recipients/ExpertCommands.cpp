@@ -71,7 +71,7 @@ void TExpertCommands::LockMarkedRows() {
   const int sent = recipients_.List().GetFieldByContent(ContentKind::Sent);
   if (!Confirm() || sent < 0) return;
   recipients_.List().BeginUpdate();
-  for (const TRow &row : recipients_.View.MarkedRows()) SetSent(row, row.IsEmptyField(sent));
+  for (const TRow &row : recipients_.View.MarkedRows()) SetSent(row, !IsSent(row, sent));
   recipients_.List().EndUpdate();
 }
 

@@ -457,6 +457,6 @@ int TRecipients::UnlockedDestCount() const {
   const int sent = List().GetFieldByContent(ContentKind::Sent);
   int count = 0;
   if (sent >= 0)
-    for (const TRow row : List().Rows()) count += row.IsEmptyField(sent);
+    for (const TRow row : List().Rows()) count += !IsSent(row, sent);
   return count;
 }

@@ -95,6 +95,8 @@ TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot 
     if (const std::string contact = UnsubscribeContact(campaign); !IsEmail(contact)) {
       // Unless somebody is named it is the sender, whose field says what is wrong.
       if (TRefusal sender = contact.empty() ? CheckHeader(message, true) : std::nullopt) return sender;
+      if (contact.empty() && !campaign.Preferences.Routing.Use)
+        return TSendRefusal{Loc("qsSenderAddressNeeded"), SendPlace::SendProperties, false, "EditSender"};
       return TSendRefusal{Loc("qsEmailAdminUSBError"), SendPlace::SendProperties, false, "EditUSBAdmin"};
     }
     [[fallthrough]];

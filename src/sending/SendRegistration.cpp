@@ -207,9 +207,19 @@ bool TSendRegistration::LinksReachPeople() {
     SwitchTrackingOff();
     return true;
   }
-  if (act) dialogs_->ShowPlace(SendPlace::ServiceAddress);
-  End(false);
+  act ? SetLinksAddress() : End(false);
   return false;
+}
+
+/// The send goes on by itself. After a refused address the same question comes again.
+void TSendRegistration::SetLinksAddress() {
+  const TTextAnswer address = session_.Ask.AskText({.text = Loc("qsLinksAddressText"),
+                                                    .value = tracking_.LinksAddress(),
+                                                    .caption = Loc("qsDialogCaptionAttention")});
+  if (!address.confirmed) return End(false);
+  request_ = tracking_.ChangeLinksAddress(address.value, [this](const TTrackingAnswer &) {
+    request_ = tracking_.CheckRegister({.TriesLinks = true}, [this](const TTrackingAnswer &) { CheckAccount(); });
+  });
 }
 
 void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {

@@ -35,6 +35,7 @@ private:
   void Record(const char *what, const TCheckRegisterInfos &infos) const;
   bool MayUseAnalytics();
   bool LinksReachPeople();
+  void SetLinksAddress();
   void CheckPersoTrkLinks();
   void TestOwnLink(OwnLink link, const std::string &address);
   void OwnLinkAnswered(OwnLink link, const TTrackingAnswer &answer);

@@ -47,19 +47,30 @@ THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people) {
   return session.heading_;
 }
 
+bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people) {
+  std::vector<THistoryNode> names;
+  for (size_t i = 0; i < std::min(people.size(), MostDetails); ++i) names.push_back({Detail, people[i]});
+  if (!std::ranges::search(history.Nodes, names).empty()) return false;
+  const TDateTime now = TDateTime::Now();
+  TSessionHistory session(history, false);
+  session.Begin(LocFormat("qsReachedTwiceSession", TimeText(now)), now);
+  session.HistoryWrite(LocFormat("qsReachedTwiceResult", static_cast<int>(people.size())), people, now);
+  return true;
+}
+
 bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful) {
   if (!campaign.Record) return false;
   bool isWritten = false;
   for (const TRecord::TInterrupted &session : campaign.Record->Settle()) {
-    if (session.Reached <= 0) continue;
+    const bool namesDoubtful = !doubtful.empty() && !isWritten;
+    if (session.Reached <= 0 && !namesDoubtful) continue;
     const TDateTime last = UTCToLocal(TDateTime::FromUnixTime(session.Time * 1000));
     TSessionHistory history(campaign.History, false);
     history.Begin(LocFormat("qsInterruptedSession", TimeText(last)), last);
     history.HistoryWrite(LocFormat("qsSentResult", session.Reached));
     campaign.Preferences.SendCount += session.Reached;
     ++campaign.Preferences.SessionCount;
-    if (const int count = static_cast<int>(doubtful.size()); count > 0 && !isWritten)
-      history.HistoryWrite(LocFormat("qsDoubtfulResult", count), doubtful);
+    if (namesDoubtful) history.HistoryWrite(LocFormat("qsDoubtfulResult", static_cast<int>(doubtful.size())), doubtful);
     isWritten = true;
   }
   return isWritten;

@@ -20,6 +20,7 @@ public:
 
 private:
   friend THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
+  friend bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people);
   friend bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
   void Begin(const std::string &text, TDateTime now);
   TSendHistory &history_;
@@ -34,6 +35,9 @@ THistoryNode WriteDeleted(TSendHistory &history, const TDeletedPeople &people);
 /// Who was killed amid a send wrote none of it into the history: now the record tells how many were reached, and until
 /// when. False when there was no such session.
 bool WriteInterruptedSession(TCampaignDocument &campaign, const std::vector<std::string> &doubtful);
+
+/// False when a colleague's program has named them there already.
+bool WriteReachedTwice(TSendHistory &history, const std::vector<std::string> &people);
 
 /// "Report.html": the whole history as nested lists.
 std::string HistoryReport(const TSendHistory &history, std::string_view campaign);

@@ -9,6 +9,7 @@
 #include "contents/ConditionalContents.h"
 #include "recipients/Placeholders.h"
 #include "recipients/Recipients.h"
+#include "sending/ReachedTwice.h"
 #include "sending/SendSession.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -103,6 +104,7 @@ TCampaignWatch::TCampaignWatch(TWorkspace &workspace) : w_(workspace), pen_(work
     isSending_ = isSending_ && w_.Flags.GetAppFlag(AppFlag::Sending); // its folder has got another name
     whenBack_ = nullptr;
     recorded_ = 0;
+    looksAtRecord_ = 0;
     pen_.LetGo();
     ShowWriter({});
     SetAway(false);
@@ -195,7 +197,7 @@ void TCampaignWatch::LookAtPen() {
 
 /// Who sends a copy of the campaign, or tells at last whom an interrupted send has reached, changes no file of its folder.
 void TCampaignWatch::LookAtRecord() {
-  if (++looksAtRecord_ % LooksForRecord) return;
+  if (looksAtRecord_++ % LooksForRecord) return;
   try {
     const TRecordPlaces places = w_.Campaign.RecordPlaces();
     const int64_t size = SizeOfRecord(places);
@@ -207,6 +209,8 @@ void TCampaignWatch::LookAtRecord() {
   const int sent = w_.Campaign.SentCount();
   w_.Recipients.FreePeople({}); // nobody but those whom the record frees
   if (w_.Campaign.SentCount() != sent) emit ResultsChanged();
+  const QScopedValueRollback looking(isLooking_, true);
+  if (TellReachedTwice(w_)) emit w_.Sending.HistoryChanged();
 }
 
 /// Those of the campaigns that colleagues send, too, whatever goes on here.

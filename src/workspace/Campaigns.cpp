@@ -8,6 +8,7 @@
 #include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/SaveSending.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
@@ -309,7 +310,8 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
           PrepareRecipients(document, progress);
         },
         true);
-    WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document));
+    // At once: the record tells it once, and whoever changes nothing here saves nothing.
+    if (WriteInterruptedSession(document, AskAboutDoubtful(w_.Ask, document))) SaveSending(document, w_.Ask);
   } catch (const EAbort &) {
     return false;
   } catch (const ETovarelle &error) {

@@ -124,6 +124,37 @@ TEST_F(Record, WhoWasAnnouncedToAKilledProgramIsSettledByTheComputerThatKnows) {
     EXPECT_EQ(known.StateOf(Key(person)), TRecord::State::Freed) << "a list saved meanwhile says that he was reached";
 }
 
+TEST_F(Record, AKilledSendIsOneHoweverManyFilesItHas) {
+  MakeRecordFolder(places);
+  const auto write = [&](const std::string &id, const std::string &lines) {
+    WriteFile(places.Shared + id + ".sent",
+              "sent 1 " + id + " " + ThisComputer() + " " + PresentStart() + " letter 5\n" + lines);
+  };
+  write("1-77", "? " + Key('a') + "\n+\n? " + Key('b') + "\n!\ne 1-77\n");
+  write("2-77", "? " + Key('c') + "\n-\n");
+  TRecord record(places);
+  record.Read();
+  EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), "b");
+  const auto interrupted = record.Settle();
+  ASSERT_EQ(interrupted.size(), 1U);
+  EXPECT_EQ(interrupted[0].Reached, 2);
+}
+
+/// A tool that copies the folder between computers brings what had been written by then.
+TEST_F(Record, WhatIsDecidedAboutASendThatGoesOnSaysNothingOfItsNextPeople) {
+  MakeRecordFolder(places);
+  const std::string path = places.Shared + "1-77.sent", begin = "sent 1 1-77 another-computer start letter 5\n";
+  const std::string first = begin + "? " + Key('a') + "\n";
+  WriteFile(path, first);
+  TRecord record(places);
+  record.Read();
+  record.Decide(true);
+  EXPECT_THAT(record.Doubtful(TRecord::Doubt::Nobodys), IsEmpty());
+  WriteFile(path, first + "!\n? " + Key('b') + "\n");
+  record.Read();
+  EXPECT_EQ(People(record.Doubtful(TRecord::Doubt::Nobodys)), "b");
+}
+
 TEST_F(Record, ASendThatAFullDiskStopsIsNoKilledProgram) {
   if (mount("tmpfs", campaigns.c_str(), "tmpfs", 0, "size=256k") != 0) GTEST_SKIP() << "may not mount";
   const struct TMounted {

@@ -51,6 +51,8 @@ TEST_F(ExpertCommands, MarkWhatLiesBetweenTwoAddresses) {
 TEST_F(ExpertCommands, LockAndUnlockPeople) {
   for (const int row : {0, 1, 3}) recipients.View.Mark(campaign.Recipients.Get(row), true);
   campaign.Reached.SetState(campaign.Recipients.Get(1), SentState::Sent);
+  campaign.Recipients.Get(0).SetField(campaign.Recipients.GetFieldByContent(ContentKind::Sent),
+                                      "0"); // as others write it
   ask.Answer(Modal::Yes);
   commands.LockMarkedRows();
   EXPECT_EQ(Sent(), "+--+---");

@@ -478,6 +478,7 @@ TEST_F(Checklist, CountsPeople) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = "a;b"; });
   const TRow first = *recipients.List().Rows().begin();
   session.Campaign.Reached.SetState(first, SentState::Sent);
+  recipients.List().Get(1).SetField(first.Table().GetFieldByContent(ContentKind::Sent), "0"); // as others write it
   const TChecklist list(session, recipients, true, {.Filtered = 3, .Duplicates = 4, .Checked = 9});
   EXPECT_EQ(list.ReplaceText("%UNLOCKEDDESTCOUNT% of %DESTCOUNT%, %DESTCOUNTTEST%"), "1 of 2, 2");
   EXPECT_EQ(list.ReplaceText("%FLT% %DOB%"),

@@ -27,7 +27,6 @@ public:
   }
   int Port() const { return port_; }
   void GoAway(std::chrono::seconds time) {
-    Keep();
     server_.reset();
     std::this_thread::sleep_for(time);
     server_ = std::make_unique<TMailServer>(port_);
@@ -36,7 +35,6 @@ public:
   int Messages() const { return messages_; }
   /// Everybody who got a message; somebody who got two stands there twice.
   const std::vector<std::string> &Reached() {
-    Keep();
     server_.reset();
     return reached_;
   }
@@ -49,24 +47,25 @@ private:
     server_->OnData = [this](const TMailServer::TMail &) {
       return ++attempts_ % 97 == 0 ? Mood("throttles", "421 4.7.0 too many messages, slow down") : "";
     };
-    server_->OnMessage = [this](const TMailServer::TMail &mail) -> std::string {
+    server_->OnMessage = [this](const TMailServer::TMail &mail) {
       ++messages_;
-      const bool isNew = known_.insert(mail.Recipients.front()).second;
-      if (isNew) return Mood("greylists", "451 4.7.1 greylisted, come back later");
-      if (Chance(400)) return Mood("closes", "421 closing");
-      if (Chance(100)) {
-        Mood("is late", "");
-        std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 500));
-      }
-      return Chance(700) ? Mood("loses its answer", "+") : "";
+      const std::string answer = AnswerTo(mail);
+      if (answer.empty() || answer == "+") reached_.push_back(mail.Recipients.front());
+      return answer;
     };
+  }
+  std::string AnswerTo(const TMailServer::TMail &mail) {
+    const bool isNew = known_.insert(mail.Recipients.front()).second;
+    if (isNew) return Mood("greylists", "451 4.7.1 greylisted, come back later");
+    if (Chance(400)) return Mood("closes", "421 closing");
+    if (Chance(100)) {
+      Mood("is late", "");
+      std::this_thread::sleep_for(std::chrono::milliseconds(random_() % 500));
+    }
+    return Chance(700) ? Mood("loses its answer", "+") : "";
   }
   bool Chance(unsigned sides) { return random_() % sides == 0; }
   std::string Mood(const char *name, const char *answer) { return ++Moods[name], answer; }
-  void Keep() {
-    const std::vector<std::string> now = server_->Reached();
-    reached_.insert(reached_.end(), now.begin(), now.end());
-  }
 
   std::mt19937 random_;
   std::unique_ptr<TMailServer> server_;

@@ -26,6 +26,7 @@ protected:
     TCheats cheats;
     cheats.Activated = true;
     cheats.Addresses["~qvservice"] = server.Address("/qv/account");
+    cheats.Addresses["~qvserviceAddress"] = server.Address("/qv/address");
     cheats.ApplyCheatsHosts();
     TCampaignDocument document;
     document.Folder = session.Disk / "Spring/";
@@ -47,6 +48,10 @@ protected:
                                                          "/bye?|RealHitUrl=" + real + "/ev?|RealUsbUrl=" + real +
                                                          "/ub?|GetUrl=" + real + "/ev?|",
                                                      false)));
+    } else if (request.starts_with("POST /qv/address")) {
+      const bool isRight = request.ends_with("https://127.0.0.1");
+      if (isRight) linksHost = "127.0.0.1";
+      connection.Send(isRight ? TRawServer::Ok("") : "HTTP/1.1 400 Bad Request\r\nContent-Length: 0\r\n\r\n");
     } else if (request.starts_with("POST /qv/ev")) {
       log.push_back("links");
       links = request;
@@ -125,12 +130,20 @@ TEST_F(Registration, LinksThatOnlyThisMachineReachesAreToldBeforeARealSend) {
     SetLanguage(language);
     ASSERT_TRUE(LoadLanguage());
     log.clear();
-    session.Person.Answer(Modal::No);
+    session.Person.Answer(Modal::Cancel);
     EXPECT_FALSE(Register());
     EXPECT_THAT(session.Person.Asked.back(), HasSubstr("localhost"));
-    EXPECT_EQ(dialogs.place, SendPlace::ServiceAddress);
     EXPECT_THAT(log, ElementsAre("account")) << "the service has no session of it";
   }
+}
+
+TEST_F(Registration, ASendGoesOnOnceTheServiceHasItsAddress) {
+  linksHost = "localhost";
+  for (const int answer : {Modal::No, Modal::Ok, Modal::No}) session.Person.Answer(answer); // the first is refused
+  for (const char *address : {"nowhere", "127.0.0.1"}) session.Person.AnswerText(address);
+  EXPECT_TRUE(Register()) << error;
+  EXPECT_THAT(session.Person.Asked, testing::Contains(Loc("qsLinksAddressWrong")).Times(1));
+  EXPECT_TRUE(sent.Tracking.Active);
 }
 
 /// An office may not reach its own outer address.

@@ -48,8 +48,9 @@ protected:
     });
   }
 
-  void Start() {
-    workspace.emplace(settings, ask, dialogs);
+  void Start() { Start(settings); }
+  void Start(TSettings &ofPerson) {
+    workspace.emplace(ofPerson, ask, dialogs);
     workspace->Program.CheckList = 0;
     workspace->Sending.Dialogs = &windows;
     workspace->Sending.RetryPause = workspace->Sending.ConfirmPause = std::chrono::milliseconds(20);

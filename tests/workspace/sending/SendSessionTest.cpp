@@ -11,6 +11,7 @@
 #include "message/MsgBuilder.h"
 #include "online/AccountTexts.h"
 #include "online/HttpClient.h"
+#include "online/LocalServers.h"
 #include "peers/Peers.h"
 #include "peers/RawServer.h"
 #include "recipients/ListImport.h"
@@ -188,6 +189,39 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))));
   campaign().Content.SetText("New words");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+}
+
+/// The line "Unsubscribe" comes into one of them only when that is sent.
+TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
+  TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
+    const std::string at = service.Address("/qv");
+    connection.Send(TRawServer::Ok(request.starts_with("POST /qv/ev")
+                                       ? "LinksList Saved\r\nID=c1\r\n"
+                                       : EncodeURLBase64("|COK|CanTrack=1|CampaignID=c1|st=5|HitUrl=" + at +
+                                                             "/ev?|UsbUrl=" + at + "/ub?|RealHitUrl=" + at +
+                                                             "/ev?|RealUsbUrl=" + at + "/ub?|GetUrl=" + at + "/ev?|",
+                                                         false)));
+  });
+  TLocalServers::AllowInTests(service.Address());
+  services.Addresses["~qvservice"] = service.Address("/qv/account");
+  services.ApplyCheatsHosts();
+  MakeList(2);
+  const std::string picture = CopyFile2Campaign(Folder(), "a.png", "picture");
+  campaign().Content.SetSource("<html><body><p>Hello</p><img src=\"" + FileUrl(picture) +
+                               "\"><a href=\"http://shop.example/\">Shop</a></body></html>");
+  campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Summer");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  ask.Answer(Modal::Yes); // the line is added
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(server.Mails(), SizeIs(2));
+  EXPECT_THAT(server.Mails()[0].Text, HasSubstr("Unsubscribe"));
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)), HasSubstr(Address(1))));
 }
 
 TEST_F(SendSession, OnlyTheOthersAreIncludedAgainAndStaySo) {
@@ -750,6 +784,20 @@ TEST_F(SendSession, WhoForgotTheSenderIsLedToTheSender) {
   EXPECT_THAT(CampaignFaults(*workspace, MessageToSend(*workspace)), SizeIs(1));
 }
 
+TEST_F(SendSession, AFieldInTheSendersAddressAsksForOneThatStaysTheSame) {
+  MakeList(1);
+  Track(campaign(), 1, false);
+  campaign().ChangePreferences([](TCampaignPreferences &preferences) { preferences.Smtp.Sender = ""; });
+  campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "{Name}@shop.example"; });
+  const auto refusal = CheckCampaign(*workspace, MessageToSend(*workspace));
+  ASSERT_TRUE(refusal);
+  EXPECT_EQ(refusal->Text, Loc("qsSenderAddressNeeded"));
+  EXPECT_STREQ(refusal->Field, "EditSender");
+  campaign().ChangePreferences(
+      [](TCampaignPreferences &preferences) { preferences.Smtp.Sender = "shop@shop.example"; });
+  EXPECT_FALSE(CheckCampaign(*workspace, MessageToSend(*workspace)));
+}
+
 TEST_F(SendSession, NobodyIsLedToTheSampleAddressesOfATemplateUnasked) {
   MakeList(1);
   campaign().Content.SetBoth("<a href=\"https://www.example.com/new\">Our wines</a>", "Our wines");
@@ -1054,6 +1102,8 @@ TEST_F(SendSession, WhoWasReachedBeforeACrashGetsNothingAgain) {
   const auto interrupted = [&] { // lines of sessions that the history tells so
     return std::ranges::count(campaign().History.Nodes, THistoryNode{3, "2 messages sent"});
   };
+  EXPECT_EQ(interrupted(), 1);
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder())); // without a save: nothing was changed here
   EXPECT_EQ(interrupted(), 1);
   EXPECT_EQ(Send(), "OK");
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));

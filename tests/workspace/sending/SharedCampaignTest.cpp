@@ -3,6 +3,8 @@
 #include "campaign/CampaignFiles.h"
 #include "recipients/PastedRows.h"
 #include "sending/PlannedSend.h"
+#include "sending/ReachedTwice.h"
+#include "workspace/CampaignWatch.h"
 #include "workspace/sending/SendFixture.h"
 #include <filesystem>
 #include <set>
@@ -15,6 +17,24 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
 using testing::SizeIs;
+
+/// As a tool does that copies folders between computers: where both have changed a file, the second one is kept beside it.
+static void Synchronise(const std::filesystem::path &one, const std::filesystem::path &other) {
+  using std::filesystem::copy_options;
+  for (const auto &[from, to] : {std::pair(one, other), std::pair(other, one)})
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(from)) {
+      const std::filesystem::path target = to / entry.path().lexically_relative(from);
+      if (entry.is_directory()) {
+        std::filesystem::create_directories(target);
+      } else if (!std::filesystem::exists(target)) {
+        std::filesystem::copy_file(entry.path(), target);
+      } else if (ReadFile(entry.path()) != ReadFile(target)) {
+        const std::string beside = target.stem().string() + " (conflicted copy)" + target.extension().string();
+        std::filesystem::copy_file(target, target.parent_path() / beside, copy_options::overwrite_existing);
+        std::filesystem::copy_file(entry.path(), target, copy_options::overwrite_existing);
+      }
+    }
+}
 
 class SharedCampaign : public SendSession {
 protected:
@@ -119,6 +139,46 @@ TEST_F(SharedCampaign, WhomAnotherComputerMayHaveReachedIsNamed) {
   EXPECT_EQ(campaign().SentCount(), 1);
   EXPECT_EQ(Send(), "OK");
   EXPECT_THAT(server.Mails(), SizeIs(3));
+}
+
+/// A tool copies the folder between two computers, and comes too late.
+TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothComputers) {
+  MakeList(4);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const TTemporaryFolder elsewhere;
+  TSettings colleague(elsewhere / "settings");
+  StoreFolders(colleague, elsewhere);
+  const std::string campaigns = disk / "CampaignPath/", copies = elsewhere / "CampaignPath/";
+  Synchronise(campaigns, copies);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  workspace.reset();
+
+  Start(colleague);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(copies + "Spring/")) << testing::PrintToString(ask.Asked);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(server.Mails(), SizeIs(6));
+  Synchronise(campaigns, copies);
+  const auto names = AllOf(HasSubstr("2 recipients have got"), HasSubstr(Address(0)), HasSubstr(Address(1)),
+                           Not(HasSubstr(Address(2))));
+  ask.Asked.clear();
+  workspace->Watch.Start([] { return true; });
+  EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+  EXPECT_THAT(ask.Asked, ElementsAre(names));
+  EXPECT_EQ(campaign().SentCount(), 4);
+
+  for (const bool isTold : {false, true}) {
+    workspace.reset();
+    Start();
+    ask.Asked.clear();
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(campaigns + "Spring/"));
+    TellReachedTwice(*workspace);
+    if (isTold) EXPECT_THAT(ask.Asked, IsEmpty());
+    else EXPECT_THAT(ask.Asked, ElementsAre(names));
+    EXPECT_THAT(Stored(CampaignFile::History),
+                HasSubstr("2 recipients got the message twice\r\n\t\t\t\t" + Address(0) + "\r\n\t\t\t\t" + Address(1)));
+  }
+  EXPECT_EQ(Send(), "") << "nobody is left";
 }
 
 TEST_F(SharedCampaign, AtThePlannedTimeThePeopleAreThoseOfTheList) {

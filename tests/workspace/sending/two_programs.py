@@ -180,6 +180,7 @@ class World:
 
 
 world = World()
+faults = []
 people = [Program("Ann"), Program("Bob", "+7m"), Program("Cid")]
 
 
@@ -188,6 +189,8 @@ def look(questions):
     for question in questions:
         if " version of " in question:
             world.decided.update(re.findall(r"\bT\d+\b", question))
+        if "twice: two computers" in question:
+            faults.append(f"nobody got it twice: {question}")
         people_named = re.findall(r"\|\t(\S+?@x\.example)", question)
         (world.awaited if "Another computer" in question else world.named).update(people_named)
 
@@ -294,7 +297,6 @@ def settle(program):
     raise SystemExit(f"SEED={SEED}: {program.name} sends for ever")
 
 
-faults = []
 for number in range(STEPS):
     step(chance.choice(people))
     if number % 200 == 199:
