@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <unordered_set>
 
 namespace {
 
@@ -99,10 +100,11 @@ std::vector<std::string_view> FieldsOf(std::string_view text) {
 
 std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view> &texts, const TReferences &all) {
   std::vector<const TReference *> used;
+  std::unordered_set<const TReference *> seen;
   const auto find = [&](std::string_view text) {
     for (const std::string_view field : FieldsOf(text)) {
       const TReference *reference = all.GetReferenceWithID(DecodeEntities(field));
-      if (reference && std::find(used.begin(), used.end(), reference) == used.end()) used.push_back(reference);
+      if (reference && seen.insert(reference).second) used.push_back(reference);
     }
   };
   for (const std::string_view text : texts) find(text);
