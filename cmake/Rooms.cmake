@@ -68,8 +68,8 @@ function(RoomTest name)
   if(NOT arg_TIMEOUT)
     set(arg_TIMEOUT 120)
   endif()
-  # By environment, not by definition, so that the compiler cache serves every checkout.
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT}
+  # By environment, not by definition, so that the compiler cache serves every checkout. The longest begin first.
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${arg_TIMEOUT} COST ${arg_TIMEOUT}
     ENVIRONMENT "TEST_DATA=${CMAKE_CURRENT_SOURCE_DIR}/data/;PROGRAM_FOLDER=${CMAKE_BINARY_DIR}/bin/")
   if(arg_SERIAL)
     set_tests_properties(${name} PROPERTIES RUN_SERIAL ON)

@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "shared/Charsets.h"
 #include "shared/Strings.h"
+#include <fstream>
 
 static constexpr std::string_view RefusedMark = " -";
 
@@ -12,8 +13,7 @@ TTriedPeople::TTriedPeople(const std::string &campaignFolder) : path_(campaignFo
     for (const std::string &line : StringToList(ReadFileIfExists(path_).value_or(""), '\n')) {
       const std::string address = Trim(line.substr(0, line.find(' ')));
       if (address.empty()) continue;
-      now_.insert(address);
-      if (Trim(line).ends_with(RefusedMark)) refused_.insert(address);
+      Note(address, Trim(line).ends_with(RefusedMark));
     }
   } catch (const EFileError &) {
     // Then everybody comes in the order of the list.
@@ -22,9 +22,19 @@ TTriedPeople::TTriedPeople(const std::string &campaignFolder) : path_(campaignFo
   refusedBefore_ = std::make_shared<TAddresses>(refused_);
 }
 
+void TTriedPeople::Note(const std::string &address, bool isRefused) {
+  now_.insert(address);
+  isRefused ? void(refused_.insert(address)) : void(refused_.erase(address));
+}
+
+std::string TTriedPeople::LineOf(const std::string &address) const {
+  return address + std::string(refused_.contains(address) ? RefusedMark : "") + "\r\n";
+}
+
 void TTriedPeople::Failed(std::string_view address, bool isRefused) {
-  now_.insert(LowerText(address));
-  isRefused ? void(refused_.insert(LowerText(address))) : void(refused_.erase(LowerText(address)));
+  const std::string plain = LowerText(address);
+  Note(plain, isRefused);
+  std::ofstream(path_, std::ios::app | std::ios::binary) << LineOf(plain); // the program may be killed before the end
 }
 
 void TTriedPeople::Reached(std::string_view address) {
@@ -32,10 +42,8 @@ void TTriedPeople::Reached(std::string_view address) {
 }
 
 void TTriedPeople::Save() const {
-  if (now_ == *before_ && refused_ == *refusedBefore_) return;
   std::string text;
-  for (const std::string &address : now_)
-    text += address + std::string(refused_.contains(address) ? RefusedMark : "") + "\r\n";
+  for (const std::string &address : now_) text += LineOf(address);
   try {
     text.empty() ? DeleteFile(path_) : WriteFile(path_, text);
   } catch (const EFileError &) {

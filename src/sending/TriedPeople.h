@@ -22,6 +22,9 @@ public:
   void Save() const;
 
 private:
+  void Note(const std::string &address, bool isRefused);
+  std::string LineOf(const std::string &address) const;
+
   const std::string path_;
   std::shared_ptr<const TAddresses> before_, refusedBefore_;
   TAddresses now_, refused_;

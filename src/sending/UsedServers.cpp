@@ -22,14 +22,21 @@ bool IsIn(const TAnswers &answers, const std::string &address) {
   return std::ranges::find(answers, address, &TAnswers::value_type::first) != answers.end();
 }
 
-/// Those that aren't of the domain of `sender`.
+bool HasField(const std::string &address) { return address.find('{') != std::string::npos; }
+
+bool HaveSameDomain(const std::string &address, const std::string &sender) {
+  const std::string domain = EmailDomain(address);
+  return domain.empty() ? EqualNoCase(address, sender) : EqualNoCase(domain, EmailDomain(sender));
+}
+
+/// Those that aren't of the domain of `sender`. A field may lead anywhere.
 TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender) {
   const TMessageContent &content = campaign.Content;
   const THeaderInfos &header = content.HeaderInfos;
   TAnswers found;
   const auto add = [&](bool isUsed, const std::string &address, SenderPart part) {
-    const std::string plain = LowerText(TrimView(address));
-    if (isUsed && IsEmail(plain) && !EqualNoCase(EmailDomain(plain), EmailDomain(sender)) && !IsIn(found, plain))
+    const std::string plain = HasField(address) ? Trim(address) : LowerText(TrimView(address));
+    if (isUsed && (IsEmail(plain) || HasField(plain)) && !HaveSameDomain(plain, sender) && !IsIn(found, plain))
       found.emplace_back(plain, part);
   };
   add(true, header.ReplyToMail, SenderPart::Answers);

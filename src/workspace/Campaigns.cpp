@@ -708,7 +708,8 @@ void TCampaigns::OpenNext(const std::string &caption, const std::string &text) {
   TNewOrExisting next{caption, text, Loc("qsDeleteActiveProjectNEW"), Loc("qsDeleteActiveProjectExisting"), {}, false};
   for (const TCampaignEntry &campaign : GetCampaigns(w_.Folders.Campaigns)) next.Campaigns.push_back(campaign.Name);
   const std::string chosen = next.Campaigns.empty() ? "" : w_.Dialogs.ActionNewOrExisting(next).value_or("");
-  if (chosen.empty() || !LoadCampaign(w_.Folders.Campaigns + chosen)) NewCampaign("", true);
+  if (!chosen.empty()) LoadCampaign(w_.Folders.Campaigns + chosen); // may end with another one
+  if (!w_.Campaign.IsOpen()) NewCampaign("", true);
 }
 
 void TCampaigns::LastCampaignNotPresent(bool asked) {

@@ -252,6 +252,19 @@ TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRunAfterOneMoreTry) {
     EXPECT_FALSE(tries.contains(address)) << "those whom nobody has tried yet come first";
 }
 
+TEST_F(MailRun, WhoWasRefusedComesLastAlsoAfterAKill) {
+  const TMailPlan plan = Plan(20);
+  std::string tried;
+  server.OnMessage = [&](const TMailServer::TMail &mail) {
+    const bool isRefused = mail.Recipients.front() == "a3@x.example";
+    if (mail.Recipients.front() == "a19@x.example")
+      tried = ReadFileIfExists(plan.CampaignFolder + CampaignFile::Tried).value_or("");
+    return isRefused ? "554 refused as spam" : "";
+  };
+  EXPECT_EQ(TMailRun(plan).Run(), "OK");
+  EXPECT_EQ(tried, "a3@x.example -\r\n");
+}
+
 TEST_F(MailRun, EverybodyIsReachedWhomTheServerGreylistsAfterTheMessage) {
   for (const Kind kind : {Kind::Personal, Kind::Shared}) {
     std::set<std::string> known;

@@ -373,6 +373,12 @@ TEST_F(Checklist, NamesStrangersWhoWouldGetTheAnswers) {
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionHeaderAnswers"));
   NoteAnswerAddresses(session);
   EXPECT_EQ(named(), "") << "a campaign was sent with it before";
+
+  for (const char *address : {"{Desk}", "answers-{First_name}@agency.example"}) { // fields lead anywhere
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = address; });
+    session.Campaign.Open(session.Campaign.Copy(), false);
+    EXPECT_EQ(named(), address);
+  }
 }
 
 TEST_F(Checklist, NamesWhatIsAddedAndWhoseItWasUntilNow) {

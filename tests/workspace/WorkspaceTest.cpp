@@ -382,6 +382,17 @@ TEST_F(Workspace, DeletingTheOpenCampaignOpensAnother) {
   EXPECT_EQ(Campaign().Name(), "Campaign 0001") << "there is always one";
 }
 
+TEST_F(Workspace, WhoeverOpensAnotherOneAfterADeletionIsAskedForNoNewCampaign) {
+  MakeSentCampaign("Kept");
+  MakeSentCampaign("Gone");
+  dialogs.Next = "Moved away meanwhile";
+  dialogs.Campaign = Folder("Kept");
+  ask.Answer(Modal::Yes);
+  ask.AnswerChoice(0);
+  EXPECT_FALSE(Campaigns().DestroyCampaign(Folder("Gone")));
+  EXPECT_EQ(Campaign().Folder, Folder("Kept"));
+}
+
 TEST_F(Workspace, AWorkFolderThatIsGoneIsAskedFor) {
   MakeSentCampaign("Spring");
   workspace->WriteRegisters();

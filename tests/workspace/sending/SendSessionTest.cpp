@@ -832,6 +832,20 @@ TEST_F(SendSession, ALinkThatSomebodyElseChoseUnsubscribesNobodyUnasked) {
   }
 }
 
+TEST_F(SendSession, ABannerThatUnsubscribesLikeTheWordsBelowIsNamed) {
+  Track(campaign(), 0, false);
+  const std::string offer = "https://shop.example/offer";
+  for (const char *banner : {"", "<img src=\"a.png\" alt=\"Unsubscribe\">"}) {
+    campaign().Content.SetSource("<a href=\"" + offer + "\">" + banner + "</a><a href=\"" + offer +
+                                 "\">Unsubscribe</a>");
+    campaign().Content.Change([&](TMessageRecords &message) { message.Links.AddTrackedLink(offer, true); });
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = true; });
+    ask.Answer(Modal::Cancel);
+    EXPECT_FALSE(PrepareUnsubscribing(*workspace, windows));
+    EXPECT_THAT(ask.Asked.back(), HasSubstr(offer));
+  }
+}
+
 TEST_F(SendSession, PeopleUnsubscribeFromAMessageInTextOnly) {
   Track(campaign(), 0, false);
   const std::string blank = campaign().Content.GetSource(); // as the design leaves it
