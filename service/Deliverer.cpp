@@ -70,6 +70,7 @@ struct TDeliverer::TPass {
   struct TRefusal {
     int64_t number;
     std::string address, reply;
+    bool isAboutAll;
   };
   std::vector<TRefusal> refusals = {}; // since somebody was reached
   TBuiltMessage built = {};
@@ -229,7 +230,10 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
     sendTo(0, first);
     if (pass.isStopped) return Outcome::Done;
     tried = 0;
-    if (!thread_.get_stop_token().stop_requested()) TakeRefusals(pass); // else they get another try
+    if (!thread_.get_stop_token().stop_requested()) { // else they get another try
+      ForgetServersFault(pass);
+      TakeRefusals(pass);
+    }
   } catch (...) {
     count();
     throw;
@@ -247,9 +251,15 @@ bool TDeliverer::HasSaidNo(const TSessionRow &session, std::string_view line) {
   return !session.IsTest && store_.HasSaidNo(lowercaseStringToMd5(address), address, session.Created);
 }
 
+/// Whatever a server says of all is no reason to block many: they wait until somebody has mended it.
+void TDeliverer::ForgetServersFault(TPass &pass) const {
+  const auto isAboutAll = [](const TPass::TRefusal &refusal) { return refusal.isAboutAll; };
+  if (std::ranges::count_if(pass.refusals, isAboutAll) * 10 > pass.delivered) std::erase_if(pass.refusals, isAboutAll);
+}
+
 /// These were refused for themselves, since others weren't.
 void TDeliverer::TakeRefusals(TPass &pass) {
-  for (const auto &[number, address, reply] : pass.refusals) {
+  for (const auto &[number, address, reply, isAboutAll] : pass.refusals) {
     store_.AddBounce(pass.session.Id, address, CauseOf(reply));
     pass.record.Set(number, Delivery::Refused);
     ++pass.bounced;
@@ -294,15 +304,13 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     return;
   }
   problem_ = delivery.Reply;
-  const bool isLate = std::time(nullptr) > pass.session.Start + longestTry;
+  const int64_t since = std::time(nullptr) - pass.session.Start;
   const TServerAnswer answer(delivery.Reply, AnswerTo::Recipient);
-  const bool isLimit = (answer.Meaning() == AnswerMeaning::Quota || answer.Meaning() == AnswerMeaning::Busy) &&
-                       std::time(nullptr) <= pass.session.Start + longestLimit;
-  if (isLimit || (answer.IsAboutAll() && !isLate)) { // enough messages for today, say: that may go on for days
+  if (answer.IsAboutAll() && since <= longestLimit) { // enough messages for today, say: that may go on for days
     if (++pass.failures == mostFailures) throw ESpamError(delivery.Reply);
     return;
   }
   pass.failures = 0;
-  if (delivery.State == DeliveryState::Refused || isLate)
-    pass.refusals.push_back({number, delivery.Address, delivery.Reply});
+  if (delivery.State == DeliveryState::Refused || since > longestTry)
+    pass.refusals.push_back({number, delivery.Address, delivery.Reply, answer.IsAboutAll()});
 }

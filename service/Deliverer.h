@@ -36,6 +36,7 @@ private:
   Outcome Deliver(const TSessionRow &session);
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   struct TPass;
+  void ForgetServersFault(TPass &pass) const;
   void TakeRefusals(TPass &pass);
   void Send(TPass &pass, int64_t number, std::string_view line);
 

@@ -12,6 +12,7 @@
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Recipients/Tried.txt                  who was tried in vain: they come last in the next send
 //   Recipients/Blocked.txt                who has said no to the sender of its archive (deliverability/lists/BlockedElsewhere.h)
+//   Recipients/Given.txt                  who came with the list of somebody else (there, too)
 //   Recipients/Renewed.txt                whom the database named that renews the list (recipients/RenewedPeople.h)
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   ForSome/References.dat                the conditional contents that the message uses, see KeptTexts.h

@@ -20,7 +20,8 @@
 // People: whom a campaign has reached is what its record says. An archive or folder from elsewhere has the record of a campaign
 // from here only with the same message, given back; else either would leave out the other's people, or free them. Whom it says to
 // have been reached is named when it comes in, and so is who of its own list has said no to its sender
-// (workspace/BlockedPeople.h): that holds for this campaign alone.
+// (workspace/BlockedPeople.h). For whom that counts, and what an archive tells others of such people, is in
+// deliverability/lists/BlockedElsewhere.h.
 //
 // Data: a request to a database, the texts for some that its letter names and doesn't bring, and the link that blocks whoever
 // clicks it count once the person has seen them in this campaign, whatever he has agreed to in others.

@@ -501,7 +501,8 @@ void TBlacklists::ReadLists(int64_t bytes, const std::function<void()> &read) {
 }
 
 TRowlistsAnswer TBlacklists::ReadAllRowlists() {
-  const std::vector<std::string> selection = WithBlockedElsewhere(Pool.Selection(), session_.Campaign.Folder);
+  const std::vector<std::string> selection =
+      WithBlockedElsewhere(Pool.Selection(), session_.Campaign.Folder, session_.Campaign.Content.HeaderInfos.FromMail);
   std::vector<std::pair<std::string, TDataList>> open; // copies: windows go on showing the lists
   int64_t bytes = 0;
   for (const TList *list : Lists()) {

@@ -119,7 +119,9 @@ TTemplateContext::TTemplateContext(const TMessageSnapshot &campaign, bool keepHi
 bool TTemplateContext::BeginReference(int reference) {
   if (std::find(openReferences_.begin(), openReferences_.end(), reference) != openReferences_.end()) return false;
   constexpr int MostReferences = 10'000;
-  if (++references_ > MostReferences) throw ETovarelle(Loc("qsTooManyContents"));
+  constexpr size_t MostBytes = 50'000'000; // no server takes half of it
+  for (const TContenu &content : References.Reference(reference).Contents) referenceBytes_ += content.Text.size();
+  if (++references_ > MostReferences || referenceBytes_ > MostBytes) throw ETovarelle(Loc("qsTooManyContents"));
   openReferences_.push_back(reference);
   return true;
 }

@@ -74,14 +74,15 @@ public:
   std::string Md5InLink(std::string_view md5) const;
   std::string GetSystemVar(SystemVariable variable, const TRecipient *recipient) const;
 
-  /// Around the contents of a reference. False for one inside itself, which gives nothing; contents that name each
-  /// other so often that no message could hold them end the build with ETovarelle.
+  /// Around the contents of a reference. False for one inside itself, which gives nothing; contents that are named so often
+  /// that no message could hold them end the build with ETovarelle.
   bool BeginReference(int reference);
   void EndReference() { openReferences_.pop_back(); }
 
 private:
   std::vector<int> openReferences_;
   int references_ = 0;
+  size_t referenceBytes_ = 0; // of all texts that were taken in
 };
 
 /// A run that is the same for everybody, with its encodings for bodies.

@@ -73,16 +73,22 @@ bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::
   const auto upload = [&](TProgress &progress) {
     TFtpConnection connection;
     isUnencrypted = false;
+    bool isSeen = false; // the first file tells whether the web address leads to this folder
     TFtpResult result;
     for (TSiteFile &file : files) {
       progress.Say(LocFormat("qsSendFileToSite", file.RemoteName, site.NickName));
       TFtpUpload upload = *login;
       upload.localFile = file.LocalFile;
       upload.ftpFile = site.HostFolder + folder + file.RemoteName;
-      if (!result.IsDenied) isWhole = Run(upload, progress, result, &connection);
+      upload.TestWebAccess = !isSeen;
+      upload.WebAccessPath = WebAddressOf(site) + folder;
+      if (!result.IsDenied && result.State != FtpState::WebError) isWhole = Run(upload, progress, result, &connection);
       if (!isWhole || (isUnencrypted = result.IsUnencrypted)) return;
-      if (result.State == FtpState::Done)
-        file.WebAddress = WebAddressOf(site) + folder + EncodeRemoteName(file.RemoteName);
+      if (result.State == FtpState::Done) {
+        file.WebAddress = upload.WebAccessPath + EncodeRemoteName(file.RemoteName);
+        isSeen = true;
+      } else if (result.State == FtpState::WebError)
+        file.Error = LocFormat("qsSiteWebAddressWrong", upload.WebAccessPath);
       else file.Error = FailureOf(result);
     }
   };

@@ -1,13 +1,24 @@
 #include "workspace/BlockedPeople.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "campaign/CampaignDocument.h"
+#include "campaign/CampaignFiles.h"
+#include "campaign/StoredText.h"
+#include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/Unsubscribed.h"
+#include "session/CampaignFolders.h"
 #include "shared/Acts.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
+#include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "workspace/SentFromHere.h"
+#include "workspace/Workspace.h"
 #include <algorithm>
 
 namespace {
@@ -29,15 +40,32 @@ std::shared_ptr<const TRowlists> Read(const std::string &blacklistsFolder, const
   return answer.Lists;
 }
 
-std::vector<std::string> RecipientsOf(const std::string &campaignFolder) {
-  TCampaignDocument document;
-  document.Load(campaignFolder);
-  const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
+std::vector<std::string> AddressesIn(const TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email);
   std::vector<std::string> addresses;
-  for (const TRow row : document.Recipients.Rows())
+  for (const TRow row : list.Rows())
     if (const std::string_view address = TrimView(row.GetField(email)); !address.empty())
       addresses.emplace_back(address);
   return addresses;
+}
+
+std::vector<std::string> RecipientsOf(const std::string &campaignFolder) {
+  TCampaignDocument document;
+  document.Load(campaignFolder);
+  return AddressesIn(document.Recipients);
+}
+
+std::string SenderOf(const std::string &campaignFolder) {
+  return Trim(TIni::FromFile(campaignFolder + CampaignFile::Header).ReadString("From", "Email"));
+}
+
+/// Who stands on them is in what the archive tells, and nobody here has ever had them.
+void ForgetMissingLists(const std::string &campaignFolder, const std::string &blacklistsFolder) {
+  if (!DirectoryExists(blacklistsFolder) || !FileExists(campaignFolder + CampaignFile::SentElsewhere)) return;
+  TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
+  for (const auto &[key, name] : settings.Values("Blacklists"))
+    if (!FileExists(blacklistsFolder + DecodeStored(name, Utf8CodePage))) settings.EraseKey("Blacklists", key);
+  settings.SaveTo(campaignFolder + CampaignFile::Preferences);
 }
 
 bool SaysNo(const TRowlists &lists, const std::string &address) {
@@ -46,13 +74,50 @@ bool SaysNo(const TRowlists &lists, const std::string &address) {
 
 } // namespace
 
-std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder) {
-  const auto lists =
-      Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder));
+std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
+  const std::string sender = SenderOf(campaignFolder);
+  std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
+  if (WhomTheyBlock(own, sender) == BlockedFor::Others) own.clear();
   std::vector<std::string> people = RecipientsOf(campaignFolder);
+  const auto given = ReadFileIfExists(campaignFolder + std::string(GivenPeopleFile));
+  if (given && !wasSent && AreAllNamed(people, *given)) return WithOwnBlockedElsewhere("", own);
+  const auto lists =
+      Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
-  const auto own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile));
-  return WithOwnBlockedElsewhere(BlockedElsewhereText(people), own.value_or(""));
+  return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);
+}
+
+void NoteGivenPeople(const std::string &campaignFolder, const std::string &place, const std::string &ownData) {
+  const std::string file = campaignFolder + std::string(GivenPeopleFile), record = RecordIdOf(campaignFolder);
+  const std::vector<TCampaignFolder> campaigns = CampaignFolders(FolderAbove(place));
+  const bool wasHere = IsGoneOne(campaignFolder, place, ownData).has_value() ||
+                       std::ranges::any_of(campaigns, [&](const TCampaignFolder &other) {
+                         return other.RecordId == record && FolderAbove(place) + other.Name + "/" != campaignFolder;
+                       });
+  const std::string people = wasHere ? "" : BlockedElsewhereText(RecipientsOf(campaignFolder));
+  people.empty() ? DeleteFile(file) : WriteFile(file, people);
+}
+
+void AskAboutOtherSender(TWorkspace &workspace) {
+  const TCampaign &campaign = workspace.Campaign;
+  const std::string file = campaign.Folder + std::string(BlockedElsewhereFile),
+                    sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (!campaign.IsOpen() || !IsEmail(sender) || !FileExists(file)) return;
+  if (workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return; // nobody may be there
+  const std::string text = ReadFile(file);
+  if (WhomTheyBlock(text, sender) != BlockedFor::Perhaps) return;
+  std::vector<std::string> people = BlockedElsewhere(AddressesIn(campaign.Recipients), text);
+  const auto lists = Read(workspace.Folders.Blacklists, workspace.Blacklists.Pool.Selection());
+  std::erase_if(people, [&](const std::string &address) { return SaysNo(*lists, address); });
+  if (people.empty()) return; // one of them may come into the list one day
+  const TActQuestion question{.text = LocFormat("qsSaidNoToOther", static_cast<int>(people.size()), WhoWasToldNo(text),
+                                                NamesOf(people), sender),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsArchiveSaidNoWrite"},
+                              .leave = "qsArchiveSaidNoLeave",
+                              .enterLeaves = true};
+  const bool writes = AskAct(workspace.Ask, question).has_value();
+  WriteFile(file, WithSender(text, sender, !writes));
 }
 
 void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask, bool isOwn) {
@@ -60,13 +125,16 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
   if (!FileExists(file)) return;
   try {
     const std::string text = ReadFile(file), own = isOwn ? OwnBlockedElsewhere(text) : "";
+    if (!isOwn) ForgetMissingLists(campaignFolder, blacklistsFolder);
     std::vector<std::string> people = BlockedElsewhere(RecipientsOf(campaignFolder), text);
     const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
     std::erase_if(people, [&](const std::string &address) {
       return SaysNo(*lists, address) || !BlockedElsewhere({&address, 1}, own).empty(); // he was asked about before
     });
     // Others of whom a stranger's archive speaks are none of its business: they may come into the list one day.
-    const auto keep = [&](const std::string &keys) { keys.empty() ? DeleteFile(file) : WriteFile(file, keys); };
+    const auto keep = [&](const std::string &keys) {
+      keys.empty() ? DeleteFile(file) : WriteFile(file, WithSender(keys, SenderOf(campaignFolder)));
+    };
     keep(BlockedElsewhereText(people) + own);
     if (people.empty()) return;
     const TActQuestion question{.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),

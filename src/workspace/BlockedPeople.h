@@ -3,8 +3,16 @@
 #include "shared/Ask.h"
 #include <string>
 
-/// What the campaign's archive says of them: the campaign's own recipients alone. Throws ETovarelle when the lists can't be read.
-std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder);
+class TWorkspace;
+
+/// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the
+/// lists can't be read.
+std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent);
+/// The campaign comes from elsewhere: notes whom it brings, unless one with its record was here before. `place`: the folder that it
+/// gets.
+void NoteGivenPeople(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
+/// The open campaign has another company as its sender than the one to which they have said no: a person decides, once.
+void AskAboutOtherSender(TWorkspace &workspace);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.
 /// `isOwn`: the archive is as this program wrote it.
 void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask,

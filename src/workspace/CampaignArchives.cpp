@@ -177,6 +177,7 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
   } else {
     ForgetForeignMessages(folder);
     if (!liesHere) {
+      NoteGivenPeople(folder, target, data);
       leftOut = KeepReachedOfItsList(folder);
       const bool takesItsPlace = DirectoryExists(target) && RecordIdOf(target) == RecordIdOf(folder);
       if (takesItsPlace || IsLetterFromHere(folder, folders.Campaigns)) leftOut.clear();
@@ -231,12 +232,11 @@ static std::string RulesOfKeptTexts(const std::string &folder) {
 void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &progress) {
   RefuseWhileUsed(what.Folder);
   if (IsOriginal(what.Folder, places.ApplicationData)) RememberGone(what.Folder, places);
-  // Whoever sent a list here only to get it back would learn who of it has to do with this company.
-  const bool isOfOthers =
-      !IsKnownCampaign(what.Folder, places.ApplicationData) || // a person says so when it comes back
-      (FileExists(what.Folder + CampaignFile::SentElsewhere) &&
-       SizeOfRecord(RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData)) == 0);
-  if (!isOfOthers) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists);
+  const bool isKnown =
+      IsKnownCampaign(what.Folder, places.ApplicationData); // else a person is asked when it comes back
+  const bool wasSent = WasSentAtAll(what.Folder, places.ApplicationData);
+  const bool isOfOthers = !isKnown || (FileExists(what.Folder + CampaignFile::SentElsewhere) && !wasSent);
+  if (isKnown) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists, wasSent);
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
@@ -282,6 +282,9 @@ bool TCampaignArchives::ConfirmArchiveInLot(const std::vector<std::string> &name
   std::string list;
   for (size_t i = 0; i < std::min(shownNames, names.size()); ++i) list += "\n\t" + names[i];
   if (names.size() > shownNames) list += "\n\t...";
+  const TFolders &folders = w_.Folders;
+  if (folders.Blacklists == folders.Campaigns + ListsOfCampaigns && folders.Archives == TFolders::Defaults().Archives)
+    list += "\n\n" + LocFormat("qsArchiveLeavesColleagues", folders.Archives);
   return !names.empty() && AskAct(w_.Ask, {.text = Loc("qsConfirmArchiveInLot") + "\n" + list,
                                            .caption = Loc("qsArchiveTitle"),
                                            .acts = {"qsArchiver"}})
@@ -571,6 +574,15 @@ bool TCampaignArchives::ImportHeaders(const std::string &path) const {
       message.HeaderUse = header.Use;
       if (!header.Use.To) message.HeaderInfos.ToMail = recipient;
     });
+    // Nobody has entered where its answers go: the checklist asks about them, and no new campaign begins with them.
+    TCampaignDocument stored = w_.Campaign.Stored();
+    stored.Content.Change([&](TMessageRecords &message) {
+      message.HeaderInfos.ReplyToMail = header.Infos.ReplyToMail;
+      message.HeaderInfos.CcMail = header.Infos.CcMail;
+      message.HeaderInfos.ConfirmMail = header.Infos.ConfirmMail;
+      message.HeaderUse = header.Use;
+    });
+    w_.Campaign.SetStored(std::move(stored));
     return true;
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {

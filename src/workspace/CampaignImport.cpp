@@ -19,6 +19,7 @@
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignNames.h"
 #include "workspace/Campaigns.h"
@@ -296,6 +297,7 @@ void TCampaignImport::ImportFolder(const std::string &source) {
         DelTree(hidden + CampaignFolder::Tracking);
         KeepOwnSettings(hidden);
         DoubtForeignSettings(hidden);
+        NoteGivenPeople(hidden, target, w_.Folders.ApplicationData());
         reached = KeepReachedOfItsList(hidden);
         MovePath(hidden, target);
         KnowCampaign(target, w_.Folders.ApplicationData());

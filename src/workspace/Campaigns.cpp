@@ -274,6 +274,7 @@ bool TCampaigns::MayRead(const std::string &folder) const {
   const auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
   if (!reached) return false;
   KnowCampaign(folder, w_.Folders.ApplicationData());
+  AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
   TellLeftOutByArchive(w_.Ask, *reached);
   return true;
 }
@@ -291,6 +292,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
       if (!reached) return false;
       leftOut = std::move(*reached);
+      AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
     }
     if (!isNew && !w_.Folders.IsInCampaignFolder(folder) &&
         !WasOpenedHere(ReadCampaignDateFromINI(folder + CampaignFile::Preferences), folder, w_.CampaignIds))
@@ -367,7 +369,6 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
-  if (isGiven) AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
   TellLeftOutByArchive(w_.Ask, leftOut);
   return true;
 }
@@ -440,6 +441,7 @@ bool TCampaigns::SaveCampaign() {
       TSenders(w_).NoteBlacklists(campaign, before);
       RememberMessages({&campaign.Folder, 1}, w_.Folders.Blacklists);
     });
+  NoteBeside(w_, [&] { AskAboutOtherSender(w_); }); // before its archive tells anybody of them
   NoteBeside(w_, [&] { w_.Contents.StoreTexts(); });
   const TReferences stored = campaign.Stored().References;
   campaign.Saved();
@@ -624,6 +626,8 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
     RunLong(Loc("qsSavingCampaign"), source, [&](TProgress *) {
       copyFiles();
       TCampaignDocument::DeleteFilesOfSending(folder);
+      if (WasSentAtAll(source, w_.Folders.ApplicationData())) // they are this company's recipients by now
+        DeleteFile(folder + std::string(GivenPeopleFile));
       WriteFile(folder + CampaignFile::Journal, "");
       const TReachedPeople people = document.Reached;
       const std::string id = document.Id;

@@ -15,6 +15,7 @@
 #include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CopiedCampaign.h"
 #include "workspace/SentFromHere.h"
 #include <QCryptographicHash>
@@ -153,6 +154,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
     return std::vector<std::string>();
   }
   KeepOwnSettings(campaignFolder);
+  NoteGivenPeople(campaignFolder, campaignFolder, ownData);
   const std::string record = RecordIdOf(campaignFolder);
   if (IsOtherVersion(campaignFolder, ownData)) // else either would use up the other's people
     WriteFile(campaignFolder + CampaignFile::Id, NewRecordId());
@@ -163,8 +165,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
   LettersOf(campaignFolder).empty() ? ForgetForeignMessages(campaignFolder) : KeepOwnMessages(campaignFolder, ownData);
   std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
   AskAboutFormerReaders(ask, campaignFolder, record, ownData, reached);
-  if (SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0)
-    reached.clear(); // they have this very message
+  if (WasSentAtAll(campaignFolder, ownData)) reached.clear(); // they have this very message
   return reached;
 }
 

@@ -159,6 +159,10 @@ bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownDa
   });
 }
 
+bool WasSentAtAll(const std::string &campaignFolder, const std::string &ownData) {
+  return SizeOfRecord(RecordPlacesOf(campaignFolder, RecordIdOf(campaignFolder), ownData)) > 0;
+}
+
 bool SharesLetter(const std::string &campaignFolder, const std::string &other) {
   const std::vector<std::string> letters = LettersOf(other);
   return HasOneOf(campaignFolder, {letters.begin(), letters.end()});

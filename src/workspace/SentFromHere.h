@@ -31,6 +31,8 @@ bool WasHereBefore(const std::string &path, const std::string &campaignsFolder);
 /// The record doesn't know the message by which the campaign would fetch results or block people: it is somebody else's, or its
 /// record comes later or was left behind, since it is hidden. The program does nothing for it by itself until a person says.
 bool IsFromElsewhere(const std::string &campaignFolder, const std::string &ownData);
+/// Its record has somebody.
+bool WasSentAtAll(const std::string &campaignFolder, const std::string &ownData);
 /// Both name a message.
 bool SharesLetter(const std::string &campaignFolder, const std::string &other);
 /// Another campaign here had one of its messages before: what waits in this folder may come from somebody else.

@@ -87,7 +87,9 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
   const TBlacklistPool &pool = workspace.Blacklists.Pool;
   RememberMessages({&workspace.Campaign.Folder, 1}, pool.Folder());
-  return [folder = pool.Folder(), selection = WithBlockedElsewhere(pool.Selection(), workspace.Campaign.Folder),
+  return [folder = pool.Folder(),
+          selection = WithBlockedElsewhere(pool.Selection(), workspace.Campaign.Folder,
+                                           workspace.Campaign.Content.HeaderInfos.FromMail),
           service = TServiceNews(workspace, longestSilence),
           renew = workspace.SqlImports.Renewal(workspace.Blacklists.RenewedInUse())] {
     try {

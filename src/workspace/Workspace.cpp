@@ -22,6 +22,7 @@
 #include "shared/Loc.h"
 #include "shared/Services.h"
 #include "spelling/Spelling.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/Campaigns.h"
@@ -77,7 +78,10 @@ struct TWorkspace::TRooms {
 
     TRowlistsAnswer CreateRowlists(bool forSend) override {
       if (forSend) w_.Blacklists.DirtyWorkAll(TBlacklists::Question::None);
-      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) HearWhoSaysNo(w_);
+      if (forSend && !w_.Flags.GetAppFlag(AppFlag::TestSend)) {
+        HearWhoSaysNo(w_);
+        AskAboutOtherSender(w_);
+      }
       return w_.Blacklists.CreateRowlists(forSend);
     }
 

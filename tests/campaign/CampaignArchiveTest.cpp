@@ -95,9 +95,11 @@ TEST_F(CampaignArchive, TakesNoCopyOfAPictureThatIsGone) {
   EXPECT_EQ(ReadFromArchive(archive, "Html/Included/QualityCache/gone.jpg"), "");
 }
 
-TEST_F(CampaignArchive, TellsNobodyWhereItsPageLay) {
+TEST_F(CampaignArchive, TellsNobodyWhereItsPageAndListLayAndWhoTests) {
   MakeCampaign(folder, "a");
-  WriteFile(folder + CampaignFile::Preferences, "[Others]\r\nSourceURL=file:///home/me/Customers/Alpha/a%20b.html\r\n");
+  WriteFile(folder + CampaignFile::Preferences,
+            "[Others]\r\nSourceURL=file:///home/me/Customers/Alpha/a%20b.html\r\n"
+            "TestEmails=boss@agency.example\r\nLastImportFile=/home/me/Customers/Alpha/people.csv\r\n");
   ArchiveCampaign({.Folder = folder, .Archive = archive});
   EXPECT_EQ(ReadFromArchive(archive, CampaignFile::Preferences), "[Others]\r\nSourceURL=file:///a%20b.html\r\n");
 }

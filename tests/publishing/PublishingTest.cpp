@@ -85,6 +85,10 @@ TEST(UploadSites, StrangersNamesBecomeNoProgramsOfTheSite) {
 
 class Publishing : public Test {
 protected:
+  static std::string WebFolderOf(const TFtpPeer &server) {
+    ForcePath(server.Folder() + "www/");
+    return server.Folder() + "www/";
+  }
   void SetUp() override {
     SetLanguage("us");
     ASSERT_TRUE(LoadLanguage());
@@ -122,7 +126,8 @@ protected:
 
   TTestSession session;
   const TFtpPeer ftp{"MaxStoreFileSize 1 Mb"};
-  const std::string web = "http://shop.example/";
+  const TPhpPeer php{WebFolderOf(ftp)};
+  const std::string web = php.Url();
   TUploadFtpSite site;
 };
 
@@ -173,6 +178,17 @@ TEST_F(Publishing, APictureNeverTakesThePlaceOfAnother) {
   EXPECT_EQ(publish(Gif), first) << "the same one needs no second file";
 }
 
+TEST_F(Publishing, APictureThatNobodyWouldSeeOnTheSiteStays) {
+  const std::string html = "<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>";
+  session.Campaign.Content.SetSource(html);
+  site.HostWebFolder = web + "elsewhere/";
+  const TPublishedObjects result = Publish();
+  EXPECT_EQ(result.Published, 0);
+  EXPECT_THAT(result.Failed, UnorderedElementsAre(Pair("a.gif", HasSubstr(site.HostWebFolder)),
+                                                  Pair("b.gif", HasSubstr(site.HostWebFolder))));
+  EXPECT_EQ(session.Campaign.Content.GetSource(), html);
+}
+
 TEST_F(Publishing, TheIdOfAStrangersCampaignLeadsToNoOtherFolder) {
   session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.CampaignId = "../shop"; });
   session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'>");
@@ -198,6 +214,8 @@ TEST_F(Publishing, TheEncryptionThatAServerOffersIsUsed) {
   const TFtpPeer secure("LoadModule mod_tls.c\nTLSEngine on\nTLSRequired on\nTLSRSACertificateFile " + certificate +
                         ".pem\nTLSRSACertificateKeyFile " + certificate);
   site.HostPort = static_cast<uint16_t>(secure.Port());
+  const TPhpPeer secureWeb(WebFolderOf(secure));
+  site.HostWebFolder = secureWeb.Url();
   session.Campaign.Content.SetSource("<img src='" + Add("a.gif", Gif) + "'><img src='" + Add("b.gif", OtherGif) + "'>");
   const TPublishedObjects result = Publish();
   EXPECT_THAT(result.Failed, IsEmpty());

@@ -16,6 +16,7 @@
 #include "support/TestFolders.h"
 #include <atomic>
 #include <filesystem>
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -401,6 +402,35 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_TRUE(Ends(unconfirmed)) << "nobody has answered for a month";
   EXPECT_FALSE(DirectoryExists(service.Data() + "Sessions/" + unconfirmed)) << "its addresses are gone";
   EXPECT_EQ(reached("unconfirmed"), 0);
+}
+
+/// From Friday evening on, say: nobody looks before Monday, or after the holidays.
+TEST_F(Platform, AMailServerThatPutsEverybodyOffMakesNoBounces) {
+  std::atomic<bool> isBroken = true;
+  std::atomic<int> tries = 0;
+  mails.OnRecipient = [&](const std::string &address) {
+    tries += address != "a@x.example";
+    return isBroken && address != "a@x.example" ? "450 4.7.1 Client host rejected: cannot find your hostname" : "";
+  };
+  const std::string id = Announce();
+  EXPECT_EQ(Submit(id, Archive("Hello", people + "c@x.example\tC\r\nd@x.example\tD\r\n"), {}, 4), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  const auto waitForTries = [&] {
+    for (int i = 0; i < 200 && tries < 6; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_GE(tries.exchange(0), 6);
+  };
+  waitForTries();
+  for (const int days : {3, 7}) { // since the last time
+    service.Kill();
+    TDatabase(service.Data() + "Service.db")
+        .Execute(fmt::format("UPDATE sessions SET start = start - {0}, created = created - {0}", days * 24 * 60 * 60));
+    service.Start();
+    waitForTries();
+    EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "");
+  }
+  isBroken = false;
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), SizeIs(4));
 }
 
 /// The mail server refuses, or the service was off for a night.

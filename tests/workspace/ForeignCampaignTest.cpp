@@ -122,8 +122,8 @@ constexpr TSaying settings_[] = {
     {"AutoUpdate/Given", "", Does::SaysSo},
     {"AutoUpdate/Completion", "0", Does::TakesIt},
     {"AutoUpdate/PeopleSince", "1", Does::TakesIt},
-    {"Blacklists/0", "Agency.dbe", Does::TakesIt}, // the lists that everybody has count beside it
-    {"Blacklists/1", "Agency.dbd", Does::TakesIt},
+    {"Blacklists/0", "Agency.dbe", Does::ForgetsIt}, // it isn't here: who is on it, the archive tells
+    {"Blacklists/1", "Agency.dbd", Does::ForgetsIt},
 };
 
 /// The header page shows all of them, and nothing happens by itself.
@@ -174,6 +174,7 @@ const TSaying files_[] = {
     {CampaignFile::Renewed, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Announced, "bert@customer.example\r\n", Does::ForgetsIt},
     {"Recipients/Blocked.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt}, // of its own list it may: see below
+    {"Recipients/Given.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::SaysSo},
     {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
     {ResultsFile::LastHit, "news\t7\r\n", Does::ForgetsIt}, // hits up to there would be passed over
     {ResultsFile::Disordered, "anna@customer.example\t1\r\n", Does::ForgetsIt},
@@ -326,6 +327,122 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingAlsoWhenItHasBeenArchivedHere) {
   ask.Answer(Modal::Yes);
   ASSERT_EQ(TCampaignArchives(*workspace).Restore(workspace->Folders.Archives + "Gift.tvz"), Folder("Gift"));
   EXPECT_EQ(ReadFile(file), BlockedElsewhereText({&bert, 1}));
+}
+
+/// An agency makes the campaign of one customer out of another's.
+TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
+  const auto sendAs = [&](const std::string &sender) {
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    ask.Asked.clear();
+  };
+  const auto isBlocked = [&] {
+    return workspace->Blacklists.CreateRowlists(true).Lists->IsInBlackList("anna@customer.example");
+  };
+  MakeCampaign();
+  const std::string anna = "anna@customer.example", beta = "news@beta.example", gamma = "hello@gamma.example";
+  sendAs(beta);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string said = WithSender(BlockedElsewhereText({&anna, 1}), beta);
+  struct {
+    const char *Sender;
+    bool Asks, Writes, Blocks;
+  } const rows[] = {{"spring@Beta.example", false, false, true},
+                    {"hello@gamma.example", true, false, true},
+                    {"hello@gamma.example", true, true, false}};
+  for (const auto &row : rows) {
+    WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile), said);
+    ask.AnswerText("Copy" + std::to_string(++made));
+    ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Gift")));
+    sendAs(row.Sender);
+    EXPECT_TRUE(isBlocked()) << "until a person says something else";
+    if (row.Asks) ask.Answer(row.Writes ? Modal::Yes : Modal::No);
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    ASSERT_THAT(ask.Asked, testing::SizeIs(row.Asks));
+    for (const std::string &question : ask.Asked)
+      EXPECT_THAT(question, testing::AllOf(testing::HasSubstr(anna), testing::HasSubstr(beta)));
+    EXPECT_EQ(isBlocked(), row.Blocks);
+    const std::string copy = Campaign().Name();
+    ask.Asked.clear();
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "asked once";
+    if (row.Writes) {
+      sendAs(beta);
+      EXPECT_TRUE(isBlocked()) << "it was said to this one";
+      sendAs(gamma);
+      ASSERT_TRUE(Campaigns().SaveCampaign());
+    }
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Gift")));
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({copy}));
+    const std::string told = ReadFromArchive(workspace->Folders.Archives + copy + ".tvz", "Recipients/Blocked.txt");
+    EXPECT_EQ(BlockedElsewhere({&anna, 1}, told).size(), row.Blocks) << "what leaves";
+  }
+}
+
+/// He would learn who of it has to do with this company. What the company adds is its own, and its agency has to know.
+TEST_F(AForeignCampaignSays, NothingWhenItGoesBackOfWhoOfAStrangersListSaysNo) {
+  MakeCampaign();
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const std::string anna = "anna@customer.example";
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {anna});
+  constexpr struct {
+    bool IsSent, IsCopied, IsLengthened, Tells;
+  } rows[] = {{false, false, false, false},
+              {false, true, false, false},
+              {false, true, true, true},
+              {true, false, false, true},
+              {true, true, false, true}};
+  for (const auto &row : rows) {
+    std::string name = "Given" + std::to_string(++made);
+    CopyTree(Folder("Gift"), Folder(name));
+    WriteFile(Folder(name) + CampaignFile::Id, NewRecordId());
+    ask.Answer(Modal::No); // somebody else's
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder(name)));
+    if (row.IsSent) Campaign().Record->Add(std::vector{KeyOfAddress(anna, Campaign().Recipients)});
+    if (row.IsCopied) {
+      ask.AnswerText(name = "Return" + std::to_string(made));
+      ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Given" + std::to_string(made))));
+    }
+    if (row.IsLengthened) workspace->Recipients.ImportText("Email\nown@customer.example\n" + anna + "\n");
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({name}));
+    const std::string told = ReadFromArchive(workspace->Folders.Archives + name + ".tvz", "Recipients/Blocked.txt");
+    EXPECT_EQ(BlockedElsewhere({&anna, 1}, told).size(), row.Tells) << name;
+  }
+}
+
+/// It had the list from this company, and may be the one to send.
+TEST_F(AForeignCampaignSays, WhoOfItsListSaysNoToAnAgencyThatGivesItBack) {
+  MakeCampaign();
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  const std::string anna = "anna@customer.example", archive = disk / "Downloads/Back.tvz";
+  WriteFile(Folder("Gift") + std::string(GivenPeopleFile), BlockedElsewhereText({&anna, 1})); // its program says so
+  ForcePath(FolderOf(archive));
+  CompressStreams(archive, ArchiveEntriesOf(Folder("Gift")));
+  for (const bool isGone : {false, true}) { // meanwhile
+    if (isGone) {
+      ask.Answer(Modal::Yes);
+      ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
+    }
+    ask.Answer(Modal::Yes);
+    ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder("Back"));
+    EXPECT_FALSE(FileExists(Folder("Back") + std::string(GivenPeopleFile)))
+        << "else nothing is told, isGone: " << isGone;
+    DelTree(Folder("Back"));
+  }
+}
+
+TEST_F(AForeignCampaignSays, WhereAnswersGoOnlyWhenAPersonAgrees) {
+  MakeCampaign();
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = "spy@evil.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.ReplyToMail = "me@other.example"; });
+  EXPECT_THAT(StrangeAnswerAddresses(*workspace), testing::IsEmpty()) << "it was entered here";
+  ASSERT_TRUE(TCampaignArchives(*workspace).ImportHeaders(Folder("Gift")));
+  EXPECT_THAT(StrangeAnswerAddresses(*workspace), testing::ElementsAre("spy@evil.example"));
 }
 
 /// An agency finds the id of a record in each archive that it got, makes new campaigns of them, or gives them back.

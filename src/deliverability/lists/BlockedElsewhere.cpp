@@ -1,8 +1,11 @@
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
+#include "shared/Emails.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <set>
 
 namespace {
@@ -16,7 +19,7 @@ std::set<std::string, std::less<>> KeysIn(std::string_view text) {
   return keys;
 }
 
-constexpr std::string_view OwnMark = "+\r\n";
+constexpr std::string_view OwnMark = "+\r\n", ForMark = "for ", NotMark = "not ";
 
 } // namespace
 
@@ -47,10 +50,43 @@ std::vector<std::string> BlockedElsewhere(std::span<const std::string> addresses
   return people;
 }
 
-std::vector<std::string> WithBlockedElsewhere(std::vector<std::string> blacklists, const std::string &campaignFolder) {
-  if (std::string path = campaignFolder + std::string(BlockedElsewhereFile);
-      !campaignFolder.empty() && FileExists(path))
-    blacklists.push_back(std::move(path));
+bool AreAllNamed(std::span<const std::string> addresses, std::string_view text) {
+  const auto keys = KeysIn(text);
+  return std::ranges::all_of(addresses, [&](const std::string &address) { return keys.contains(KeyOf(address)); });
+}
+
+BlockedFor WhomTheyBlock(std::string_view text, std::string_view sender) {
+  BlockedFor found = BlockedFor::Sender; // an older file doesn't say
+  for (const std::string &line : ParseTokens(text, "\r\n")) {
+    const bool isNot = line.starts_with(NotMark);
+    if (!isNot && !line.starts_with(ForMark)) continue;
+    if (EmailDomain(line) == EmailDomain(sender)) return isNot ? BlockedFor::Others : BlockedFor::Sender;
+    found = BlockedFor::Perhaps;
+  }
+  return found;
+}
+
+std::string WhoWasToldNo(std::string_view text) {
+  std::string first;
+  for (const std::string &line : ParseTokens(text, "\r\n"))
+    if (line.starts_with(ForMark)) first = line.substr(ForMark.size()); // later ones are written above it
+  return first;
+}
+
+std::string WithSender(std::string_view text, std::string_view sender, bool isBlocked) {
+  const std::string line = std::string(isBlocked ? ForMark : NotMark) + Trim(sender) + "\r\n";
+  return (IsEmail(Trim(sender)) && text.find(line) == text.npos ? line : "") + std::string(text);
+}
+
+std::vector<std::string> WithBlockedElsewhere(std::vector<std::string> blacklists, const std::string &campaignFolder,
+                                              std::string_view sender) {
+  std::string path = campaignFolder + std::string(BlockedElsewhereFile);
+  if (campaignFolder.empty() || !FileExists(path)) return blacklists;
+  try {
+    if (WhomTheyBlock(ReadFile(path), sender) == BlockedFor::Others) return blacklists;
+  } catch (const EFileError &) { // whoever reads the lists tells it
+  }
+  blacklists.push_back(std::move(path));
   return blacklists;
 }
 
