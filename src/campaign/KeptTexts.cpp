@@ -3,6 +3,7 @@
 #include "base/FolderIn.h"
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
+#include "message/ByName.h"
 #include "message/HtmlReferences.h"
 #include "message/ReferenceFiles.h"
 #include "shared/OwnFiles.h"
@@ -60,12 +61,13 @@ TReferences KeptTexts(const std::string &campaignFolder) {
 }
 
 void TakeKeptTexts(TReferences &references, const std::string &campaignFolder) {
+  TByName byName(references.Items);
   for (TReference &text : KeptTexts(campaignFolder).Items) {
-    TReference *known = references.GetReferenceWithName(text.Name);
+    TReference *known = byName.Find(text.Name);
     if (known && HasSameWords(*known, text)) continue;
     text.Own = true;
     if (known) *known = std::move(text);
-    else references.Items.push_back(std::move(text));
+    else byName.Add(std::move(text));
   }
 }
 

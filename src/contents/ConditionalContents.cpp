@@ -180,7 +180,7 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
   };
   std::vector<const TReference *> listed;
   for (const TReference &reference : References().Items)
-    if (isNamed(reference) || !isOfExample(reference)) listed.push_back(&reference);
+    if (!isOfExample(reference) || isNamed(reference)) listed.push_back(&reference);
   return listed;
 }
 

@@ -54,7 +54,10 @@ void WalkFields(std::string_view text, TextForm form, TLiteralHandler literal, T
       const size_t end = text.find_first_of("{}", at + 1);
       if (end == std::string_view::npos || text[end] == '{') break;
       if (at > from) literal(text.substr(from, at - from));
-      const bool isWhole = quote != '\0' && at == quoteAt + 1 && end + 1 < text.size() && text[end + 1] == quote;
+      // The text version tells the address of a link as ( "{Link}" ).
+      const bool isTold = form == TextForm::Plain && inCall && text[at - 1] == '"' && text.substr(end + 1, 1) == "\"";
+      const bool isWhole =
+          isTold || (quote != '\0' && at == quoteAt + 1 && end + 1 < text.size() && text[end + 1] == quote);
       const bool inAddress = quote != '\0' || inPlainAddress;
       field(text.substr(at + 1, end - at - 1), isWhole                 ? FieldPlace::WholeAddress
                                                : inAddress && !inQuery ? FieldPlace::InPath

@@ -1,5 +1,6 @@
 #include "message/HtmlCharacters.h"
 #include "base/Utf8.h"
+#include "message/HtmlTokens.h"
 #include "shared/Charsets.h"
 #include "shared/Entities.h"
 #include "shared/Strings.h"
@@ -38,29 +39,93 @@ std::string EncodeHtml(std::string_view html, int codePage) {
   return EncodeText(held, codePage);
 }
 
-/// `tag` begins behind "<". One that has neither an attribute nor an end could as well be a name: "Anna <B>".
-static bool IsMarkup(std::string_view tag) {
-  constexpr std::string_view Single[] = {"br", "hr", "img"},
-                             Paired[] = {"a",     "b",    "big",    "blockquote", "center", "code", "div",
-                                         "em",    "font", "h1",     "h2",         "h3",     "h4",   "h5",
-                                         "h6",    "i",    "li",     "ol",         "p",      "pre",  "s",
-                                         "small", "span", "strike", "strong",     "sub",    "sup",  "table",
-                                         "tbody", "td",   "th",     "thead",      "tr",     "u",    "ul"};
-  const bool closes = tag.starts_with('/');
-  tag.remove_prefix(closes);
-  const size_t end = tag.find_first_of(" \t\r\n/>"), close = tag.find('>');
-  if (close == tag.npos) return false;
-  const std::string name = LowerText(tag.substr(0, end));
-  if (std::ranges::find(Single, name) != std::end(Single)) return true;
-  if (std::ranges::find(Paired, name) == std::end(Paired)) return false;
-  return closes || tag.substr(0, close).find('=') != tag.npos || PosFromNoCase("</" + name, tag) != tag.npos;
+namespace {
+
+/// An address that a click or a picture may ask for; no script.
+bool IsPlainAddress(std::string_view written) {
+  const std::string address = Trim(DecodeEntities(written));
+  const size_t end = address.find_first_of(":/?#");
+  return end == address.npos || address[end] != ':' ||
+         IsOneOf(LowerText(address.substr(0, end)), {"http", "https", "ftp", "mailto", "tel", "cid"});
 }
+
+/// What tells how something looks, but neither where it stands nor how much of the page it takes.
+std::string LookOf(std::string_view style) {
+  std::string look;
+  for (const std::string &part : StringToList(DecodeEntities(style), ';')) {
+    const size_t colon = std::min(part.find(':'), part.size());
+    const std::string name = LowerText(TrimView(part.substr(0, colon)));
+    const std::string_view value = TrimView(std::string_view(part).substr(std::min(colon + 1, part.size())));
+    const bool isSize = name == "font-size" && value.find_first_not_of("0123456789") <= 2 &&
+                        (value.ends_with("px") || value.ends_with("pt")) && value.size() <= 4;
+    if ((isSize || IsOneOf(name, {"color", "background-color", "font-family", "font-style", "font-weight", "text-align",
+                                  "text-decoration"})) &&
+        value.find_first_of("&\\") == value.npos)
+      look.append(look.empty() ? "" : "; ").append(name).append(": ").append(value);
+  }
+  return look;
+}
+
+/// Besides its style.
+bool MayHave(const std::string &tag, const std::string &attribute, std::string_view value) {
+  if (IsOneOf(attribute, {"href", "src"})) return IsPlainAddress(value);
+  if (IsOneOf(attribute, {"width", "height"})) return tag == "img";
+  if (attribute == "size") return tag == "font";
+  return IsOneOf(attribute,
+                 {"align", "alt", "bgcolor", "color", "colspan", "face", "rowspan", "target", "title", "valign"});
+}
+
+std::string OpeningTagOfValue(std::string_view tag, const std::string &name) {
+  std::string text = "<" + name;
+  for (const THtmlAttribute &attribute : HtmlAttributes(tag)) {
+    const std::string_view value = tag.substr(attribute.ValueFrom, attribute.ValueTo - attribute.ValueFrom);
+    const bool isCutOff =
+        attribute.Quote != 0 && (attribute.ValueTo >= tag.size() || tag[attribute.ValueTo] != attribute.Quote);
+    if (isCutOff) continue;
+    if (attribute.Name == "style") text += " style=\"" + ValueInAttribute(LookOf(value)) + "\"";
+    else if (MayHave(name, attribute.Name, value))
+      text.append(" ").append(tag.substr(attribute.From, attribute.To - attribute.From));
+  }
+  return text + ">";
+}
+
+bool StandsAlone(std::string_view name) { return IsOneOf(name, {"br", "hr", "img"}); }
+
+/// An opening tag that has neither an attribute nor an end could as well be a name: "Anna <B>".
+bool IsMarkup(const THtmlToken &token, std::string_view value) {
+  if (token.Kind != HtmlTokenKind::OpeningTag && token.Kind != HtmlTokenKind::ClosingTag) return false;
+  if (StandsAlone(token.Name)) return true;
+  if (!IsOneOf(token.Name, {"a",     "b",     "big", "blockquote", "center", "code",   "div",    "em",  "font",
+                            "h1",    "h2",    "h3",  "h4",         "h5",     "h6",     "i",      "li",  "ol",
+                            "p",     "pre",   "s",   "small",      "span",   "strike", "strong", "sub", "sup",
+                            "table", "tbody", "td",  "th",         "thead",  "tr",     "u",      "ul"}))
+    return false;
+  return token.Kind == HtmlTokenKind::ClosingTag ||
+         value.substr(token.From, token.To - token.From).find('=') != value.npos ||
+         PosFromNoCase("</" + token.Name, value, token.To) != value.npos;
+}
+
+} // namespace
 
 std::string ValueInHtml(std::string_view value) {
   std::string text;
-  for (size_t i = 0; i < value.size(); ++i)
-    if (value[i] == '<' && !IsMarkup(value.substr(i + 1))) text += "&lt;";
-    else text += value[i];
+  std::vector<std::string> open;
+  const auto closeTo = [&](size_t count) {
+    for (; open.size() > count; open.pop_back()) text += "</" + open.back() + ">";
+  };
+  for (const THtmlToken &token : HtmlTokens(value)) {
+    const std::string_view written = value.substr(token.From, token.To - token.From);
+    if (!IsMarkup(token, value)) {
+      text += Replace(written, "<", "&lt;");
+    } else if (token.Kind == HtmlTokenKind::OpeningTag) {
+      text += OpeningTagOfValue(written, token.Name);
+      const bool endsLast = !open.empty() && open.back() == token.Name && IsOneOf(token.Name, {"li", "p"});
+      if (!StandsAlone(token.Name) && !endsLast) open.push_back(token.Name);
+    } else if (const auto last = std::find(open.rbegin(), open.rend(), token.Name); last != open.rend()) {
+      closeTo(static_cast<size_t>(open.rend() - last) - 1);
+    }
+  }
+  closeTo(0);
   return text;
 }
 

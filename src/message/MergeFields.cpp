@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <unordered_map>
 
 namespace {
 
@@ -99,10 +100,14 @@ std::vector<std::string_view> FieldsOf(std::string_view text) {
 
 std::vector<const TReference *> ReferencesIn(const std::vector<std::string_view> &texts, const TReferences &all) {
   std::vector<const TReference *> used;
+  std::unordered_map<std::string, const TReference *> unseen; // a stranger's message may name tens of thousands
+  for (const TReference &reference : all.Items) unseen.try_emplace(LowerText(reference.ID()), &reference);
   const auto find = [&](std::string_view text) {
     for (const std::string_view field : FieldsOf(text)) {
-      const TReference *reference = all.GetReferenceWithID(DecodeEntities(field));
-      if (reference && std::find(used.begin(), used.end(), reference) == used.end()) used.push_back(reference);
+      const auto found = unseen.find(LowerText(DecodeEntities(field)));
+      if (found == unseen.end()) continue;
+      used.push_back(found->second);
+      unseen.erase(found);
     }
   };
   for (const std::string_view text : texts) find(text);

@@ -1,5 +1,6 @@
 #include "message/ReferenceFiles.h"
 #include "base/Files.h"
+#include "message/ByName.h"
 #include "shared/Charsets.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
@@ -7,6 +8,8 @@
 #include <algorithm>
 #include <charconv>
 #include <optional>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -27,24 +30,39 @@ std::string ReadName(const TIni &ini, const std::string &section, const std::str
   return DecodeMixed(value ? *value : ini.ReadString(section, olderKey));
 }
 
-TReference &NeedReference(TReferences &references, const std::string &name) {
-  if (auto *reference = references.GetReferenceWithName(name)) return *reference;
-  return references.Items.emplace_back(TReference{name, {}});
+TReference &NeedReference(TByName<TReference> &references, const std::string &name) {
+  TReference *known = references.Find(name);
+  return known ? *known : references.Add({name, {}});
 }
 
-/// A content whose name is taken gets a free one, so that its text isn't lost.
-void AddRead(TReference &reference, TContenu content) {
-  const std::string name = content.Name;
-  for (size_t number = 2; reference.GetContentWithName(content.Name); ++number) {
-    if (reference.GetContentWithName(content.Name)->Text == content.Text) return;
-    content.Name = name + "_" + Number(number);
+/// Adds contents to a reference. One whose name is taken gets a free one, so that its text isn't lost.
+class TReadContents {
+public:
+  explicit TReadContents(TReference &reference) : contents_(reference.Contents) {}
+
+  void Add(TContenu content) {
+    const std::string name = content.Name;
+    const TContenu *taken = contents_.Find(name);
+    if (taken && (taken->Text == content.Text || !again_.insert(LowerText(name) + FieldEnd + content.Text).second))
+      return;
+    for (size_t &number = numbers_.try_emplace(LowerText(name), 2).first->second; taken; ++number) {
+      content.Name = name + "_" + Number(number);
+      taken = contents_.Find(content.Name);
+      if (taken && taken->Text == content.Text) return;
+    }
+    contents_.Add(std::move(content));
   }
-  reference.Contents.push_back(std::move(content));
-}
+
+private:
+  TByName<TContenu> contents_;
+  std::unordered_set<std::string> again_;           // texts under a name that was taken
+  std::unordered_map<std::string, size_t> numbers_; // those below are taken
+};
 
 TReference ReadReference(const TIni &ini, const std::string &section) {
   TReference reference;
   reference.Name = ReadName(ini, section, "RefName_utf8", "RefName");
+  TReadContents read(reference);
   const int64_t contents =
       std::min<int64_t>(ini.ReadInteger(section, "ContentCount"), static_cast<int64_t>(ini.Values(section).size()));
   for (int64_t i = 1; i <= contents; ++i) {
@@ -53,7 +71,7 @@ TReference ReadReference(const TIni &ini, const std::string &section) {
     content.Name = ReadName(ini, section, "CN_utf8_" + number, "CN" + number);
     content.Text = Replace(ReadName(ini, section, "CT_utf8_" + number, "CT" + number), LineBreak, "\r\n");
     content.Inverted = ini.ReadInteger(section, "CI" + number) == 1;
-    if (!content.Name.empty()) AddRead(reference, std::move(content));
+    if (!content.Name.empty()) read.Add(std::move(content));
   }
   return reference;
 }
@@ -70,7 +88,7 @@ std::vector<TReference> ReadReferences(const TIni &ini) {
 bool IsOtherVersion(const TIni &ini) { return ini.ReadInteger("General", "Version", -1) != ReferencesVersion; }
 
 void WriteReference(TIni &ini, const std::string &section, const TReference &reference) {
-  ini.EraseSection(section);
+  ini.SetLines(section, {});
   ini.WriteString(section, "RefName_utf8", reference.Name);
   ini.WriteInteger(section, "ContentCount", static_cast<int64_t>(reference.Contents.size()));
   for (size_t i = 0; i < reference.Contents.size(); ++i) {
@@ -121,6 +139,25 @@ std::optional<uint8_t> ReadCode(const std::string &text) {
   return error == std::errc() && end == text.data() + text.size() ? std::optional(code) : std::nullopt;
 }
 
+/// The contents by the two fields that name them in a line.
+class TContentsOfLines {
+public:
+  explicit TContentsOfLines(TReferences &references) {
+    for (auto &reference : references.Items)
+      for (auto &content : reference.Contents) contents_.try_emplace(KeyOf(reference.Name, content.Name), &content);
+  }
+  TContenu *Find(const std::vector<std::string> &fields) const {
+    const auto found = contents_.find(KeyOf(fields[0], fields[1]));
+    return found == contents_.end() ? nullptr : found->second;
+  }
+
+private:
+  static std::string KeyOf(const std::string &reference, const std::string &content) {
+    return LowerText(reference + FieldEnd + content);
+  }
+  std::unordered_map<std::string, TContenu *> contents_;
+};
+
 /// Adds the rule that the last four fields of a line hold.
 void AddRule(TContenu *content, const std::vector<std::string> &fields) {
   const auto *rule = fields.data() + fields.size() - 4;
@@ -159,9 +196,10 @@ ReadState LoadReferenceContentFromFile(TReferences &references, const std::strin
   if (!FileExists(path)) return ReadState::Missing;
   const TIni ini = TIni::FromFile(path);
   if (IsOtherVersion(ini)) return ReadState::OtherVersion;
+  TByName byName(references.Items);
   for (auto &read : ReadReferences(ini)) {
-    auto &reference = NeedReference(references, read.Name);
-    for (auto &content : read.Contents) AddRead(reference, std::move(content));
+    TReadContents contents(NeedReference(byName, read.Name));
+    for (auto &content : read.Contents) contents.Add(std::move(content));
   }
   return ReadState::Read;
 }
@@ -185,8 +223,9 @@ bool IsReferencesFileOfOtherVersion(const std::string &path) {
 }
 
 void AddDemoReferences(TReferences &references, const std::string &folder) {
+  TByName byName(references.Items);
   for (auto &read : ReadReferences(TIni::FromFile(folder + "References.dat"))) {
-    auto &reference = NeedReference(references, read.Name);
+    auto &reference = NeedReference(byName, read.Name);
     for (auto &content : read.Contents)
       if (!reference.GetContentWithName(content.Name)) reference.Contents.push_back(std::move(content));
   }
@@ -202,22 +241,24 @@ ReadState ReadRules(TReferences &references, std::string_view bytes) {
   references.ClearAllRules();
   std::vector<std::string> lines;
   const ReadState state = VersionedLinesOf(bytes, lines);
+  const TContentsOfLines contents(references);
   for (const auto &line : lines)
     if (const auto fields = StringToList(line, FieldEnd); fields.size() == 6) {
-      if (auto *content = references.GetContentWithName(fields[0], fields[1])) AddRule(content, fields);
+      if (auto *content = contents.Find(fields)) AddRule(content, fields);
       else references.ForeignRules.push_back(line);
     }
   return state;
 }
 
 void TakeForeignRules(TReferences &references) {
-  std::vector<TContenu *> taking; // several rules may be for one content
+  const TContentsOfLines contents(references);
+  std::unordered_set<TContenu *> taking; // several rules may be for one content
   std::erase_if(references.ForeignRules, [&](const std::string &line) {
     const auto fields = StringToList(line, FieldEnd);
-    TContenu *content = references.GetContentWithName(fields[0], fields[1]);
+    TContenu *content = contents.Find(fields);
     if (!content) return false;
-    if (content->Rules.empty()) taking.push_back(content);
-    if (std::find(taking.begin(), taking.end(), content) != taking.end()) AddRule(content, fields);
+    if (content->Rules.empty()) taking.insert(content);
+    if (taking.contains(content)) AddRule(content, fields);
     return true;
   });
 }

@@ -9,6 +9,7 @@
 #include "message/MailLines.h"
 #include "message/TextOfHtml.h"
 #include "message/TrackingUrls.h"
+#include "message/WrittenAddresses.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
@@ -147,6 +148,8 @@ std::string TTemplateContext::WebCopyKeyOf(const TRecipient &recipient) const {
 std::string TTemplateContext::InLink(std::string_view value, FieldPlace place, TextForm form) const {
   const bool isAddress = IsAddress(value), isRaw = value.starts_with("%!"); // a person's sign to encode nothing
   if (isRaw) value.remove_prefix(2);
+  else if (place == FieldPlace::WholeAddress && LacksProtocol(value)) // mail programs would look for it on the disk
+    return InLink("https://" + std::string(value), place, form);
   if (place == FieldPlace::WholeAddress && (isAddress || isRaw))
     return Encoded(form == TextForm::Html ? AddressInHtml(value, Campaign.CorrectLinkSeparator) : value, EndsAttribute);
   if (isRaw || !Campaign.EncodeLinkValues) return Encoded(value, EndsAttribute);

@@ -220,6 +220,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
+      values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
       told_(html ? FirstOf(HostsThatAreTold(WholeHtml(session.Campaign), session.Snapshot(BuildPurpose::Send)), 20)
                  : "") {}
 
@@ -316,6 +317,8 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
+  if (is("SectionContentNoAddress")) return !values_.WithoutAddress.empty();
+  if (is("SectionContentBrought")) return !values_.WithLinks.empty();
   if (is("SectionContentPicturesOf")) return !added_.PicturesOf.empty();
   if (is("SectionContentPerso")) return built_.Problem.empty() && built_.IsPersonal;
   if (is("SectionContentNotPerso")) return built_.Problem.empty() && !built_.IsPersonal;
@@ -415,6 +418,8 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));
   put("%TOLD%", HtmlToText(told_));
+  put("%NOADDRESS%", HtmlToText(NamesInLine(values_.WithoutAddress)));
+  put("%BROUGHT%", HtmlToText(NamesInLine(values_.WithLinks)));
   put("%SAMPLEHEADER%", HtmlToText(sampleHeader_));
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));
   put("%MSGDNLTIME%", DownloadTime(built_.Size));

@@ -3,6 +3,7 @@
 #pragma once
 #include "sending/SendDialogs.h"
 #include "sending/Unaddressed.h"
+#include "sending/ValuesInMessage.h"
 #include "session/Session.h"
 #include <string>
 #include <string_view>
@@ -61,7 +62,8 @@ private:
   const bool isStrangeServer_, hasStrangeBounces_;
   const std::string strangeAnswers_;
   const std::string missing_; // pictures that could not be loaded
-  const std::string told_;    // the hosts to which addresses of pictures pass on values of recipients
+  const TValuesInMessage values_;
+  const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
 };
 
 /// What the sender, his company and the subject still have of an example campaign.

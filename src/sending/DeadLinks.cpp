@@ -92,14 +92,14 @@ std::vector<std::string> SampleLinks(const TMessageContent &content) {
   return links;
 }
 
-std::vector<std::string> SampleLinksOfTexts(const TCampaign &campaign) {
-  std::vector<std::string> links;
-  const auto take = [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
-    if (IsLink(place) && IsOfSample(address)) links.emplace_back(address);
-    return std::nullopt;
-  };
+std::map<std::string, std::string> SampleLinksOfTexts(const TCampaign &campaign) {
+  std::map<std::string, std::string> links;
   for (const TReference *text : ReferencesIn({campaign.Content.GetSource()}, campaign.References))
-    for (const TContenu &content : text->Contents) ChangeAddressesOf(content.Text, take);
+    for (const TContenu &content : text->Contents)
+      ChangeAddressesOf(content.Text, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+        if (IsLink(place) && IsOfSample(address)) links.try_emplace(std::string(address), text->Name);
+        return std::nullopt;
+      });
   return links;
 }
 

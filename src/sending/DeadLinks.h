@@ -3,6 +3,7 @@
 #pragma once
 #include "sending/SendDialogs.h"
 #include "session/Session.h"
+#include <map>
 #include <string>
 #include <vector>
 
@@ -10,8 +11,8 @@ std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content);
 
 /// Nobody sees where a button leads: who has changed all texts of a template may still have these.
 std::vector<std::string> SampleLinks(const TMessageContent &content);
-/// The same in the texts for some people that the message shows.
-std::vector<std::string> SampleLinksOfTexts(const TCampaign &campaign);
+/// The same in the texts for some people that the message shows, with the name of the text.
+std::map<std::string, std::string> SampleLinksOfTexts(const TCampaign &campaign);
 
 /// Whoever clicks the unsubscribe link writes to this address. Nothing when the link has another one already.
 void UnsubscribeByMail(TCampaignDocument &campaign, const std::string &address);

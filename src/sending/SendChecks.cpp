@@ -278,12 +278,13 @@ bool TSendChecks::MayLeaveReaders() {
 bool TSendChecks::MayLeaveSampleLinks() {
   if (!session_.Campaign.Content.HasHtml()) return true;
   const std::vector<std::string> links = SampleLinks(session_.Campaign.Content);
-  std::vector<std::string> all = SampleLinksOfTexts(session_.Campaign);
-  all.insert(all.begin(), links.begin(), links.end());
+  const std::map<std::string, std::string> ofTexts = SampleLinksOfTexts(session_.Campaign);
+  std::vector<std::string> all = links;
+  for (const auto &[link, text] : ofTexts)
+    if (std::ranges::find(links, link) == links.end()) all.push_back(link);
   if (all.empty() || MaySend("qsSendSampleLinks", all)) return true;
   dialogs_->ShowPlace(links.empty() ? SendPlace::TextsForSome : SendPlace::Html);
-  if (links.empty()) return false;
-  dialogs_->ShowField("a[href=\"" + links[0] + "\"]");
+  dialogs_->ShowField(links.empty() ? ofTexts.begin()->second : "a[href=\"" + links[0] + "\"]");
   return false;
 }
 

@@ -68,6 +68,12 @@ void TIni::Parse(std::string_view text) {
     else sections_.push_back({std::string(TrimIni(header.substr(1, close - 1))), std::string(line), {}});
   }
   for (TSection &section : sections_) section.Index();
+  IndexSections();
+}
+
+void TIni::IndexSections() {
+  byName_.clear();
+  for (size_t i = 1; i < sections_.size(); ++i) byName_.emplace(sections_[i].name, i);
 }
 
 void TIni::TSection::IndexLine(size_t line) {
@@ -92,9 +98,8 @@ std::string TIni::Text() const {
 void TIni::SaveTo(const std::string &path) const { WriteFile(path, Text()); }
 
 const TIni::TSection *TIni::FindSection(std::string_view name) const {
-  for (size_t i = 1; i < sections_.size(); ++i)
-    if (TSameName()(sections_[i].name, name)) return &sections_[i];
-  return nullptr;
+  const auto found = byName_.find(name);
+  return found == byName_.end() ? nullptr : &sections_[found->second];
 }
 
 TIni::TSection *TIni::FindSection(std::string_view name) {
@@ -105,6 +110,7 @@ TIni::TSection &TIni::NeedSection(std::string_view name) {
   if (TSection *section = FindSection(name)) return *section;
   if (sections_.empty()) sections_.emplace_back();
   const std::string plain = OneLine(name);
+  byName_.emplace(plain, sections_.size());
   sections_.push_back({plain, "[" + plain + "]", {}});
   endsOpen_ = false;
   return sections_.back();
@@ -197,8 +203,9 @@ void TIni::EraseKey(std::string_view section, std::string_view key) {
 }
 
 void TIni::EraseSection(std::string_view section) {
-  if (sections_.empty()) return;
+  if (!HasSection(section)) return;
   sections_.erase(std::remove_if(sections_.begin() + 1, sections_.end(),
                                  [&](const TSection &found) { return TSameName()(found.name, section); }),
                   sections_.end());
+  IndexSections();
 }

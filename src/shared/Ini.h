@@ -58,7 +58,9 @@ private:
   TSection *FindSection(std::string_view name);
   const TSection *FindSection(std::string_view name) const;
   TSection &NeedSection(std::string_view name);
+  void IndexSections();
   std::vector<TSection> sections_; // the first one, without a name, holds what stands before any section
+  TNameMap<size_t> byName_;        // the first of each name
   std::string lineEnd_ = "\r\n";
   bool endsOpen_ = false; // the last line had no line end
 };

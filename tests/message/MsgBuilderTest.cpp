@@ -357,6 +357,20 @@ TEST(MsgBuilder, ValuesInsideAddresses) {
                         "mailto:a@x.fr?subject=Zo%C3%A9%20%26%20Co"));
 }
 
+TEST(MsgBuilder, APersonalLinkIsWholeInBothVersions) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Html = "<a href=\"{Nom_0}\">your page</a>";
+  campaign.Text = "your page ( \"{Nom_0}\" )";
+  for (const auto &[value, address] :
+       {std::pair<std::string, std::string>{"https://a.fr/r?id=1&n=Anna%20W#top", "https://a.fr/r?id=1&n=Anna%20W#top"},
+        {"a.fr/my page", "https://a.fr/my%20page"}}) {
+    const std::string message = Build(campaign, {"zoe@x.fr", "", "", value});
+    EXPECT_THAT(message, HasSubstr("( \"" + address + "\" )"));
+    EXPECT_THAT(message, HasSubstr("<a href=\"" + Replace(address, "&", "&amp;") + "\">"));
+  }
+}
+
 TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
   auto campaign = Campaign();
   campaign.HasHtml = campaign.EightBitBodies = true;
@@ -366,7 +380,19 @@ TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
         {"<b>new</b><br>", "<b>new</b><br>"},
         {"<a href='http://a.fr'>x</a>", "<a href='http://a.fr'>x</a>"},
         {"Anna <B>", "Anna &lt;B>"},
-        {"<!-- <script>x</script>", "&lt;!-- &lt;script>x&lt;/script>"}}) {
+        {"<!-- <script>x</script>", "&lt;!-- &lt;script>x&lt;/script>"},
+        // What it does ends where it stands.
+        {"<table style='position:absolute;top:0' height=2000><tr><td>x</td></tr></table>",
+         "<table style=\"\"><tr><td>x</td></tr></table>"},
+        {"<a href='http://a.fr'>x", "<a href='http://a.fr'>x</a>"},
+        {"x</td></tr></table>", "x"},
+        {"<b title=\"x>", "<b></b>"},
+        {"<b onclick='x()' style=\"COLOR:red; margin:-9px; color:a&amp;#59 top:0; font-size:12px; "
+         "font-size:900px\">x</b>",
+         "<b style=\"color: red; font-size: 12px\">x</b>"},
+        {"<a href='java&#115;cript:x()'>x</a>", "<a>x</a>"},
+        {"<ul><li>a<li>b</li></ul><p>c<p>d</p>", "<ul><li>a<li>b</li></ul><p>c<p>d</p>"},
+        {"<form action='http://a.fr'><input></form>", "&lt;form action='http://a.fr'>&lt;input>&lt;/form>"}}) {
     const std::string message = Build(campaign, {"zoe@x.fr", "", "", value});
     EXPECT_THAT(message, HasSubstr("(" + value + ")")) << "the text version";
     EXPECT_THAT(message, HasSubstr("(" + html + ")"));

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "shared/Charsets.h"
 #include "support/TemporaryFolder.h"
+#include <ctime>
 #include <gtest/gtest.h>
 
 namespace {
@@ -120,4 +121,29 @@ TEST(ReferenceFiles, RulesMoveBetweenContents) {
   EXPECT_EQ(to.Rules.size(), 4u);
   LoadReferenceRuleFromFile(references.Items[0], folder / "all.ref", true);
   EXPECT_EQ(to.Rules, Offer().Items[0].Contents[0].Rules);
+}
+
+TEST(ReferenceFiles, AStrangersTensOfThousandsAreReadAtOnce) {
+  constexpr size_t Many = 30'000;
+  TReferences texts, contents, sameNames;
+  for (size_t i = 0; i < Many; ++i) {
+    const std::string number = std::to_string(i);
+    texts.Items.push_back({"t" + number, {{"x", number, false, {{}}}}});
+    contents.Items.resize(1, {"t", {}});
+    contents.Items[0].Contents.push_back({"x" + number, number, false, {{}}});
+    sameNames.Items.resize(1, {"t", {}});
+    sameNames.Items[0].Contents.push_back({"x", number, false, {}});
+  }
+  TTemporaryFolder folder;
+  const std::clock_t start = std::clock();
+  for (const TReferences *written : {&texts, &contents, &sameNames}) {
+    SaveReferenceContentIntoFile(*written, folder / "References.dat");
+    TReferences read;
+    EXPECT_EQ(LoadReferenceContentFromFile(read, folder / "References.dat"), ReadState::Read);
+    ReadRules(read, RulesFileContent(*written));
+    EXPECT_EQ(read.Items.size(), written->Items.size());
+    EXPECT_EQ(read.Items[0].Contents.size(), written->Items[0].Contents.size());
+    EXPECT_EQ(read.Items.back().Contents.back().Rules.size(), written->Items.back().Contents.back().Rules.size());
+  }
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC); // each with each would take a minute
 }

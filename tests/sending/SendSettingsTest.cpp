@@ -274,6 +274,22 @@ TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
 }
 
+TEST_F(Checklist, NamesPeopleWhoseValuesSpoilTheMessage) {
+  recipients.ImportText("Email\tName\tPage\tOffer\r\n"
+                        "a@example.org\tAnn\thttps://a.eg/1\t<a href='https://a.eg'>x</a>\r\n"
+                        "b@example.org\t<a href='http://evil.eg'>Your account</a>\tb.eg/2\thttps://a.eg\r\n"
+                        "c@example.org\tCid\t\t\r\n");
+  const auto named = [&](const std::string &html, const char *mark) {
+    session.Campaign.Content.SetSource(html);
+    return TChecklist(session, recipients, true, {}).ReplaceText(mark);
+  };
+  EXPECT_EQ(named("Dear {Name}, {Offer}", "%BROUGHT%"), "b@example.org");
+  EXPECT_EQ(named("Dear friend, {Offer}", "%BROUGHT%"), "") << "the company's own column";
+  EXPECT_EQ(named("<a href=\"{Page}\">your page</a>", "%NOADDRESS%"), "c@example.org");
+  session.Campaign.References = {{{"some", {{"All", "<a href=\"{Page}\">your page</a>"}}}}};
+  EXPECT_EQ(named("{ref_some}", "%NOADDRESS%"), "c@example.org");
+}
+
 TEST_F(Checklist, NamesWhomPicturesTellAboutRecipients) {
   session.Campaign.Content.SetSource("<img src='https://own.example/a.gif'><p>Hello</p>");
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentTold"));

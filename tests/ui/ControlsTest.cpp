@@ -281,6 +281,17 @@ TEST(TextEdit, PastesNothingFromAnEmptyClipboard) {
   EXPECT_EQ(edit.toPlainText(), "Hello");
 }
 
+TEST(TextEdit, BothKeysRedo) {
+  for (const QKeyCombination redoes : {Qt::CTRL | Qt::Key_Y, Qt::CTRL | Qt::SHIFT | Qt::Key_Z}) {
+    TTextEdit edit;
+    QTest::keyClicks(&edit, "Hello");
+    QTest::keyClick(&edit, Qt::Key_Z, Qt::ControlModifier);
+    ASSERT_EQ(edit.toPlainText(), "");
+    QTest::keyClick(&edit, redoes.key(), redoes.keyboardModifiers());
+    EXPECT_EQ(edit.toPlainText(), "Hello");
+  }
+}
+
 TEST(HtmlLabel, OnlyALinkTakesTheKeyboardAndShowsIt) {
   QMainWindow window;
   window.setCentralWidget(new QWidget);

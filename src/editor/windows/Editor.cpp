@@ -320,6 +320,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
   } else if (kind == "mark") {
     if (value.toBool()) Hears();
     else if (afterKeys_) std::exchange(afterKeys_, {})();
+  } else if (kind == "return") {
+    value.toBool() ? Undo() : Redo();
   } else if (kind == "hover") {
     emit LinkHovered(value.toString());
   } else if (kind == "dblclick") {

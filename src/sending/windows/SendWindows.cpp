@@ -8,6 +8,7 @@
 #include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"
 #include <QApplication>
+#include <QListWidget>
 #include <QTimer>
 
 namespace {
@@ -63,6 +64,13 @@ void SelectInMessage(const std::string &what) {
     }
 }
 
+void SelectTextForSome(const std::string &name) {
+  for (QWidget *window : QApplication::topLevelWidgets())
+    for (const auto texts : window->findChildren<QListWidget *>("LVReference"))
+      for (QListWidgetItem *text : texts->findItems(QString::fromStdString(name), Qt::MatchFixedString))
+        texts->setCurrentItem(text, QItemSelectionModel::ClearAndSelect);
+}
+
 } // namespace
 
 TSendWindows::TSendWindows(TWorkspace &workspace) : workspace_(workspace) {
@@ -114,6 +122,9 @@ void TSendWindows::ShowWantedPlace() {
   if (place == SendPlace::ServiceAddress) return emit OptionsWanted(ConnectionOptions);
   const auto [page, tab] = PageOf(place);
   emit PageWanted(page, tab);
-  if (!field.empty()) place == SendPlace::Html ? SelectInMessage(field) : FocusField(field);
+  if (!field.empty())
+    (place == SendPlace::Html           ? SelectInMessage
+     : place == SendPlace::TextsForSome ? SelectTextForSome
+                                        : FocusField)(field);
   if (isMarkedWanted) emit workspace_.Recipients.MarkedWanted();
 }

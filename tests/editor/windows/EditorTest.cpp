@@ -922,7 +922,7 @@ TEST_F(TEditorTest, APageOfAnotherKindCanBeTakenBack) {
   EXPECT_EQ(told, first);
   editor.Redo();
   EXPECT_TRUE(shows(second, true, false));
-  editor.Undo();
+  Press(Qt::Key_Z, Qt::ControlModifier);
   EXPECT_TRUE(shows(first, false, true));
   GoTo("text", Behind);
   Type("Y");

@@ -865,8 +865,8 @@
     if (event.ctrlKey && key === 'k') event.preventDefault(); // for links; the engine would delete the rest of the line
     if (!event.ctrlKey || event.altKey || (key !== 'z' && key !== 'y')) return;
     event.preventDefault();
-    if (key === 'z' && !event.shiftKey) editor.undo();
-    else editor.redo();
+    const undoes = key === 'z' && !event.shiftKey;
+    if (!(undoes ? editor.undo() : editor.redo())) tell('return', undoes); // to the page before this one
   });
 
   document.documentElement.append(editor.overlay);

@@ -1,0 +1,68 @@
+#include "sending/ValuesInMessage.h"
+#include "data/RowsWhere.h"
+#include "data/SentState.h"
+#include "message/FieldWalk.h"
+#include "message/HtmlCharacters.h"
+#include "message/MergeFields.h"
+#include "message/WrittenAddresses.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <array>
+#include <set>
+#include <unordered_set>
+
+namespace {
+
+bool LeadsSomewhere(std::string_view value) {
+  return value.starts_with("%!") || value.find(':') != value.npos || LacksProtocol(value);
+}
+
+bool BringsLinks(std::string_view value) {
+  return std::ranges::any_of(std::array{"://", "www.", "href", "<img"},
+                             [&](const char *sign) { return PosFromNoCase(sign, value) != value.npos; });
+}
+
+void AddAddresses(std::vector<std::string> &people, const std::vector<TRow> &rows, int email) {
+  std::unordered_set<std::string> known(people.begin(), people.end());
+  for (const TRow &row : rows)
+    if (const std::string address = Trim(row.GetField(email)); !address.empty() && known.insert(address).second)
+      people.push_back(address);
+}
+
+} // namespace
+
+TValuesInMessage::TValuesInMessage(const TSession &session, const TDataList &list) {
+  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  std::set<int> links, texts;
+  const auto look = [&](std::string_view html) {
+    WalkFields(
+        html, TextForm::Html, [](std::string_view) {},
+        [&](std::string_view field, FieldPlace place) {
+          const int column = ColumnNamed(message, DecodeEntities(field));
+          if (column < 0 || column >= list.GetfieldCount()) return;
+          if (place == FieldPlace::WholeAddress) links.insert(column);
+          if (place == FieldPlace::Text) texts.insert(column);
+        });
+  };
+  look(session.Campaign.Content.GetSource());
+  for (const TReference *text : session.Campaign.UsedTexts())
+    for (const TContenu &content : text->Contents) look(content.Text);
+
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  for (const int column : links)
+    AddAddresses(WithoutAddress,
+                 RowsWhere(list.Rows(),
+                           [&](const TRow &row) {
+                             return !IsSent(row, sent) && !LeadsSomewhere(TrimView(row.GetField(column)));
+                           }),
+                 email);
+  for (const int column : texts) {
+    const std::vector<TRow> brought = RowsWhere(
+        list.Rows(), [&](const TRow &row) { return !IsSent(row, sent) && BringsLinks(row.GetField(column)); });
+    // Where most have one, it is the company's own column.
+    const int filled = brought.empty() ? 0 : CountWhere(list.Rows(), [&](const TRow &row) {
+      return !IsSent(row, sent) && !TrimView(row.GetField(column)).empty();
+    });
+    if (static_cast<int>(brought.size()) * 2 <= filled) AddAddresses(WithLinks, brought, email);
+  }
+}
