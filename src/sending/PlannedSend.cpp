@@ -51,8 +51,8 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
 }
 
 std::string DigestOfMessage(const TSession &session) {
-  const TMessageSnapshot message = MessageToSend(session); // with the line that a send may add
-  std::string text = message.Html + '\0' + message.Text;
+  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  std::string text = WordsWithoutLine(message);
   for (const auto &[name, value] : message.HeaderLines)
     if (HeaderIndex(name) != static_cast<int>(HeaderKind::XMailer)) text += '\0' + name + ":" + value; // the program's
   for (const std::string &attachment : message.Attachments) text += '\0' + attachment;

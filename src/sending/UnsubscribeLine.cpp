@@ -1,5 +1,6 @@
 #include "sending/UnsubscribeLine.h"
 #include "message/LinkPlaces.h"
+#include "message/TextOfHtml.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -21,11 +22,14 @@ bool LacksLink(const TMessageSnapshot &message) {
 /// Templates bring it. Then it only lacks the page that it leads to.
 bool HasLine(std::string_view text) { return PosFromNoCase(UnsubscribePlaceholder, text) != std::string_view::npos; }
 
+const std::string LineBegin =
+    "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
+    std::string(UnsubscribePlaceholder) + "\">";
+constexpr std::string_view LineEnd = "</a></p>\r\n";
+
 std::string HtmlWithLine(const std::string &html) {
   if (HasLine(html)) return html;
-  const std::string line =
-      "<p align=\"center\" style=\"font-family: Arial, Helvetica, sans-serif; font-size: 12px\"><a href=\"" +
-      std::string(UnsubscribePlaceholder) + "\">" + HtmlToText(Loc("qsUnsubscribeLine")) + "</a></p>\r\n";
+  const std::string line = LineBegin + HtmlToText(Loc("qsUnsubscribeLine")) + std::string(LineEnd);
   const size_t end = LowerText(html).rfind("</body");
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }
@@ -84,6 +88,15 @@ TMessageSnapshot MessageToSend(const TSession &session) {
   message.Text = TextWithLine(message.Text);
   message.Links.AddTrackedLink(UnsubscribePlaceholder, true);
   return message;
+}
+
+std::string WordsWithoutLine(const TMessageSnapshot &message) {
+  std::string html = message.Html, text = TrimRightChars(message.Text, "\r\n");
+  if (TrimView(text) == TrimView(EditorHtml2Text(html, true))) text.clear(); // it says the same
+  if (const size_t begin = html.find(LineBegin), end = html.find(LineEnd, begin); end != html.npos)
+    html.erase(begin, end + LineEnd.size() - begin);
+  if (text.ends_with(UnsubscribePlaceholder)) text.erase(text.rfind('\n') + 1); // npos + 1 is 0
+  return TrimRightChars(html, "\r\n") + '\0' + TrimRightChars(text, "\r\n");
 }
 
 void AddUnsubscribeLine(TCampaign &campaign) {

@@ -11,6 +11,9 @@
 /// The message as it will leave, with the link that it may lack.
 TMessageSnapshot MessageToSend(const TSession &session);
 
+/// What people read, the same whether or not the line was added, and in whatever language.
+std::string WordsWithoutLine(const TMessageSnapshot &message);
+
 /// Puts into the campaign what it lacks, and asks about a link that somebody else has chosen. False when the person wants to
 /// set the link by hand: the send ends, and the links are shown.
 bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs);

@@ -8,6 +8,7 @@
 #include "shared/ServiceSecret.h"
 #include "shared/StoredPaths.h"
 #include <map>
+#include <set>
 
 std::string NewItemId() { return EncodeDateID(TDateTime::Now()) + NewSecretName().substr(0, 8); }
 
@@ -23,6 +24,7 @@ void TCampaignIds::GenCIDDatabase(const std::string &applicationData, const std:
   const std::string file = applicationData + "CampaignIDs.ini";
   ini_ = TIni::FromFile(file);
   file_ = file;
+  campaignsFolder_ = campaignsFolder;
   const std::string before = ini_.Text();
   std::map<std::string, std::string> owners; // by id
   for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) {
@@ -37,8 +39,11 @@ void TCampaignIds::GenCIDDatabase(const std::string &applicationData, const std:
 }
 
 std::string TCampaignIds::GetCampaignID(TDateTime now) const {
+  std::set<std::string> taken{std::string(TCampaignPreferences::SampleId)};
+  for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder_)) // colleagues' since the start, too
+    taken.insert(campaign.CampaignId);
   std::string id = EncodeDateID(now);
-  for (; id == TCampaignPreferences::SampleId || ini_.Find("CID", id); id = EncodeDateID(now)) now = IncMinute(now, 1);
+  for (; taken.contains(id) || ini_.Find("CID", id); id = EncodeDateID(now)) now = IncMinute(now, 1);
   return id;
 }
 

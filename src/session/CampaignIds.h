@@ -27,6 +27,6 @@ public:
   std::string GetCampaignNameFromCampaignID(std::string_view id) const;
 
 private:
-  std::string file_;
+  std::string file_, campaignsFolder_;
   TIni ini_;
 };

@@ -23,9 +23,9 @@ bool HasIdsOf(const TCampaignFolder &campaign, const TCampaignPreferences &ids) 
 }
 
 /// Two computers may have given one id to two campaigns of the same moment. Old ones have no record of their own.
-bool HasRecordOf(const TCampaign &campaign, const std::string &folder) {
+bool HasRecordOf(const TCampaignDocument &campaign, const std::string &folder) {
   try {
-    return !FileExists(folder + CampaignFile::Id) || RecordIdOf(folder) == campaign.Stored().Id;
+    return !FileExists(folder + CampaignFile::Id) || RecordIdOf(folder) == campaign.Id;
   } catch (const EFileError &) {
     return false;
   }
@@ -67,15 +67,15 @@ std::string OriginalOf(const TCampaignDocument &document, const std::string &cam
   const std::string owner = id.empty() ? "" : campaignsFolder + known.GetCampaignNameFromCampaignID(id) + "/";
   const int64_t born = owner == document.Folder ? 0 : BirthOf(document.Folder);
   if (!born) return "";
-  const auto isOlder = [born](const std::string &folder) {
+  const auto isOriginal = [&](const std::string &folder) {
     const int64_t time = BirthOf(folder);
-    return time && time < born;
+    return time && time < born && HasRecordOf(document, folder);
   };
-  if (!owner.empty() && ReadCampaignDateFromINI(owner + CampaignFile::Preferences) == id && isOlder(owner))
+  if (!owner.empty() && ReadCampaignDateFromINI(owner + CampaignFile::Preferences) == id && isOriginal(owner))
     return owner;
   for (const TCampaignFolder &campaign : CampaignFolders(campaignsFolder)) // the table doesn't know either of them
     if (const std::string other = campaignsFolder + campaign.Name + "/";
-        other != document.Folder && HasIdsOf(campaign, document.Preferences) && isOlder(other))
+        other != document.Folder && HasIdsOf(campaign, document.Preferences) && isOriginal(other))
       return other;
   return "";
 }
@@ -123,7 +123,8 @@ std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFold
   if (const std::string moved = campaign.Place()->MovedTo(); !moved.empty()) return moved;
   for (const TCampaignFolder &other : CampaignFolders(campaignsFolder))
     if (const std::string folder = campaignsFolder + other.Name + "/";
-        folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) && HasRecordOf(campaign, folder))
+        folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) &&
+        HasRecordOf(campaign.Stored(), folder))
       return folder;
   return "";
 }

@@ -120,6 +120,21 @@ TEST_F(Workspace, ACampaignCopiedInTheFileManagerIsOneOfItsOwn) {
   }
 }
 
+/// Two colleagues begin one each, and the ids are made from the clock.
+TEST_F(Workspace, ACampaignOfTheSameMinuteIsNoCopy) {
+  MakeSentCampaign("Spring");
+  const std::string id = Campaign().Preferences.CampaignId;
+  MakeSentCampaign("Summer");
+  EXPECT_NE(Campaign().Preferences.CampaignId, id);
+  Campaign().ChangePreferences([&](TCampaignPreferences &own) { own.CampaignId = id; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  KnowCampaign(Folder("Summer"), workspace->Folders.ApplicationData());
+  const size_t told = ask.Asked.size();
+  for (const char *name : {"Spring", "Summer"}) ASSERT_TRUE(Campaigns().LoadCampaign(Folder(name)));
+  EXPECT_EQ(ask.Asked.size(), told);
+  EXPECT_EQ(Campaign().Preferences.CampaignId, id) << "it would lose its results with it";
+}
+
 /// Both have one record, so that nobody gets a message twice.
 TEST_F(Workspace, IncludingEverybodyInACopyFreesNobodyInItsOriginal) {
   MakeSentCampaign("Spring");

@@ -207,6 +207,7 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   services.ApplyCheatsHosts();
   MakeList(2);
   const std::string picture = CopyFile2Campaign(Folder(), "a.png", "picture");
+  campaign().Content.BeginText(); // made from the HTML, and again with the line
   campaign().Content.SetSource("<html><body><p>Hello</p><img src=\"" + FileUrl(picture) +
                                "\"><a href=\"http://shop.example/\">Shop</a></body></html>");
   campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
