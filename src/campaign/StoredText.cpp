@@ -1,5 +1,9 @@
 #include "campaign/StoredText.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "shared/Charsets.h"
+#include "shared/Ini.h"
+#include "shared/StoredPaths.h"
 #include <algorithm>
 
 std::string DecodeStored(std::string_view bytes, int codePage) {
@@ -16,4 +20,9 @@ std::string EncodeStored(std::string_view text, int codePage) {
   bool lost = false;
   std::string bytes = EncodeText(text, codePage, &lost);
   return lost ? std::string(text) : bytes;
+}
+
+int CodePageOfFiles(const std::string &campaignFolder) {
+  const TIni header = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Header));
+  return GetCodepageFromCharset(header.ReadString("Others", "Charset", "UTF-8"));
 }

@@ -7,3 +7,5 @@
 /// -1 for a charset that nobody knows is taken as UTF-8.
 std::string DecodeStored(std::string_view bytes, int codePage);
 std::string EncodeStored(std::string_view text, int codePage);
+/// The one of the campaign's message.
+int CodePageOfFiles(const std::string &campaignFolder);

@@ -27,7 +27,7 @@ TSender SenderOf(const std::string &campaignFolder) {
     const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences)),
                header = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Header));
     for (const auto &[number, stored] : settings.Values("Blacklists"))
-      sender.Lists.insert(LowerText(DecodeStored(stored, Utf8CodePage)));
+      sender.Lists.insert(LowerText(DecodeStored(stored, CodePageOfFiles(campaignFolder))));
     for (const std::string &address : {settings.ReadString("Tracking", "USBAdmin"), header.ReadString("From", "Email"),
                                        header.ReadString("ReplyTo", "Email")})
       if (address.find('@') != address.npos) sender.Domains.insert(DomainOf(address));

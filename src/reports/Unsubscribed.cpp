@@ -154,7 +154,7 @@ TUnsubscribeRules UnsubscribeRulesOf(const std::string &campaignFolder) {
   const TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   TUnsubscribeRules rules;
   for (const auto &[number, stored] : settings.Values("Blacklists"))
-    rules.Blacklists.push_back(DecodeStored(stored, Utf8CodePage));
+    rules.Blacklists.push_back(DecodeStored(stored, CodePageOfFiles(campaignFolder)));
   // On pages of the service people confirm it.
   rules.ByClick = settings.ReadInteger("Tracking", "USBKind", 0) == static_cast<int>(UnsubscribeKind::Own);
   return rules;

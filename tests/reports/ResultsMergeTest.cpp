@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignDocument.h"
+#include "campaign/StoredText.h"
 #include "campaign/WrittenText.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/Rowlists.h"
@@ -84,6 +85,18 @@ TEST_F(ResultsMerge, AnUnsubscriptionReachesEachTickedListOnce) {
     EXPECT_EQ(list.find("bob@x.example"), list.rfind("bob@x.example")) << name;
   }
   EXPECT_FALSE(FileExists(folder / "Evil.dbe") || FileExists(lists + "Gone.dbe"));
+}
+
+TEST_F(ResultsMerge, AnUnsubscriptionReachesAListWhoseNameIsInTheCampaignsCharset) {
+  TIni settings = TIni::FromFile(campaign + "Preferences.ini"), header = TIni::FromFile(campaign + "Header.ini");
+  settings.EraseSection("Blacklists");
+  settings.WriteString("Blacklists", "0", EncodeStored("Όχι.dbe", 1253));
+  settings.SaveTo(campaign + "Preferences.ini");
+  header.WriteString("Others", "Charset", "windows-1253");
+  header.SaveTo(campaign + "Header.ini");
+  WriteFile(lists + "Όχι.dbe", ReadFile(lists + "One.dbe"));
+  Merge("202412240830\t" + Bob + "\t2\r\n");
+  EXPECT_THAT(ReadFile(lists + "Όχι.dbe"), HasSubstr("bob@x.example"));
 }
 
 TEST_F(ResultsMerge, WhoWasTakenOffABlocklistStaysOffWhenTheResultsAreMadeAnew) {
