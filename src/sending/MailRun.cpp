@@ -166,12 +166,19 @@ void TMailRun::Begin() {
   TNextDest first;
   if (!left.GetNextDest(first) || !tried_->Before()->contains(LowerText(first.Address))) return;
   tried_->BeginRound();
-  for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) (*walk)->TakeLast(tried_->RefusedBefore());
+  for (std::optional<TRecipientWalk> *walk : {&walk_, &scout_}) (*walk)->TakeLast(tried_->Before());
+}
+
+/// Each was refused before: as long as they are few, that says nothing of the server.
+bool TMailRun::WasRefused(const TLetter &letter) const {
+  if (!tried_ || tried_->Before()->size() * 10 > static_cast<size_t>(people_.GetCount())) return false;
+  return TTriedPeople::TurnOf(LowerText(letter.Address), *tried_->Before()) == TTriedPeople::Refused;
 }
 
 void TMailRun::SendAll() {
   for (TBatch batch; !stopped_ && Take(batch); batch.clear()) {
     TakeMore(batch);
+    client_.MostFailedInRow = WasRefused(batch.front()) ? INT_MAX : TSPAM::FewFailed;
     Send(batch);
     SeeWhetherAllArePutOff();
     RestIfDue();
@@ -353,7 +360,7 @@ void TMailRun::Conclude(TSPAM::Verdict verdict) {
 
 void TMailRun::AddUnreached(TUnreached::TWhy why, const TLetter &letter, std::string reason) {
   if (tried_ && why != TUnreached::Unconfirmed) tried_->Failed(letter.Address, why == TUnreached::Refused);
-  unreached_.push_back({why, letter.Address, Replace(reason, "\r\n", " ")});
+  unreached_.push_back({why, letter.Address, Replace(reason, "\r\n", " "), Progress().Counts.Delivered});
 }
 
 void TMailRun::Judge(TBatch &batch, const std::vector<TDelivery> &deliveries, const std::string &error) {

@@ -105,6 +105,7 @@ private:
 
   void Begin();
   void SendAll();
+  bool WasRefused(const TLetter &letter) const;
   void AnnounceNext();
   std::vector<std::string> Scout();
   bool IsReachedElsewhere(const std::string &address) const;

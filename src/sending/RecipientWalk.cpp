@@ -72,17 +72,16 @@ bool MayBeWrittenTo(std::string_view address, const TRowlists *lists) {
 bool TRecipientWalk::NextRow(TNextDest &next) {
   for (;; ++index_) {
     if (index_ >= list_.GetCount()) {
-      if (!last_ || last_->empty() || isSecondRound_) return false;
-      isSecondRound_ = true;
+      if (!turns_ || turns_->empty() || turn_ == TTriedPeople::Refused || list_.GetCount() == 0) return false;
+      turn_ = static_cast<TTriedPeople::Turn>(turn_ + 1);
       index_ = 0;
-      if (list_.GetCount() == 0) return false;
     }
     const TRow row = list_.Get(index_);
     if (IsSent(row, sent_)) continue;
     const std::string_view address = TrimView(row.GetField(email_));
     if (!IsUsableAddress(address, tests_, noted_)) continue;
     key_ = LowerText(address);
-    if (!isSecondRound_ && last_ && last_->contains(key_)) continue;
+    if (turns_ && TTriedPeople::TurnOf(key_, *turns_) != turn_) continue;
     if (!given_.Insert(BlockOf(key_), 0) || !MayBeWrittenTo(address, lists_.get())) continue;
     row.GetFields(fields_);
     next.Address = address;

@@ -14,10 +14,10 @@
 #include "engine/hashing/HashTab.h"
 #include "message/Template.h"
 #include "recipients/NotedAddresses.h"
+#include "sending/TriedPeople.h"
 #include <memory>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 inline TBlock BlockOf(std::string_view text) { return {text.data(), static_cast<int32_t>(text.size())}; }
@@ -51,9 +51,7 @@ public:
   /// The list and the tests must outlive the walk.
   TRecipientWalk(const TDataList &list, const TTestAddresses &tests, bool isTest,
                  std::shared_ptr<const TRowlists> lists);
-  /// These addresses, in small letters, come at the end.
-  using TAddresses = std::unordered_set<std::string>;
-  void TakeLast(std::shared_ptr<const TAddresses> addresses) { last_ = std::move(addresses); }
+  void TakeLast(std::shared_ptr<const TTriedPeople::TTurns> turns) { turns_ = std::move(turns); }
   /// Valid until the next call. False when nobody is left.
   bool GetNextDest(TNextDest &next);
 
@@ -70,8 +68,8 @@ private:
   const std::shared_ptr<const TRowlists> lists_;
   const int email_, sent_;
   int index_ = 0;
-  std::shared_ptr<const TAddresses> last_;
-  bool isSecondRound_ = false; // for those who come last
+  std::shared_ptr<const TTriedPeople::TTurns> turns_;
+  TTriedPeople::Turn turn_ = TTriedPeople::First;
   THashTab given_{THashTab::ExactKeys};
   std::unordered_map<std::string, int> testRows_; // by address in lower case
   std::vector<std::string_view> fields_;

@@ -14,6 +14,7 @@
 #include "shared/Urls.h"
 #include "shared/Version.h"
 #include <algorithm>
+#include <map>
 
 namespace {
 
@@ -87,13 +88,19 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
 }
 
 /// Other servers take the message and send it back later: whoever doesn't exist is listed in either case. A server that takes
-/// nobody is the wrong one, and says nothing of people.
+/// nobody any more between many of them is the wrong one, or broken, and says nothing of people.
 void TSendReport::KeepBounces(const TSendRun &run) {
+  constexpr int manyInRow = 10;
+  const auto hasNoMailbox = [](const TUnreached &person) {
+    return person.Why == TUnreached::Refused && TServerAnswer(person.Reason, AnswerTo::Recipient).HasNoMailbox();
+  };
+  std::map<int, int> inRow; // by how many got it before
+  for (const TUnreached &person : run.Unreached()) inRow[person.After] += hasNoMailbox(person);
   std::vector<TMailedPerson> people;
   std::vector<std::string> names;
   for (const TUnreached &person : run.Unreached()) {
     const TServerAnswer answer(person.Reason, AnswerTo::Recipient);
-    if (person.Why != TUnreached::Refused || !answer.HasNoMailbox()) continue;
+    if (!hasNoMailbox(person) || inRow[person.After] >= manyInRow) continue;
     people.push_back({person.Address, session_.Campaign.Preferences.Tracking.Id, ListDate(), answer.Code()});
     names.push_back(person.Address);
   }

@@ -34,6 +34,7 @@ struct TUnreached {
     Elsewhere    // another computer has reached them since
   } Why;
   std::string Address, Reason;
+  int After = 0; // so many got it before
 };
 
 /// What a page shows while a run goes on.

@@ -295,6 +295,7 @@ void TSendSession::WaitForTime() {
     const TDateTime now = TDateTime::Now();
     if (now < Scheduled()) {
       view_.TimeLeft = RemainingTime(now, Scheduled());
+      if (!order_.IsTest() && now >= nextHearing_) HearWhileWaiting(now);
       emit ProgressChanged();
       return;
     }
@@ -309,6 +310,15 @@ void TSendSession::WaitForTime() {
     FindServer();
   });
   clock_.start(ClockInterval);
+}
+
+/// The service may be away when the time has come: then only who has said no since the last look isn't known.
+void TSendSession::HearWhileWaiting(TDateTime now) {
+  constexpr int intervals = 15; // it may be planned for next week
+  nextHearing_ =
+      IncSecond(now, 1 + std::chrono::duration_cast<std::chrono::seconds>(intervals * ListsInterval).count());
+  hearing_ = session_.Jobs.Start<TRowlistsAnswer>(
+      [hear = rooms_.ListReader()](TJob &, TRowlistsAnswer &lists) { lists = hear(); }, {});
 }
 
 /// The send stays planned until there is one.

@@ -111,6 +111,7 @@ private:
   void Registered(bool ok, const std::string &error);
   void Begin();
   void WaitForTime();
+  void HearWhileWaiting(TDateTime now);
   void AskForLatest();
   void LeaveAsPlanned(const TSendRooms::TLatest &latest);
   void TakeLatest(const TSendRooms::TLatest &latest);
@@ -165,5 +166,6 @@ private:
   TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform
   std::optional<int> reachedBefore_; // people, when the campaign was never sent before
-  TJobHandle job_, login_, search_;
+  TJobHandle job_, login_, search_, hearing_;
+  TDateTime nextHearing_;
 };

@@ -8,33 +8,29 @@
 
 static constexpr std::string_view RefusedMark = " -";
 
+static std::string LineOf(const TTriedPeople::TTurns::value_type &person) {
+  return person.first + std::string(person.second == TTriedPeople::Refused ? RefusedMark : "") + "\r\n";
+}
+
 TTriedPeople::TTriedPeople(const std::string &campaignFolder) : path_(campaignFolder + CampaignFile::Tried) {
   try {
-    for (const std::string &line : StringToList(ReadFileIfExists(path_).value_or(""), '\n')) {
-      const std::string address = Trim(line.substr(0, line.find(' ')));
-      if (address.empty()) continue;
-      Note(address, Trim(line).ends_with(RefusedMark));
-    }
+    for (const std::string &line : StringToList(ReadFileIfExists(path_).value_or(""), '\n'))
+      if (const std::string address = Trim(line.substr(0, line.find(' '))); !address.empty())
+        now_[address] = Trim(line).ends_with(RefusedMark) ? Refused : PutOff;
   } catch (const EFileError &) {
     // Then everybody comes in the order of the list.
   }
-  before_ = std::make_shared<TAddresses>(now_);
-  refusedBefore_ = std::make_shared<TAddresses>(refused_);
+  before_ = std::make_shared<TTurns>(now_);
 }
 
-void TTriedPeople::Note(const std::string &address, bool isRefused) {
-  now_.insert(address);
-  isRefused ? void(refused_.insert(address)) : void(refused_.erase(address));
-}
-
-std::string TTriedPeople::LineOf(const std::string &address) const {
-  return address + std::string(refused_.contains(address) ? RefusedMark : "") + "\r\n";
+void TTriedPeople::BeginRound() {
+  std::erase_if(now_, [](const auto &person) { return person.second == PutOff; });
+  before_ = std::make_shared<TTurns>(now_);
 }
 
 void TTriedPeople::Failed(std::string_view address, bool isRefused) {
-  const std::string plain = LowerText(address);
-  Note(plain, isRefused);
-  std::ofstream(path_, std::ios::app | std::ios::binary) << LineOf(plain); // the program may be killed before the end
+  const auto person = now_.insert_or_assign(LowerText(address), isRefused ? Refused : PutOff).first;
+  std::ofstream(path_, std::ios::app | std::ios::binary) << LineOf(*person); // the program may be killed before the end
 }
 
 void TTriedPeople::Reached(std::string_view address) {
@@ -43,7 +39,7 @@ void TTriedPeople::Reached(std::string_view address) {
 
 void TTriedPeople::Save() const {
   std::string text;
-  for (const std::string &address : now_) text += LineOf(address);
+  for (const auto &person : now_) text += LineOf(person);
   try {
     text.empty() ? DeleteFile(path_) : WriteFile(path_, text);
   } catch (const EFileError &) {

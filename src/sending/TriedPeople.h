@@ -1,31 +1,32 @@
 // Whom earlier sessions of a campaign have tried in vain, in "Recipients/Tried.txt": an address a line, in small letters, with " -"
-// behind it when the server refused it. The next session begins with those whom nobody has tried yet, so that people who can't be
-// reached hold up nobody. Once all were tried, those come first who were only put off.
+// behind it when the server refused it. The next session begins with those whom nobody has tried yet; then come those who were put
+// off, and last who was refused: so people who can't be reached hold up nobody.
 #pragma once
 #include <memory>
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <unordered_map>
 
 class TTriedPeople {
 public:
-  using TAddresses = std::unordered_set<std::string>;
+  enum Turn { First, PutOff, Refused };
+  using TTurns = std::unordered_map<std::string, Turn>; // of all but the first, by address in small letters
+  static Turn TurnOf(const std::string &address, const TTurns &turns) {
+    const auto found = turns.find(address);
+    return found == turns.end() ? First : found->second;
+  }
   explicit TTriedPeople(const std::string &campaignFolder);
   /// As they were at the start.
-  std::shared_ptr<const TAddresses> Before() const { return before_; }
-  std::shared_ptr<const TAddresses> RefusedBefore() const { return refusedBefore_; }
-  /// All who are left were tried. The next session begins with whom this one doesn't come to: several refused in a row end it.
-  void BeginRound() { now_.clear(); }
+  std::shared_ptr<const TTurns> Before() const { return before_; }
+  /// All who are left were tried: those who were put off begin anew, in the order of the list.
+  void BeginRound();
   void Failed(std::string_view address, bool isRefused);
   void Reached(std::string_view address);
   /// What can't be written only changes an order.
   void Save() const;
 
 private:
-  void Note(const std::string &address, bool isRefused);
-  std::string LineOf(const std::string &address) const;
-
   const std::string path_;
-  std::shared_ptr<const TAddresses> before_, refusedBefore_;
-  TAddresses now_, refused_;
+  TTurns now_;
+  std::shared_ptr<const TTurns> before_;
 };

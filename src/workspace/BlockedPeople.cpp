@@ -64,7 +64,8 @@ void ForgetMissingLists(const std::string &campaignFolder, const std::string &bl
   if (!DirectoryExists(blacklistsFolder) || !FileExists(campaignFolder + CampaignFile::SentElsewhere)) return;
   TIni settings = TIni::FromFile(campaignFolder + CampaignFile::Preferences);
   for (const auto &[key, name] : settings.Values("Blacklists"))
-    if (!FileExists(blacklistsFolder + DecodeStored(name, CodePageOfFiles(campaignFolder)))) settings.EraseKey("Blacklists", key);
+    if (!FileExists(blacklistsFolder + DecodeStored(name, CodePageOfFiles(campaignFolder))))
+      settings.EraseKey("Blacklists", key);
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);
 }
 

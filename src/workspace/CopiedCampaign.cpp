@@ -123,8 +123,7 @@ std::string PlaceNow(const TCampaign &campaign, const std::string &campaignsFold
   if (const std::string moved = campaign.Place()->MovedTo(); !moved.empty()) return moved;
   for (const TCampaignFolder &other : CampaignFolders(campaignsFolder))
     if (const std::string folder = campaignsFolder + other.Name + "/";
-        folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) &&
-        HasRecordOf(campaign.Stored(), folder))
+        folder != campaign.Folder && HasIdsOf(other, campaign.Preferences) && HasRecordOf(campaign.Stored(), folder))
       return folder;
   return "";
 }

@@ -252,6 +252,20 @@ TEST_F(MailRun, AServerThatPutsOffEveryMessageEndsTheRunAfterOneMoreTry) {
     EXPECT_FALSE(tries.contains(address)) << "those whom nobody has tried yet come first";
 }
 
+TEST_F(MailRun, FewWhoAreRefusedKeepNobodyFromTheMessageWhoWasPutOff) {
+  std::atomic<bool> isGreylisted = true;
+  server.OnMessage = [&](const TMailServer::TMail &mail) -> std::string {
+    const std::string &address = mail.Recipients.front();
+    if (std::stoi(address.substr(1)) % 25 == 0) return "554 refused as spam";
+    return isGreylisted && address.starts_with("a29") ? "451 greylisted" : "";
+  };
+  for (const bool isOver : {false, false, true}) { // somebody who doesn't wait presses "Send" again
+    isGreylisted = !isOver;
+    TMailRun(Plan(300)).Run();
+    EXPECT_THAT(server.Mails(), SizeIs(isOver ? 288 : 277));
+  }
+}
+
 TEST_F(MailRun, WhoWasRefusedComesLastAlsoAfterAKill) {
   const TMailPlan plan = Plan(20);
   std::string tried;

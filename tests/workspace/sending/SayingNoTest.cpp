@@ -261,10 +261,16 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilen
   ASSERT_NO_FATAL_FAILURE(Make(3, true, false, UnsubscribeKind::Own));
   std::optional<std::string> status;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+  workspace->Sending.ListsInterval = 50ms;
   workspace->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 15));
   ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Waiting; }, 14'000));
   database.Run("DELETE FROM shop.customers WHERE email <> '" + Address(7) + "'");
-  database.Run("INSERT INTO shop.customers VALUES ('new@x.example')");
+  database.Run("INSERT INTO shop.customers VALUES ('new@x.example'),('late@x.example')");
+  SayNo("late@x.example", Way::Complaint);
+  const std::string complaints = workspace->Folders.Blacklists + ListName::Abuses;
+  EXPECT_TRUE(WaitUntil(
+      [&] { return ReadFileIfExists(complaints).value_or("").find("late@x.example") != std::string::npos; }, 8'000))
+      << "it is heard while the send waits";
   service.Kill();
   ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
   EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
