@@ -5,8 +5,6 @@
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
-#include <algorithm>
-#include <iterator>
 
 namespace {
 
@@ -40,18 +38,15 @@ std::string TextWithLine(const std::string &text) {
          std::string(UnsubscribePlaceholder) + "\r\n";
 }
 
-/// What people read where they would unsubscribe. A banner may lead to the same address and show nothing that can be named.
+/// What people read where they would unsubscribe, and where else it leads: a banner can call itself "Unsubscribe".
 std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content) {
   std::vector<std::string> words;
   const std::vector<TLinkPlace> places = LinkPlaces(content.GetSource());
   for (const TTrackedLink &link : content.Links.Items()) {
     if (!link.Tracked || !link.Unsubscribe) continue;
-    std::vector<std::string> texts;
     for (const TLinkPlace &place : places)
-      if (IsSameLink(place.Address, link.Url)) texts.push_back(place.Text);
-    const bool isClear = texts.size() == 1 && !texts.front().empty();
-    std::ranges::copy_if(texts, std::back_inserter(words), [](const std::string &text) { return !text.empty(); });
-    if (!isClear) words.push_back(link.Url);
+      if (IsSameLink(place.Address, link.Url) && !place.Text.empty()) words.push_back(place.Text);
+    if (!IsSameLink(link.Url, UnsubscribePlaceholder) || words.empty()) words.push_back(link.Url);
   }
   return words;
 }

@@ -298,7 +298,7 @@ void TCampaignImport::ImportFolder(const std::string &source) {
         KeepOwnSettings(hidden);
         DoubtForeignSettings(hidden);
         NoteGivenPeople(hidden, target, w_.Folders.ApplicationData());
-        reached = KeepReachedOfItsList(hidden);
+        reached = KeepReachedOfItsList(hidden, w_.Ask);
         MovePath(hidden, target);
         KnowCampaign(target, w_.Folders.ApplicationData());
       });

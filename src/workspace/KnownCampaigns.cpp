@@ -163,7 +163,7 @@ std::optional<std::vector<std::string>> TakeInCampaign(TAsk &ask, const std::str
     ForgetCampaignId(campaignFolder);
   DoubtForeignSettings(campaignFolder);
   LettersOf(campaignFolder).empty() ? ForgetForeignMessages(campaignFolder) : KeepOwnMessages(campaignFolder, ownData);
-  std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder);
+  std::vector<std::string> reached = KeepReachedOfItsList(campaignFolder, ask);
   AskAboutFormerReaders(ask, campaignFolder, record, ownData, reached);
   if (WasSentAtAll(campaignFolder, ownData)) reached.clear(); // they have this very message
   return reached;

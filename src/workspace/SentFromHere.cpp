@@ -203,17 +203,25 @@ void ForgetCampaignId(const std::string &campaignFolder) {
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);
 }
 
-std::vector<std::string> KeepReachedOfItsList(const std::string &folder) {
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask) {
   TCampaignDocument document;
   document.Load(folder);
   PrepareRecipients(document);
   std::set<std::string, std::less<>> people;
   std::vector<std::string> addresses;
-  const int email = document.Recipients.GetFieldByContent(ContentKind::Email);
+  const int email = document.Recipients.GetFieldByContent(ContentKind::Email),
+            md5 = document.Recipients.GetFieldByContent(ContentKind::Md5),
+            sent = document.Recipients.GetFieldByContent(ContentKind::Sent);
+  bool hasWrongKeys = false;
   for (const TRow row : document.Recipients.Rows()) {
     const std::string key = KeyOfAddress(row.GetField(email), document.Recipients);
-    if (people.insert(key).second && document.Reached.Has(key)) addresses.emplace_back(row.GetField(email));
+    const bool isReached = document.Reached.Has(key) || ReadSentState(row.GetField(sent)) != SentState::NotSent;
+    if (people.insert(key).second && isReached) addresses.emplace_back(row.GetField(email));
+    if (row.IsEmptyField(md5) || row.GetField(md5) == key) continue;
+    hasWrongKeys = true; // of other people, who would never get it
+    row.SetField(md5, key);
   }
+  if (hasWrongKeys && !document.SaveRecipients(ask)) throw EAbort();
   std::string reached;
   for (const std::string &line : StringToList(document.Reached.Text(TDataList()), '\n'))
     if (people.contains(line.substr(0, line.find_first_of("\t\r")))) reached += line + "\n";

@@ -48,7 +48,7 @@ void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownDa
 void ForgetCampaignId(const std::string &campaignFolder);
 /// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
 /// counts as reached. Returns their addresses.
-std::vector<std::string> KeepReachedOfItsList(const std::string &folder);
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask);
 /// The campaign was given another record than it had, `former`: it may be a corrected version of what people here have got.
 /// A person decides whether these get it, too, whatever its own list says: they aren't among the `leftOut` any more. Throws
 /// ETovarelle.

@@ -856,6 +856,21 @@ TEST_F(AForeignCampaignSays, OfItsOwnPeopleAloneThatTheyHaveIt) {
   EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("anna@customer.example")));
   EXPECT_TRUE(Campaign().Reached.Has(anna));
   EXPECT_FALSE(Campaign().Reached.Has(customer));
+
+  DeleteFile(Folder("Given") + CampaignFile::Reached);
+  TCampaignDocument theirs; // the same in the list: Anna's row has the customer's key
+  theirs.Load(Folder("Given"));
+  PrepareRecipients(theirs);
+  const TRow row = theirs.Recipients.Get(0);
+  row.SetField(theirs.Recipients.GetFieldByContent(ContentKind::Md5), customer);
+  row.SetField(theirs.Recipients.GetFieldByContent(ContentKind::Sent), "1");
+  ASSERT_TRUE(theirs.SaveRecipients(ask));
+  EXPECT_THAT(KeepReachedOfItsList(Folder("Given"), ask), testing::ElementsAre("anna@customer.example"));
+  TCampaignDocument kept;
+  kept.Load(Folder("Given"));
+  PrepareRecipients(kept);
+  EXPECT_TRUE(kept.Reached.Has(anna));
+  EXPECT_FALSE(kept.Reached.Has(customer));
 }
 
 TEST_F(AForeignCampaignSays, NothingAboutWhomACampaignHasReachedUntilAPersonKnowsItsComputer) {
