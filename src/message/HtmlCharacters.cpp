@@ -105,6 +105,18 @@ bool IsMarkup(const THtmlToken &token, std::string_view value) {
          PosFromNoCase("</" + token.Name, value, token.To) != value.npos;
 }
 
+/// "&region=" isn't "®ion=", but "&amp;" and "&#39;" mean what they say.
+std::string TextInHtml(std::string_view text) {
+  std::string html;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const std::string_view rest = text.substr(i);
+    if (text[i] == '<') html += "&lt;";
+    else if (text[i] == '&' && ReferenceSize(rest) == 0 && OpenReferenceSize(rest, false) > 0) html += "&amp;";
+    else html += text[i];
+  }
+  return html;
+}
+
 } // namespace
 
 std::string ValueInHtml(std::string_view value) {
@@ -116,7 +128,7 @@ std::string ValueInHtml(std::string_view value) {
   for (const THtmlToken &token : HtmlTokens(value)) {
     const std::string_view written = value.substr(token.From, token.To - token.From);
     if (!IsMarkup(token, value)) {
-      text += Replace(written, "<", "&lt;");
+      text += TextInHtml(written);
     } else if (token.Kind == HtmlTokenKind::OpeningTag) {
       text += OpeningTagOfValue(written, token.Name);
       const bool endsLast = !open.empty() && open.back() == token.Name && IsOneOf(token.Name, {"li", "p"});

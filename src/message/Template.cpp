@@ -382,7 +382,7 @@ void TTemplate::Render(const TRecipient *recipient, TSink &sink) const {
     } else if (part.Kind == TPart::Column) {
       const std::string_view value = recipient->Field(part.Index);
       const bool isInPage = part.Place == FieldPlace::Text && form_ == TextForm::Html;
-      if (isInPage && value.find('<') != value.npos) sink.Value(ValueInHtml(value));
+      if (isInPage && value.find_first_of("<&") != value.npos) sink.Value(ValueInHtml(value));
       else if (part.Place == FieldPlace::Text) sink.Value(value);
       else if (part.Place == FieldPlace::InAttribute) sink.Value(ValueInAttribute(value));
       else

@@ -380,6 +380,8 @@ TEST(MsgBuilder, InAPageAValueIsTextUnlessItIsMarkupOnPurpose) {
         {"<b>new</b><br>", "<b>new</b><br>"},
         {"<a href='http://a.fr'>x</a>", "<a href='http://a.fr'>x</a>"},
         {"Anna <B>", "Anna &lt;B>"},
+        {"http://a.fr/?id=7&region=2&x=1", "http://a.fr/?id=7&amp;region=2&x=1"},
+        {"Sport&centre &eacute;t&eacute;", "Sport&amp;centre &eacute;t&eacute;"},
         {"<!-- <script>x</script>", "&lt;!-- &lt;script>x&lt;/script>"},
         // What it does ends where it stands.
         {"<table style='position:absolute;top:0' height=2000><tr><td>x</td></tr></table>",
