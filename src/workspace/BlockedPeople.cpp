@@ -121,6 +121,28 @@ void AskAboutOtherSender(TWorkspace &workspace) {
   WriteFile(file, WithSender(text, sender, !writes));
 }
 
+TMindedPeople MindedBy(const std::string &campaignFolder) {
+  return {UnsubscribeRulesOf(campaignFolder).Blacklists,
+          ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("")};
+}
+
+void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {
+  const std::string settingsFile = campaignFolder + CampaignFile::Preferences,
+                    blocked = campaignFolder + std::string(BlockedElsewhereFile);
+  TIni settings = TIni::FromFile(settingsFile);
+  settings.EraseSection("Blacklists");
+  for (size_t i = 0; i < minded.Lists.size(); ++i)
+    settings.WriteString("Blacklists", std::to_string(i),
+                         EncodeStored(minded.Lists[i], CodePageOfFiles(campaignFolder)));
+  settings.SaveTo(settingsFile);
+  std::string text = ReadFileIfExists(blocked).value_or("");
+  for (const std::string &line : ParseTokens(minded.Blocked, "\r\n"))
+    if (text.find(line + "\r\n") == text.npos) text += line + "\r\n";
+  if (!text.empty()) WriteFile(blocked, text);
+} catch (const ETovarelle &error) {
+  ask.Tell(error.what(), Picture::Error);
+}
+
 void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask, bool isOwn) {
   const std::string file = campaignFolder + std::string(BlockedElsewhereFile);
   if (!FileExists(file)) return;

@@ -2,6 +2,7 @@
 #pragma once
 #include "shared/Ask.h"
 #include <string>
+#include <vector>
 
 class TWorkspace;
 
@@ -13,6 +14,14 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
 void NoteGivenPeople(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// The open campaign has another company as its sender than the one to which they have said no: a person decides, once.
 void AskAboutOtherSender(TWorkspace &workspace);
+/// Whom a campaign minds here. An archive that takes its place knows the lists of whoever wrote it.
+struct TMindedPeople {
+  std::vector<std::string> Lists;
+  std::string Blocked; // see BlockedElsewhereFile
+};
+TMindedPeople MindedBy(const std::string &campaignFolder);
+/// The one that has taken its place minds them too.
+void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.
 /// `isOwn`: the archive is as this program wrote it.
 void AskAboutBlocked(const std::string &campaignFolder, const std::string &blacklistsFolder, TAsk &ask,

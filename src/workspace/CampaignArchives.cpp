@@ -406,6 +406,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   const std::string id = w_.CampaignIds.GetCampaignID();
   const bool wasOpen = target == w_.Campaign.Folder, isFromHere = FolderOf(archive) == w_.Folders.Archives;
   std::vector<std::string> leftOut;
+  std::optional<TMindedPeople> minded;
   if (wasOpen) w_.Campaign.LetGo();
   const auto holdAgain = qScopeGuard([&] { // when it stays
     if (wasOpen && w_.Campaign.IsOpen()) w_.Campaign.Hold();
@@ -442,6 +443,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         if (IsOriginal(target, places.ApplicationData)) RememberGone(target, places);
         KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder(), isFromHere);
+        minded = MindedBy(target);
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);
@@ -459,6 +461,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
   if (wasOpen) w_.Campaigns.ForgetOpen();
   AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask,
                   IsKnownArchive(archive, target, w_.Folders.ApplicationData()) == true);
+  if (minded) KeepMinded(target, *minded, w_.Ask);
   TellLeftOutByArchive(w_.Ask, leftOut);
   return target;
 }

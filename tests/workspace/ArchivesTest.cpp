@@ -3,9 +3,11 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "campaign/RecordFile.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "recipients/Recipients.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/CampaignArchives.h"
 #include "workspace/CampaignList.h"
 #include "workspace/Campaigns.h"
@@ -100,6 +102,24 @@ TEST_F(Archives, RestoredOverACampaignItKeepsWhoWasReachedSince) {
   ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.GetText(), "archived");
   EXPECT_EQ(Campaign().SentCount(), 2);
+}
+
+/// A customer may have corrected it, whose program has other blocklists.
+TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
+  MakeCampaign("Spring", "archived");
+  MakeCampaign("Other", "other");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  MakeCampaign("Spring", "since");
+  Campaign().ChangePreferences([](TCampaignPreferences &own) { own.Blacklists = {"Beta.dbe"}; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string blocked = "for news@beta.example\r\nAAAAAAAAAAAAAAAAAAAAAA\r\n";
+  WriteFile(Folder("Spring") + std::string(BlockedElsewhereFile), blocked);
+  ask.AnswerChoice(1);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Archive("Spring")));
+  EXPECT_EQ(Campaign().Content.GetText(), "archived");
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+  EXPECT_EQ(MindedBy(Folder("Spring")).Blocked, blocked);
 }
 
 TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
