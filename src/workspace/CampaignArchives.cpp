@@ -219,9 +219,18 @@ std::string WhatFailed(const EFileError &error, const std::string &campaignsFold
 
 } // namespace
 
+/// A copy still has those that its original showed, perhaps to the people of another customer.
+static TReferences ShownTexts(const std::string &folder) {
+  TCampaignDocument document;
+  document.LoadMessage(folder);
+  document.References = KeptTexts(folder);
+  TReferences shown;
+  for (const TReference *text : document.UsedTexts()) shown.Items.push_back(*text);
+  return shown;
+}
+
 /// The others are of letters to other people, and tell how these are divided.
-static std::string RulesOfKeptTexts(const std::string &folder) {
-  TReferences kept = KeptTexts(folder);
+static std::string RulesOfTexts(const std::string &folder, TReferences kept) {
   LoadRuleFromFile(kept, folder + CampaignFile::Rules);
   kept.ForeignRules.clear();
   return RulesFileContent(kept);
@@ -239,7 +248,10 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (isKnown) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists, wasSent);
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
-  if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfKeptTexts(what.Folder);
+  const TReferences shown = ShownTexts(what.Folder);
+  if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfTexts(what.Folder, shown);
+  if (FileExists(what.Folder + CampaignFile::TextsForSome))
+    what.Told[CampaignFile::TextsForSome] = shown.Items.empty() ? "" : ReferencesFileContent(shown);
   if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
   const TRecordPlaces record = RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData);
   try {

@@ -368,6 +368,20 @@ TEST(TextsOfCampaigns, TellNobodyHowPeopleOfOtherLettersAreDivided) {
   EXPECT_THAT(DecodeText(rules, 1200), Not(HasSubstr("Portland")));
 }
 
+/// It may have begun as a copy of another customer's.
+TEST(TextsOfCampaigns, LeaveOnlyWithALetterThatShowsThem) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "Hello");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Beta");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "Price for members"));
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Save("<p>Hello</p>");
+  ASSERT_THAT(ReadFile(grete.Folder("Beta") + CampaignFile::TextsForSome), HasSubstr("Price for members"));
+  EXPECT_EQ(ReadFromArchive(grete.Archive(), CampaignFile::TextsForSome), "");
+}
+
 /// The other campaigns' lists still have the former name.
 TEST(TextsOfCampaigns, FollowNoColumnOfAnother) {
   TPersonWithTexts grete;
