@@ -57,7 +57,8 @@ void TSendCommands::Send(SendKind kind) {
 }
 
 void TSendCommands::SendScheduled() {
-  QDateTime when = QDateTime::currentDateTime();
+  QDateTime when = QDateTime::currentDateTime().addSecs(60 * 60);
+  when.setTime(QTime(when.time().hour(), 0)); // the next full hour
   const TCampaignPreferences &preferences = w_.Campaign.Preferences;
   const char *help = !preferences.Routing.Use         ? "qsSendScheduledSelectDateTimeHelpMsg"
                      : preferences.AutoUpdate.empty() ? "qsSendScheduledSelectDateTimeHelpMsgRouting"
