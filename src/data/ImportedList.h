@@ -12,10 +12,11 @@ struct TMovedPerson {
   std::string Address;
 };
 
-/// Who may have another address now: somebody else can have his name.
+/// Who may have another address now: somebody else can have his name or number.
 struct TNamesake {
-  std::string Key; // by which the campaign knows the former one
-  std::string Former, Address;
+  std::string Key;    // by which the campaign knows the former one
+  std::string Former; // empty when nobody knows more than the key
+  std::string Address;
 };
 
 struct TImportedList {

@@ -13,6 +13,7 @@ const char *FindChar(const char *begin, const char *end, char c) {
 
 size_t TListParser::Parse(char *bytes, size_t length, bool isEnd, size_t &taken) {
   char *const end = bytes + length;
+  if (!firstRow_) firstRow_ = 1 + static_cast<size_t>(std::count(bytes, std::find(bytes, end, '\n'), '\t'));
   if (!HasQuotedFields({bytes, length})) {
     const void *last = isEnd ? nullptr : memrchr(bytes, '\n', length);
     taken = isEnd ? length : last ? static_cast<size_t>(static_cast<const char *>(last) - bytes) + 1 : 0;
@@ -50,12 +51,19 @@ bool TListParser::HasQuotedFields(std::string_view text) const {
   return false;
 }
 
+/// Between tabs a quote may be a mere sign, or stand around a value with a tab in it: then the row would be too long without.
+bool TListParser::ClosesAroundTabs(const char *begin, const char *quote, const char *end) const {
+  const char *const lineEnd = std::find(begin, std::min(end, begin + LongestQuotedField), '\n');
+  return quote < lineEnd && (quote + 1 == end || quote[1] == '\t' || quote[1] == '\r' || quote[1] == '\n') &&
+         fields_.size() + 1 + static_cast<size_t>(std::count(begin, lineEnd, '\t')) > firstRow_;
+}
+
 /// Of a field from its first to its last quote: a spreadsheet put them there. The program's own rows have all their
 /// columns on one line, so that two of their values never look like one with a line break.
 bool TListParser::NeedsQuotes(const char *begin, const char *quote, const char *end) const {
   if (quotes_ == Quotes::Any) return true;
   const std::string_view text(begin, static_cast<size_t>(quote - begin));
-  if (text.find('\t') != std::string_view::npos) return false;
+  if (text.find('\t') != std::string_view::npos) return true; // see ClosesAroundTabs
   const size_t lineEnd = text.rfind('\n');
   if (lineEnd == std::string_view::npos) return text.find_first_of("\",;") != std::string_view::npos;
   const char *const rest = begin + lineEnd + 1;
@@ -85,7 +93,8 @@ TListParser::TStop TListParser::ReadField(const char *&at, const char *end, bool
         return ReadPlainField(at, end, isEnd, field);
       }
     }
-    if (quotes_ == Quotes::WhereNeeded && FindChar(from, quote, '\t')) return ReadPlainField(at, end, isEnd, field);
+    if (quotes_ == Quotes::WhereNeeded && FindChar(from, quote, '\t') && !ClosesAroundTabs(begin, quote, end))
+      return ReadPlainField(at, end, isEnd, field);
     const char *next = quote + 1;
     if (next < end && *next == '"') {
       from = next + 1;

@@ -22,6 +22,7 @@ private:
   };
   enum class TStop { Separator, Line, Incomplete };
   bool HasQuotedFields(std::string_view text) const;
+  bool ClosesAroundTabs(const char *begin, const char *quote, const char *end) const;
   TStop ReadField(const char *&at, const char *end, bool isEnd, TField &field);
   bool NeedsQuotes(const char *begin, const char *quote, const char *end) const;
   TStop ReadPlainField(const char *&at, const char *end, bool isEnd, TField &field) const;
@@ -30,7 +31,8 @@ private:
   std::vector<TField> fields_;
   /// Fields that begin before it and are open have no end, but for a quote right behind the one that opens them.
   const char *unclosed_ = nullptr;
-  size_t columns_ = 0; // 0: not known
+  size_t columns_ = 0;  // 0: not known
+  size_t firstRow_ = 0; // so many columns has the first line, 0 before it
   char separator_ = '\t';
   Quotes quotes_ = Quotes::None;
   bool endsWithSeparator_ = false;

@@ -12,7 +12,6 @@
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
-#include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -401,15 +400,30 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
   const auto isAsked = [&](const TUnsettledPerson &person) {
     return person.Claim == TClaim::Moved && addresses.contains(person.Who);
   };
-  if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts();
+  if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts(people);
 }
 
-bool TBlacklists::SettleDoubts() {
+/// Who stands in other campaigns only is asked about when he is to be written to.
+TOtherPeople TBlacklists::MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const {
+  TOtherPeople others;
+  for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
+    if (person.Claim == TClaim::Moved) others.insert(LowerText(person.Who));
+  if (others.empty()) return others;
+  for (const TRecipients::TMoved &person : moved) others.erase(LowerText(person.Address));
+  const TDataList &list = session_.Campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows()) others.erase(LowerText(TrimView(row.GetField(email))));
+  return others;
+}
+
+bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
+  const TOtherPeople elsewhere = MovedElsewhere(moved);
   for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
                                     {TClaim::ByOthers, "qsUnsubscribeByOthers"},
                                     {TClaim::Perhaps, "qsUnsubscribePerhaps"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {
-    const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim);
+    const TOtherPeople &others = claim == TClaim::Moved ? elsewhere : TOtherPeople();
+    const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim, others);
     if (names.empty()) continue;
     const TAct act = AskAct(session_.Ask, {.text = LocFormat(text, static_cast<int>(names.size()), FirstOf(names)),
                                            .caption = Loc("qsDialogCaptionAttention"),
@@ -417,7 +431,7 @@ bool TBlacklists::SettleDoubts() {
                                            // Anybody may have written it.
                                            .enterLeaves = claim == TClaim::ByOthers || claim == TClaim::Perhaps});
     if (!act) return false;
-    ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock");
+    ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock", others);
     ReadChangedFiles();
   }
   return true;

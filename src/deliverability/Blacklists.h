@@ -10,6 +10,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/Rowlists.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "exchange/sheets/ListSources.h"
 #include "recipients/Recipients.h"
 #include "session/Session.h"
@@ -120,8 +121,8 @@ public:
   void ShareWithColleagues();
   /// Asks about people whose mail server may have clicked the unsubscribe link, of whom somebody else has written that they
   /// want no more, and who were blocked at another address: after results came, and at the latest before the next send.
-  /// False when the person doesn't say.
-  bool SettleDoubts();
+  /// False when the person doesn't say. Who has moved is asked about when he stands in the list of this campaign, or in `moved`.
+  bool SettleDoubts(const std::vector<TRecipients::TMoved> &moved = {});
   /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he
   /// may; he is asked at once.
   void AskAboutMoved(const std::vector<TRecipients::TMoved> &people);
@@ -158,6 +159,7 @@ private:
   void NoteLists();
   bool SettleLosses();
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
+  TOtherPeople MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const;
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
     std::set<std::string, std::less<>> All, ByPlatform;

@@ -1,4 +1,5 @@
 #include "recipients/FilledColumns.h"
+#include "recipients/SameValues.h"
 #include "shared/Ciphers.h"
 #include <algorithm>
 
@@ -52,17 +53,6 @@ std::vector<std::string_view> TFilledColumns::NamesOf(const TRow &row, bool isAn
   return names;
 }
 
-std::vector<std::string_view> TFilledColumns::WordsOf(const TRow &row, bool isAnswer) const {
-  const std::vector<std::string_view> names = NamesOf(row, isAnswer);
-  std::vector<std::string_view> words;
-  for (std::string_view rest = names.size() == 1 ? names[0] : ""; !rest.empty();) {
-    const std::string_view word = rest.substr(0, rest.find_first_of(" ,"));
-    rest.remove_prefix(std::min(word.size() + 1, rest.size()));
-    if (!word.empty()) words.push_back(word);
-  }
-  return words;
-}
-
 TTraits TFilledColumns::TraitsOf(const TRow &row, bool isAnswer) const {
   TTraits traits;
   for (int field = 0; field < Count(); ++field)
@@ -72,7 +62,10 @@ TTraits TFilledColumns::TraitsOf(const TRow &row, bool isAnswer) const {
 
 TTraits TFilledColumns::KnownOf(const TRow &row, bool isAnswer) const {
   TTraits traits = TraitsOf(row, isAnswer);
-  for (const std::string_view word : WordsOf(row, isAnswer)) traits.Add(word);
+  for (int field = 0; field < Count(); ++field)
+    if (IsValue(field))
+      if (const auto words = WordsOf(row.GetField(isAnswer ? (*this)[field] : field)); words.size() > 1)
+        for (const std::string_view word : words) traits.Add(word);
   return traits;
 }
 

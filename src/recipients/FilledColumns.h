@@ -36,9 +36,8 @@ public:
   std::vector<bool> AreNames() const;
   /// First and last name, as far as the answer has them.
   std::vector<std::string_view> NamesOfAnswer(const TRow &answer) const { return NamesOf(answer, true); }
-  /// Of a whole name in one column: who marries keeps the first.
-  std::vector<std::string_view> WordsOfAnswer(const TRow &answer) const { return WordsOf(answer, true); }
-  /// What is kept of somebody: these words, too.
+  /// What is kept of somebody: also the words of values that have several, a whole name for instance. Who marries keeps the
+  /// first, and another list may have a column for each.
   TTraits KnownOfRow(const TRow &row) const { return KnownOf(row, false); }
   TTraits KnownOfAnswer(const TRow &answer) const { return KnownOf(answer, true); }
   /// Who has no address is known by all that his table says.
@@ -51,7 +50,6 @@ private:
   TTraits TraitsOf(const TRow &row, bool isAnswer) const;
   TTraits KnownOf(const TRow &row, bool isAnswer) const;
   std::vector<std::string_view> NamesOf(const TRow &row, bool isAnswer) const;
-  std::vector<std::string_view> WordsOf(const TRow &row, bool isAnswer) const;
   std::string KeyOf(const TRow &row, bool isAnswer) const;
 
   int email_;

@@ -166,12 +166,12 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   if (const std::string used = UsedPlaceholders(campaign_, lost); !used.empty())
     result += "||" + LocFormat("qsMessageUsesCol", used);
   const TDataList &list = List();
-  std::vector<std::string> reached; // somebody else's list may say so of his own letters
-  for (const TRow &row : RowsWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
-         return IsSent(row, sent);
-       }))
-    reached.emplace_back(row.GetField(list.GetFieldByContent(ContentKind::Email)));
+  std::vector<std::string> reached, bounced; // somebody else's list may say so of his own letters
+  const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow &row : RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); }))
+    (ReadSentState(row.GetField(sent)) == SentState::Bounced ? bounced : reached).emplace_back(row.GetField(email));
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
+  if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
   TellImport(result, Picture::Information);
   return List().GetCount();
 }
@@ -227,12 +227,21 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
   RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
-    std::ranges::move(people.MovedIn(imported.List), std::back_inserter(imported.Moved));
+    std::vector<TMovedPerson> perhaps;
+    std::ranges::move(people.MovedIn(imported.List, perhaps), std::back_inserter(imported.Moved));
     std::ranges::move(MovedBefore(before), std::back_inserter(imported.Moved));
     std::unordered_set<std::string_view> known;
     for (const TMovedPerson &person : imported.Moved) known.insert(person.Address);
     imported.Namesakes = NamesakesIn(before, imported.List);
+    std::unordered_map<std::string_view, std::string_view> addresses; // by key
+    if (!perhaps.empty())
+      for (const TRow row : before.Rows())
+        addresses.emplace(row.GetField(before.GetFieldByContent(ContentKind::Md5)),
+                          row.GetField(before.GetFieldByContent(ContentKind::Email)));
+    for (const TMovedPerson &person : perhaps) known.insert(person.Address);
     std::erase_if(imported.Namesakes, [&](const TNamesake &person) { return known.contains(person.Address); });
+    for (const auto &[key, address] : perhaps)
+      imported.Namesakes.push_back({key, std::string(addresses[key]), address});
   });
 }
 
@@ -242,7 +251,8 @@ bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPe
   std::vector<TMovedPerson> people;
   for (const auto &[key, former, address] : imported.Namesakes) {
     if (!reached.HasReceived(key) || reached.Has(KeyOfAddress(address, imported.List))) continue;
-    if (people.empty() || people.back().Address != address) names.push_back(address + " (" + former + ")");
+    if (people.empty() || people.back().Address != address)
+      names.push_back(former.empty() ? address : address + " (" + former + ")");
     people.push_back({key, address});
   }
   if (names.empty()) return true;
@@ -256,7 +266,8 @@ bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPe
 /// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.
 void TIncomingLists::TellMoved(const TImportedList &imported) {
   std::vector<TMovedPerson> moved = imported.Moved;
-  for (const TNamesake &person : imported.Namesakes) moved.push_back({person.Former, person.Address});
+  for (const TNamesake &person : imported.Namesakes)
+    moved.push_back({person.Former.empty() ? person.Key : person.Former, person.Address});
   std::ranges::move(MovedBefore(List()), std::back_inserter(moved));
   if (!moved.empty()) emit PeopleMoved(moved);
 }

@@ -177,17 +177,19 @@ bool IsLetter(char32_t c) {
 
 bool IsCapital(char32_t c) { return LowerCharacter(c) != c || c == U'Ÿ'; }
 
-/// Files of a Mac have letters where Windows-1252 has signs, and some of its rarer letters: "Müller" reads "MŸller", "Köln"
-/// "Kšln", "García" "Garc’a", "Straße" "Stra§e". `letters` stand before it in the word.
-bool IsLetterOfMac(int letters, char32_t before, char32_t c, char32_t after) {
+/// Files of a Mac or of DOS have letters where Windows-1252 has signs, and some of its rarer letters: "Müller" reads "MŸller",
+/// "Köln" "Kšln" or "K”ln", "García" "Garc’a" or "Garc¡a", "Straße" "Stra§e" or
+/// "Straáe". `letters` stand before it in the word.
+bool IsLetterOfOldFile(int letters, char32_t before, char32_t c, char32_t after) {
   constexpr std::u32string_view vowels = U"aeiouyáéíóúýěůAEIOUYÁÉÍÓÚÝĚŮ", elided = U"uUdDnNlLtT";
   const bool isInside = letters > 0 && IsLetter(after), isBeforeSmall = IsLetter(after) && !IsCapital(after);
   if (c == U'’') { // "aujourd’hui", "dell’Acqua", "Anna’s"
     const bool isElided = IsOneOf(before, elided) && (IsOneOf(after, vowels) || after == 'h' || after == 'H');
     return isInside && letters > 2 && !isElided && !IsOneOf(after, U"sStT");
   }
-  if (IsOneOf(c, U"‘“”–—…§")) return isInside && isBeforeSmall;
+  if (IsOneOf(c, U"‘“”„–—…§¡")) return isInside && isBeforeSmall;
   if (c == U'€') return isBeforeSmall;
+  if (c == U'á') return before == 'a';
   if (IsOneOf(c, U"ŸŠŽŒ")) return letters > 0 && (isBeforeSmall || !IsCapital(before));
   if (IsOneOf(c, U"šž")) return isInside && !IsOneOf(before, vowels) && !IsOneOf(after, vowels);
   return c == U'œ' && letters > 0 && !IsOneOf(after, U"uUtT");
@@ -213,7 +215,8 @@ bool IsWestern(std::string_view text) {
   for (const char *at = text.data(), *end = at + text.size(); c;) {
     const char32_t after = at < end ? NextCharacter(at, end) : 0;
     inARow = c < 0x80 ? 0 : inARow + 1;
-    if (c >= 0x80 && (inARow > 2 || !IsWesternCharacter(before, c, after) || IsLetterOfMac(letters, before, c, after)))
+    if (c >= 0x80 &&
+        (inARow > 2 || !IsWesternCharacter(before, c, after) || IsLetterOfOldFile(letters, before, c, after)))
       return false;
     letters = IsLetter(c) ? letters + 1 : 0;
     before = std::exchange(c, after);

@@ -1,8 +1,10 @@
 #include "recipients/Namesakes.h"
 #include "data/ColumnPairs.h"
 #include "data/RowsWhere.h"
+#include "recipients/SameValues.h"
 #include "shared/Emails.h"
 #include <algorithm>
+#include <array>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -25,58 +27,117 @@ std::vector<TRow> OnlyIn(const TDataList &list, const TDataList &other) {
 /// What both lists say of people, but for their addresses, and for orders and points, which are others each month.
 class TSharedValues {
 public:
-  TSharedValues(const TDataList &before, const TDataList &now) {
+  TSharedValues(const TDataList &before, const TDataList &now) : names_{NamesOf(before), NamesOf(now)} {
     const TColumnPairs pairs(before, now);
     for (const TColumnPairs::TPair &pair : pairs.Pairs())
-      if (const ContentKind kind = before.GetFieldContent(pair.Target);
-          pair.Source != TColumnPairs::Nothing && kind != ContentKind::Email)
-        columns_.push_back(
-            {pair.Target, pair.Source,
-             kind == ContentKind::FirstName || kind == ContentKind::LastName || kind == ContentKind::Company});
-    DropChanging(before, now);
+      if (pair.Source != TColumnPairs::Nothing && before.GetFieldContent(pair.Target) != ContentKind::Email &&
+          std::ranges::find(names_[Before], pair.Target) == names_[Before].end() &&
+          std::ranges::find(names_[Now], pair.Source) == names_[Now].end())
+        columns_.push_back({{pair.Target, pair.Source}, before.GetFieldContent(pair.Target) == ContentKind::Company});
+    const TPeople stayed = Stayed(before, now);
+    FindNames(stayed, Before, Now);
+    FindNames(stayed, Now, Before);
+    DropChanging(stayed);
   }
-  bool HaveNames() const { return columns_.size() > 1 && std::ranges::any_of(columns_, &TColumn::IsName); }
+  bool HaveNames() const {
+    return (!names_[Before].empty() && !names_[Now].empty()) || std::ranges::any_of(columns_, &TColumn::IsName);
+  }
   /// Empty without a name and something more.
-  std::string OfBefore(const TRow &row) const { return Of(row, &TColumn::Before); }
-  std::string OfNow(const TRow &row) const { return Of(row, &TColumn::Now); }
+  std::string OfBefore(const TRow &row) const { return Of(row, Before); }
+  std::string OfNow(const TRow &row) const { return Of(row, Now); }
 
 private:
+  enum TList { Before, Now };
   struct TColumn {
-    int Before, Now;
+    int Fields[2];
     bool IsName;
   };
+  using TPeople = std::vector<std::array<TRow, 2>>;
 
-  /// Whoever has kept his address shows them.
-  void DropChanging(const TDataList &before, const TDataList &now) {
-    constexpr int enough = 10'000, few = 200; // one of so many moves to another town
+  static std::vector<int> NamesOf(const TDataList &list) {
+    std::vector<int> fields;
+    for (const ContentKind kind : {ContentKind::FirstName, ContentKind::LastName})
+      if (const int field = list.GetFieldByContent(kind); field >= 0) fields.push_back(field);
+    return fields;
+  }
+
+  static TPeople Stayed(const TDataList &before, const TDataList &now) {
+    constexpr int enough = 10'000;
     const int md5 = before.GetFieldByContent(ContentKind::Md5), md5Now = now.GetFieldByContent(ContentKind::Md5);
     std::unordered_map<std::string_view, TRow> people;
     for (int row = 0; row < std::min(before.GetCount(), enough); ++row)
       people.emplace(before.Get(row).GetField(md5), before.Get(row));
-    std::vector<std::pair<TRow, TRow>> stayed;
+    TPeople stayed;
     for (const TRow row : now.Rows())
       if (const auto known = people.find(row.GetField(md5Now)); known != people.end() && !known->first.empty())
-        stayed.emplace_back(known->second, row);
+        stayed.push_back({known->second, row});
+    return stayed;
+  }
+
+  /// A column with the names that the other list has for whoever has kept his address holds names, whatever it is called.
+  void FindNames(const TPeople &stayed, TList known, TList other) {
+    if (names_[known].empty() || stayed.empty()) return;
+    const int fields = stayed[0][other].Table().GetfieldCount();
+    std::vector<size_t> like(static_cast<size_t>(fields));
+    for (const auto &rows : stayed) {
+      const std::vector<std::string> names = NamesIn(rows[known], known);
+      for (int field = 0; field < fields; ++field) {
+        std::vector<std::string> words;
+        AddWords(words, rows[other].GetField(field));
+        std::ranges::sort(words);
+        like[static_cast<size_t>(field)] += !words.empty() && std::ranges::includes(names, words);
+      }
+    }
+    for (int field = 0; field < fields; ++field)
+      if (like[static_cast<size_t>(field)] * 10 > stayed.size() * 9 &&
+          std::ranges::find(names_[other], field) == names_[other].end())
+        names_[other].push_back(field);
+  }
+
+  void DropChanging(const TPeople &stayed) {
+    constexpr int few = 200; // one of so many moves to another town
     std::erase_if(columns_, [&](const TColumn &column) {
       const auto changed = std::ranges::count_if(stayed, [&](const auto &rows) {
-        return rows.first.GetField(column.Before) != rows.second.GetField(column.Now);
+        return Compared(rows[Before].GetField(column.Fields[Before])) !=
+               Compared(rows[Now].GetField(column.Fields[Now]));
       });
       return !column.IsName && changed * few > static_cast<ptrdiff_t>(stayed.size());
     });
   }
 
-  std::string Of(const TRow &row, int TColumn::*field) const {
-    std::string values;
-    int filled = 0, names = 0;
-    for (const TColumn &column : columns_) {
-      const std::string_view value = row.GetField(column.*field);
-      values.append(value) += '\t';
-      filled += !value.empty();
-      names += column.IsName && !value.empty();
-    }
-    return names > 0 && filled > 1 ? values : "";
+  static std::string Compared(std::string_view value) {
+    std::string compared;
+    AppendCompared(compared, value);
+    return compared;
+  }
+  static void AddWords(std::vector<std::string> &words, std::string_view value) {
+    for (const std::string_view word : WordsOf(value)) words.push_back(Compared(word));
+  }
+  /// Sorted.
+  std::vector<std::string> NamesIn(const TRow &row, TList list) const {
+    std::vector<std::string> words;
+    for (const int field : names_[list]) AddWords(words, row.GetField(field));
+    std::ranges::sort(words);
+    words.erase(std::ranges::unique(words).begin(), words.end());
+    return words;
   }
 
+  std::string Of(const TRow &row, TList list) const {
+    std::string values;
+    const std::vector<std::string> names = NamesIn(row, list);
+    for (const std::string &name : names) values.append(name) += ' ';
+    size_t filled = names.size();
+    bool isNamed = !names.empty();
+    for (const TColumn &column : columns_) {
+      const std::string_view value = row.GetField(column.Fields[list]);
+      AppendCompared(values += '\t', value);
+      filled += !value.empty();
+      isNamed |= column.IsName && !value.empty();
+    }
+    return isNamed && filled > 1 ? values : "";
+  }
+
+  std::vector<int> names_[2]; // columns of each list
   std::vector<TColumn> columns_;
 };
 

@@ -27,10 +27,12 @@ void TNumberedPeople::Add(const TDataList &list) {
     }
   const TAutoUpdateListInfos infos = InfosOf(list);
   const TFilledColumns filling(infos, list);
-  KnowNumbers(people_, NumberColumnsOf(infos, 0, filling, people), filling, people);
+  std::vector<TNumbers> numbers = NumberColumnsOf(infos, 0, filling, people);
+  if (!IsEmpty()) FindProven(numbers, 0, people, people_);
+  KnowNumbers(people_, numbers, filling, people);
 }
 
-std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now) const {
+std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now, std::vector<TMovedPerson> &perhaps) const {
   if (IsEmpty()) return {};
   const int email = now.GetFieldByContent(ContentKind::Email);
   std::vector<std::string> keys;
@@ -43,7 +45,7 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now) const {
   people.Keys.assign(keys.begin(), keys.end());
   const TAutoUpdateListInfos infos = InfosOf(now);
   const TFilledColumns filling(infos, now);
-  const std::vector<TNumbers> numbers = NumberColumnsOf(infos, 0, filling, people);
+  std::vector<TNumbers> numbers = NumberColumnsOf(infos, 0, filling, people);
   const TNumbers *const proven = FindProven(numbers, 0, people, people_);
   std::vector<std::pair<size_t, const TRenewedPeople::TKnown *>> others; // with whose numbers they come
   for (size_t i = 0; proven && i < keys.size(); ++i)
@@ -54,9 +56,12 @@ std::vector<TMovedPerson> TNumberedPeople::MovedIn(const TDataList &now) const {
   TTellingValues telling;
   for (const TRow &row : people.Rows) telling.Add(filling, row);
   std::vector<TMovedPerson> moved;
-  for (const auto &[i, known] : others)
-    if (!before.contains(keys[i]) && !named.contains(known->Key) &&
-        telling.AreSame(filling, people.Rows[i], known->Traits))
-      moved.push_back({known->Key, std::string(people.Rows[i].GetField(email))});
+  for (const auto &[i, known] : others) {
+    if (before.contains(keys[i]) || named.contains(known->Key)) continue;
+    const TTellingValues::Answer same = telling.AreSame(filling, people.Rows[i], known->Traits);
+    if (same != TTellingValues::Answer::No)
+      (same == TTellingValues::Answer::Yes ? moved : perhaps)
+          .push_back({known->Key, std::string(people.Rows[i].GetField(email))});
+  }
   return moved;
 }

@@ -17,8 +17,8 @@ public:
   explicit TNumberedPeople(std::string_view known) : people_(known) { people_.KeepNumbers(); }
   bool IsEmpty() const { return people_.Numbers().empty(); }
   void Add(const TDataList &list);
-  /// By the keys of their former addresses.
-  std::vector<TMovedPerson> MovedIn(const TDataList &now) const;
+  /// By the keys of their former addresses. `perhaps`: who has one's number, while nothing else tells whether he is the same.
+  std::vector<TMovedPerson> MovedIn(const TDataList &now, std::vector<TMovedPerson> &perhaps) const;
   /// For TRenewedPeople: nothing but their numbers.
   std::string Text() const { return people_.Text(); }
 

@@ -1,5 +1,7 @@
 #include "recipients/PersonNumbers.h"
+#include "data/DataContents.h"
 #include "recipients/RenewedPeople.h"
+#include "recipients/SameValues.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/DateReader.h"
@@ -24,7 +26,9 @@ Numbers WhatIsNumbered(std::string_view column) {
   };
   const auto isPart = [&](std::string_view word) { return name.find(word) != name.npos; };
   const auto isAll = [&](std::string_view word) { return name == word; };
-  if (has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip", "country"}, isPart)) return Numbers::Others;
+  if (TDataContents::FromHeader(name) != ContentKind::None ||
+      has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip", "country"}, isPart))
+    return Numbers::Others;
   if (has({"id", "uid", "uuid", "guid", "account", "matricule"}, isAll)) return Numbers::People;
   const bool isOfPeople =
       has({"kunde",       "kd",       "client",  "cust",    "mitglied",   "member",  "membre",
@@ -70,12 +74,84 @@ bool AreDates(const std::vector<std::string_view> &values) {
   });
 }
 
-std::vector<std::string_view> ValuesAndWordsOf(const TFilledColumns &filled, const TRow &answer) {
-  std::vector<std::string_view> values = filled.ValuesOfAnswer(answer);
-  const std::vector<std::string_view> words = filled.WordsOfAnswer(answer);
-  values.insert(values.end(), words.begin(), words.end());
+/// And the words of those that have several.
+std::vector<std::string_view> WithWords(std::vector<std::string_view> values) {
+  for (size_t i = 0, count = values.size(); i < count; ++i)
+    if (const auto words = WordsOf(values[i]); words.size() > 1)
+      values.insert(values.end(), words.begin(), words.end());
   return values;
 }
+
+/// "Anne Martin" is also known where each of her names has a column.
+bool IsKnown(std::string_view value, std::string_view traits) {
+  if (CountCommonTraits(TTraits(value).Text(), traits)) return true;
+  TTraits all;
+  for (const std::string_view word : WordsOf(value)) all.Add(word);
+  const int count = all.Count();
+  return count > 1 && CountCommonTraits(all.Text(), traits) == count;
+}
+
+/// The numbers of a table by the columns in which they have stood, whatever the names of these.
+class TKnownColumns {
+public:
+  TKnownColumns(const TRenewedPeople &before, size_t table, const std::vector<std::string_view> &keys)
+      : before_(before), keys_(keys), here_(keys.size()) {
+    std::unordered_map<std::string_view, uint32_t> people; // a bit for each column in which they have one
+    for (const auto &[number, person] : before.Numbers()) {
+      if (!number.starts_with(TRenewedPeople::NumberIn(table, "")) || TRenewedPeople::IsOfValues(number)) continue;
+      const std::string_view column = std::string_view(number).substr(1, TTraits::Letters);
+      size_t place = static_cast<size_t>(std::ranges::find(columns_, column) - columns_.begin());
+      if (place == columns_.size() && place < Most) columns_.push_back(column);
+      if (place < Most) people[person.Key] |= 1u << place;
+    }
+    for (size_t i = 0; i < keys.size(); ++i)
+      if (const auto known = people.find(keys[i]); known != people.end()) here_[i] = known->second;
+  }
+
+  /// Gives the numbers the form that they have had there: in the column that has the same beside the same addresses, and has
+  /// most of them. How many people are known by them; 0 when there is no such column.
+  int Find(TNumbers &numbers) const {
+    int mostKnown = 0;
+    TNumbers found;
+    for (size_t column = 0; column < columns_.size(); ++column) {
+      if (!IsSame(numbers, column)) continue;
+      TNumbers renamed = numbers;
+      int known = 0;
+      for (std::string &number : renamed)
+        if (IsNumber(number)) known += before_.Find(Rename(number, column)) != nullptr;
+      if (known <= mostKnown) continue;
+      mostKnown = known;
+      found = std::move(renamed);
+    }
+    if (mostKnown) numbers = std::move(found);
+    return mostKnown;
+  }
+
+private:
+  static constexpr size_t Most = 32;
+  static bool IsNumber(const std::string &number) { return !number.empty() && !TRenewedPeople::IsOfValues(number); }
+  std::string &Rename(std::string &number, size_t column) const {
+    return number.replace(1, TTraits::Letters, columns_[column]);
+  }
+
+  bool IsSame(const TNumbers &numbers, size_t column) const {
+    constexpr size_t fewest = 3, most = 100; // of so many people one may have another number at the same address
+    size_t stayed = 0, same = 0;
+    std::string number;
+    for (size_t i = 0; i < numbers.size() && (stayed - same) * most <= numbers.size(); ++i) {
+      if (!(here_[i] >> column & 1) || !IsNumber(numbers[i])) continue;
+      const TRenewedPeople::TKnown *const person = before_.Find(Rename(number = numbers[i], column));
+      ++stayed;
+      same += person && person->Key == keys_[i];
+    }
+    return same >= fewest && (stayed - same) * most <= stayed;
+  }
+
+  const TRenewedPeople &before_;
+  const std::vector<std::string_view> &keys_;
+  std::vector<std::string_view> columns_;
+  std::vector<uint32_t> here_; // of each row
+};
 
 /// Whoever has none yet.
 void NumberByValues(TNumbers &numbers, size_t table, const TFilledColumns &filling, const TRowsOfTable &people) {
@@ -113,14 +189,16 @@ std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t 
     const Numbers what = WhatIsNumbered(name);
     if (target == TFilledColumns::None || source == filling.Address() || what == Numbers::Others) continue;
     std::vector<std::string_view> values;
-    for (const TRow &row : people.Rows) values.push_back(row.GetField(people.AreAnswer ? source : target));
+    for (const TRow &row : people.Rows) values.push_back(PlainNumber(row.GetField(people.AreAnswer ? source : target)));
     if (what == Numbers::Unknown && (!std::ranges::all_of(values, LooksLikeNumber) || AreDates(values))) continue;
     const bool isSure = what == Numbers::People || column == 0;
-    if (!DropShared(values, people.Keys, isSure ? count / 2 + 1 : count - count / 10)) continue;
+    const size_t filled = count - static_cast<size_t>(std::ranges::count(values, "")), half = count / 2 + 1;
+    if (!DropShared(values, people.Keys, isSure ? half : std::max(half, filled - filled / 10))) continue;
     TNumbers numbers(count);
-    const std::string kind = what == Numbers::People ? "" : name + '\t'; // "Kundennr" may be "Customer no." next month
+    const TTraits kind(what == Numbers::People ? "" : name);
     for (size_t i = 0; i < count; ++i)
-      if (!values[i].empty()) numbers[i] = TRenewedPeople::NumberIn(table, Digest(kind + std::string(values[i])));
+      if (!values[i].empty())
+        numbers[i] = TRenewedPeople::NumberIn(table, kind.Text() + Digest(std::string(values[i])));
     if (what == Numbers::People) return {std::move(numbers)};
     if (column == 0) found[0] = std::move(numbers);
     else found.push_back(std::move(numbers));
@@ -147,53 +225,41 @@ void KnowNumbers(TRenewedPeople &known, const std::vector<TNumbers> &numbers, co
   }
 }
 
-const TNumbers *FindProven(const std::vector<TNumbers> &numbers, size_t table, const TRowsOfTable &people,
+const TNumbers *FindProven(std::vector<TNumbers> &numbers, size_t table, const TRowsOfTable &people,
                            const TRenewedPeople &before) {
-  constexpr int fewest = 3, most = 100;      // of so many people one may have another number at the same address
-  std::unordered_set<std::string_view> keys; // of those who had a number there
-  for (const auto &[number, person] : before.Numbers())
-    if (number.starts_with(TRenewedPeople::NumberIn(table, "")) && !TRenewedPeople::IsOfValues(number))
-      keys.insert(person.Key);
+  const TKnownColumns columns(before, table, people.Keys);
   const TNumbers *proven = nullptr;
   int mostKnown = 0;
-  for (const TNumbers &each : numbers) {
-    int stayed = 0, same = 0, known = 0;
-    for (size_t i = 0; i < each.size(); ++i) {
-      if (each[i].empty() || TRenewedPeople::IsOfValues(each[i])) continue;
-      const TRenewedPeople::TKnown *const person = before.Find(each[i]);
-      known += person != nullptr;
-      stayed += keys.contains(people.Keys[i]);
-      same += person && person->Key == people.Keys[i];
-    }
-    if (same < fewest || (stayed - same) * most > stayed || known <= mostKnown) continue;
+  for (TNumbers &each : numbers) {
+    const int known = columns.Find(each);
+    if (known <= mostKnown || proven == &numbers[0]) continue;
     mostKnown = known;
     proven = &each;
-    if (proven == &numbers[0]) break;
   }
   return proven;
 }
 
 void TTellingValues::Add(const TFilledColumns &filled, const TRow &answer) {
   ++people_;
-  for (const std::string_view value : ValuesAndWordsOf(filled, answer))
+  for (const std::string_view value : WithWords(filled.ValuesOfAnswer(answer)))
     if (!LooksLikeNumber(value)) ++counts_[TTraits(value).Text()];
 }
 
-bool TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view traits) const {
+TTellingValues::Answer TTellingValues::AreSame(const TFilledColumns &filled, const TRow &answer,
+                                               std::string_view traits) const {
   const std::vector<std::string_view> names = filled.NamesOfAnswer(answer);
-  const auto isSame = [&](std::string_view name) { return CountCommonTraits(TTraits(name).Text(), traits) > 0; };
-  if (std::ranges::any_of(names, isSame)) return true;
-  if (names.size() > 1) return false;
-  bool areTelling = false;
-  for (const std::string_view value : ValuesAndWordsOf(filled, answer)) {
-    const TTraits trait(value);
-    const auto known = counts_.find(trait.Text());
+  const auto isKnown = [&](std::string_view value) { return IsKnown(value, traits); };
+  if (std::ranges::any_of(names, isKnown)) return Answer::Yes;
+  bool areTelling = names.size() > 1;
+  for (const std::string_view value : WithWords(areTelling ? names : filled.ValuesOfAnswer(answer))) {
+    const auto known = counts_.find(TTraits(value).Text());
     if (LooksLikeNumber(value) || (known != counts_.end() && known->second > std::max(2, people_ / 50))) continue;
-    if (CountCommonTraits(trait.Text(), traits)) return true;
+    if (isKnown(value)) return Answer::Yes;
     areTelling = true;
   }
+  if (areTelling) return Answer::No;
   const TTraits all = filled.TraitsOfAnswer(answer);
-  return !areTelling && CountCommonTraits(all.Text(), traits) == all.Count();
+  return CountCommonTraits(all.Text(), traits) == all.Count() ? Answer::Yes : Answer::Perhaps;
 }
 
 void TLastingColumns::AddChanged(const TRow &row, const TRow &answer) {

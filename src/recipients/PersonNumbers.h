@@ -33,8 +33,9 @@ void KnowNumbers(TRenewedPeople &known, const std::vector<TNumbers> &numbers, co
                  const TRowsOfTable &people);
 
 /// Those that still stand beside the same addresses, while points, orders and rows that are counted anew have changed for
-/// somebody; none when there are no such.
-const TNumbers *FindProven(const std::vector<TNumbers> &numbers, size_t table, const TRowsOfTable &people,
+/// somebody; none when there are no such. They get the form that they had before, since "Kundennr" may be "Customer no." next
+/// month.
+const TNumbers *FindProven(std::vector<TNumbers> &numbers, size_t table, const TRowsOfTable &people,
                            const TRenewedPeople &before);
 
 /// Numbers are given to others when their people have gone. So the first or the last name must be the same, too; where a table
@@ -43,8 +44,9 @@ class TTellingValues {
 public:
   /// To be told of everybody whom the table names, once.
   void Add(const TFilledColumns &filled, const TRow &answer);
-  /// `traits`: of whoever had his number. Where nothing tells people apart, all has to be the same.
-  bool AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view traits) const;
+  enum class Answer { No, Perhaps, Yes };
+  /// `traits`: of whoever had his number. Where nothing tells people apart, all has to be the same to be sure.
+  Answer AreSame(const TFilledColumns &filled, const TRow &answer, std::string_view traits) const;
 
 private:
   std::unordered_map<std::string, int> counts_; // by trait

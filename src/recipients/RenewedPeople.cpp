@@ -1,10 +1,12 @@
 #include "recipients/RenewedPeople.h"
+#include "recipients/SameValues.h"
 #include <algorithm>
 
 namespace {
 
 constexpr uint32_t FirstTable = 1;
-constexpr char NumberMark = '=', TypedMark = '>';
+constexpr char NumberMark = '#', TypedMark = '>';
+constexpr char FormerNumberMark = '='; // older programs made other numbers and traits, which say nothing now
 constexpr std::string_view NoTrait = "---";
 constexpr size_t MostTables = 26; // the last letter stands for all that follow
 
@@ -18,13 +20,12 @@ TRenewedPeople::TRenewedPeople(std::string_view text) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     const size_t end = std::min(line.find('\t'), line.size());
-    if (end == 0) continue;
+    if (end == 0 || line[0] == FormerNumberMark) continue;
     if (line[0] == NumberMark || line[0] == TypedMark) {
       std::string_view rest = line.substr(1);
       const std::string first(TakeField(rest));
       if (line[0] == TypedMark) typed_.emplace(first, rest);
-      else if (const std::string_view key = TakeField(rest);
-               !rest.empty()) // older programs had other numbers, without traits
+      else if (const std::string_view key = TakeField(rest); !rest.empty())
         numbers_.emplace(first, TKnown{std::string(key), std::string(rest)});
       continue;
     }
@@ -172,8 +173,10 @@ void TTraits::Add(std::string_view value) {
     text_ += NoTrait;
     return;
   }
+  std::string compared;
+  AppendCompared(compared, value);
   uint32_t hash = 2166136261; // the same on each computer
-  for (const char letter : value) hash = (hash ^ static_cast<unsigned char>(letter)) * 16777619;
+  for (const char letter : compared) hash = (hash ^ static_cast<unsigned char>(letter)) * 16777619;
   for (size_t i = 0; i < Letters; ++i, hash >>= 5) text_ += static_cast<char>('A' + (hash >> 12) % 32);
 }
 

@@ -7,10 +7,10 @@
 // tables that named him, "c" for the third; "a" is left out when it was the first alone. A number tells how many rows had the
 // address. Who has no address is known by all that his table said. Behind them, with tabs between:
 //   ">", the key, his traits, then captions and values: what people had typed for somebody who left the list
-//   "=", the letter of a table with the digest of his number there, the key, his traits: a line for each column that may number
-//   the people. Of lists that come as files there are only these lines (NumberedPeople.h)
-// The traits are three letters for each value of the row, "---" for none: enough to see that it is he, and nothing that tells
-// of him.
+//   "#", the letter of a table, the trait of a column's name and the digest of his number there, the key, his traits: a line for
+//   each column that may number the people. Of lists that come as files there are only these lines (NumberedPeople.h)
+// The traits are three letters for each value of the row (SameValues.h), "---" for none: enough to see that it is he, and
+// nothing that tells of him.
 #pragma once
 #include <cstdint>
 #include <string>

@@ -61,7 +61,7 @@ void TWhoIsWho::NumberThem() {
       people.Rows.push_back(AnswerOf(named_[i]));
       people.Keys.push_back(named_[i].Key);
     }
-    const std::vector<TNumbers> numbers = NumbersOf(tables_[table].Infos, table, fillings_[table], people);
+    std::vector<TNumbers> numbers = NumbersOf(tables_[table].Infos, table, fillings_[table], people);
     const TNumbers *const proven = FindProven(numbers, table, people, before_);
     for (size_t i = 0; i < people.Rows.size(); ++i) {
       TNamed &person = named_[first++];
@@ -128,7 +128,9 @@ const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
     for (const TNamed &each : named_)
       if (counted.insert(each.Key).second) telling_[each.Table].Add(fillings_[each.Table], AnswerOf(each));
   }
-  return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits) ? known : nullptr;
+  const auto same = telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits);
+  if (same == TTellingValues::Answer::Perhaps && !before_.Has(person.Key)) person.Perhaps = {known};
+  return same == TTellingValues::Answer::Yes ? known : nullptr;
 }
 
 void TWhoIsWho::FindNamesakes(const TKeys &named) {

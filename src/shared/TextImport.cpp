@@ -8,10 +8,11 @@
 #include <algorithm>
 #include <memory>
 #include <unicode/ucsdet.h>
+#include <utility>
 
 namespace {
 
-constexpr const char *MacCharset = "macintosh"; // of old files only: no message is written in it
+constexpr const char *OldCharsets[] = {"macintosh", "ibm850"}; // of files only: no message is written in them
 constexpr int Utf16CodePage = 1200, Utf16BigEndianCodePage = 1201;
 
 struct TMark {
@@ -34,12 +35,24 @@ int CodePageOfPage(std::string_view html) {
   return -1;
 }
 
-/// It has its letters where Windows-1252 has signs; there they stand above.
-bool LooksLikeMac(std::string_view bytes) {
-  const auto count = [bytes](unsigned char first, unsigned char last) {
-    return std::ranges::count_if(bytes, [=](unsigned char c) { return c >= first && c <= last; });
+/// How many of the letters that western Europe uses most stand where they may: capitals among capitals.
+int CountWesternLetters(std::string_view text) {
+  constexpr std::u32string_view most = U"éèàçêäüßáíóúñ", vowels = U"aeiou";
+  const auto isLetter = [](char32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
+  const auto isUsual = [&](char32_t before, char32_t c) {
+    const bool isAfterVowel = vowels.find(before) != vowels.npos;
+    return most.find(c) != most.npos || (c == U'ö' && !isAfterVowel) || (c == U'î' && isAfterVowel); // "Köln", "Benoît"
   };
-  return count(0x80, 0x9F) + count(0xA7, 0xA7) > count(0xC0, 0xFF);
+  const auto isCapital = [](char32_t c) { return LowerCharacter(c) != c; };
+  int count = 0;
+  char32_t before = ' ', c = ' ';
+  for (const char *at = text.data(), *end = at + text.size(); c;) {
+    const char32_t after = at < end ? NextCharacter(at, end) : 0;
+    if (isUsual(LowerCharacter(before), LowerCharacter(c)))
+      count += !isLetter(before) || isCapital(c) == isCapital(isLetter(after) ? after : before);
+    before = std::exchange(c, after);
+  }
+  return count;
 }
 
 // What the choice begins with. The library takes short western texts for central European or Turkish ones.
@@ -55,7 +68,13 @@ int GuessCodePage(std::string_view bytes) {
       U_FAILURE(error) || !name || std::find(std::begin(latin), std::end(latin), name) != std::end(latin);
   const int codePage = isLatin ? WindowsCodePage : GetCodepageFromCharset(name);
   if (codePage != WindowsCodePage && codePage != -1) return codePage;
-  return LooksLikeMac(bytes) ? GetCodepageFromCharset(MacCharset) : WindowsCodePage;
+  int best = WindowsCodePage, most = CountWesternLetters(DecodeText(bytes.substr(0, enough), best));
+  for (const char *const charset : OldCharsets) {
+    const int other = GetCodepageFromCharset(charset),
+              letters = CountWesternLetters(DecodeText(bytes.substr(0, enough), other));
+    if (letters > most) best = other, most = letters;
+  }
+  return best;
 }
 
 /// Words that the charsets read differently: people know the names in their lists.
@@ -75,7 +94,8 @@ std::vector<std::string> TellingWords(std::string_view bytes) {
 
 /// "Western (windows-1252):  João, Søren"
 std::string ChoiceText(const std::string &charset, const std::vector<std::string> &words) {
-  std::string text = charset == MacCharset ? Loc("qsCharset_macintosh") : LocCharset(charset);
+  const bool isOld = std::ranges::find(OldCharsets, charset) != std::end(OldCharsets);
+  std::string text = isOld ? Loc("qsCharset_" + charset) : LocCharset(charset);
   for (const std::string &word : words)
     text += (&word == &words[0] ? ":  " : ", ") + DecodeText(word, GetCodepageFromCharset(charset));
   return text;
@@ -83,7 +103,7 @@ std::string ChoiceText(const std::string &charset, const std::vector<std::string
 
 std::optional<int> AskCodePage(std::string_view bytes, TAsk &ask) {
   std::vector<std::string> charsets = DefaultCharsets();
-  charsets.emplace_back(MacCharset);
+  charsets.insert(charsets.end(), std::begin(OldCharsets), std::end(OldCharsets));
   for (const auto &[name, codePage] : UserCodePages()) charsets.push_back(name);
   const int guess = GuessCodePage(bytes);
   const std::vector<std::string> words = TellingWords(bytes);

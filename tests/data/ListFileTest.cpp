@@ -30,6 +30,7 @@ struct TFileForm {
 const TFileForm FileForms[] = {
     {"tab", "Email\tNom\nzoe@example.com\tZoé; Léa\nbob@example.com\tBob\n"},
     {"tab, quoted where a blank is", "Email\tNom\nzoe@example.com\t\"Zoé; Léa\"\nbob@example.com\tBob\n"},
+    {"tab inside quotes", "Email\tNom\nzoe@example.com\t\"Zoé;\tLéa\"\nbob@example.com\tBob\n"},
     {"tab, CR LF, no last line end", "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob"},
     {"UTF-8 mark", "\xEF\xBB\xBF"
                    "Email\tNom\r\nzoe@example.com\tZoé; Léa\r\nbob@example.com\tBob\r\n\r\n"},

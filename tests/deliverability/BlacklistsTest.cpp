@@ -333,14 +333,17 @@ TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
 /// From an older message, say, or from the former mailbox.
 TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
   Open();
+  recipients.ImportText("Email\nemile@home.example\nzoe@new.example\n");
   const std::string key = lowercaseStringToMd5("zoe@old.example"), path = folder + ListName::DefaultEmails;
   emit recipients.PeopleMoved({{"emile@old.example", "emile@new.example"}, {key, "zoe@new.example"}});
-  emit recipients.PeopleMoved({{"emile@new.example", "emile@home.example"}, {"anna@old.example", "anna@new.example"}});
+  emit recipients.PeopleMoved({{"emile@new.example", "emile@home.example"},
+                               {"anna@old.example", "anna@new.example"},
+                               {"max@old.example", "Max@new.example"}});
   ask.Asked.clear();
   EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("emile@home.example"));
   EXPECT_THAT(ask.Asked, testing::IsEmpty());
 
-  AddToBlacklist(path, {"Emile@old.example"});
+  AddToBlacklist(path, {"Emile@old.example", "max@old.example"});
   ChangeUnsettled(folder, [&](TUnsettledPeople &people) { people = {{key, ListName::DefaultEmails}}; });
   const auto mayGetIt = [&](const char *address) {
     return !ReadRowlists(folder, {path}, {}, Doubtful::Wait).Lists->IsInBlackList(address);
@@ -352,14 +355,20 @@ TEST_F(Blacklists, ANoThatComesAfterTheNewAddressMovesToo) {
   lists.CreateRowlists(true);
   ASSERT_THAT(ask.Asked, testing::SizeIs(1));
   EXPECT_THAT(ask.Asked[0], AllOf(HasSubstr("emile@home.example (Emile@old.example)"), HasSubstr("zoe@new.example"),
-                                  Not(HasSubstr(key)), Not(HasSubstr("anna"))));
+                                  Not(HasSubstr(key)), Not(HasSubstr("anna")), Not(HasSubstr("max"))));
   lists.CreateRowlists(true);
   EXPECT_THAT(ask.Asked, testing::SizeIs(1)) << "once";
+  recipients.ImportText("Email\nmax@new.example\n"); // he stood in another list
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("max@new.example"));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("Max@new.example (max@old.example)")));
   EXPECT_TRUE(mayGetIt("zoe@new.example"));
 
   AddToBlacklist(path, {"anna@old.example", "anna@new.example"});
   emit recipients.PeopleMoved({{"anna@new.example", "anna@home.example"}});
-  EXPECT_THAT(DoubtfulPeople(folder, TClaim::Moved), ElementsAre(testing::StartsWith("anna@home.example (anna@")))
+  EXPECT_THAT(DoubtfulPeople(folder, TClaim::Moved, {"emile@new.example"}),
+              ElementsAre(testing::StartsWith("anna@home.example (anna@")))
       << "she is one person";
 }
 

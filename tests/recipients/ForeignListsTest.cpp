@@ -197,24 +197,24 @@ TEST_F(ForeignLists, NamesOfTheNeighboursAreAskedForWithSamples) {
   }
 }
 
-TEST_F(ForeignLists, FilesOfAnOldMacAreAskedAboutAndOffered) {
-  constexpr int mac = 10000;
-  for (const std::string name :
-       {"Müller", "Köln", "García", "Martínez", "Straße", "José", "Muñoz", "Gómez", "Benoît"}) {
-    Open("");
-    struct TMac : TScriptedAsk {
-      std::string Chosen;
-      std::optional<int> AskChoice(const TChoiceQuestion &question) override {
-        Chosen = question.choices.at(static_cast<size_t>(question.chosen));
-        return question.chosen;
-      }
-    } person;
-    const std::string file = File("list.csv", EncodeText("Name;Email\r" + name + ";a@x.example\r", mac));
-    const std::optional<TImportedList> list = ReadListFile(file, "", person);
-    ASSERT_TRUE(list) << name;
-    EXPECT_EQ(person.Chosen, "Western European (older Mac):  " + name);
-    EXPECT_EQ(list->List.Get(0).GetField(0), name);
-  }
+TEST_F(ForeignLists, FilesOfAnOldMacOrOfDosAreAskedAboutAndOffered) {
+  for (const auto &[codePage, charset] : {std::pair(10000, "older Mac"), {850, "MS-DOS"}})
+    for (const std::string name :
+         {"Müller", "MÜLLER", "Köln", "Jäger", "García", "Martínez", "Straße", "José", "Muñoz", "Gómez", "Benoît"}) {
+      Open("");
+      struct TPerson : TScriptedAsk {
+        std::string Chosen;
+        std::optional<int> AskChoice(const TChoiceQuestion &question) override {
+          Chosen = question.choices.at(static_cast<size_t>(question.chosen));
+          return question.chosen;
+        }
+      } person;
+      const std::string file = File("list.csv", EncodeText("Name;Email\r" + name + ";a@x.example\r", codePage));
+      const std::optional<TImportedList> list = ReadListFile(file, "", person);
+      ASSERT_TRUE(list) << name;
+      EXPECT_EQ(person.Chosen, "Western European (" + std::string(charset) + "):  " + name);
+      EXPECT_EQ(list->List.Get(0).GetField(0), name);
+    }
 }
 
 TEST_F(ForeignLists, AddressesThatCantBeUsedAreMarked) {

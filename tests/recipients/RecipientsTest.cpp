@@ -552,8 +552,10 @@ TEST_F(Recipients, FieldsThatLoseTheirColumnAreTold) {
 
 TEST_F(Recipients, ImportedSentFlagsAreTold) {
   Open("");
-  recipients.SrcSelectText(File("l.csv", "Email;Envoyé\na@x.example;1\nb@x.example;\n"));
-  EXPECT_THAT(ask.Asked.back(), HasSubstr("nothing will be sent: 1.|\ta@x.example"));
+  recipients.SrcSelectText(File("l.csv", "Email;Envoyé\na@x.example;1\nb@x.example;\ne@x.example;2\n"));
+  EXPECT_THAT(ask.Asked.back(),
+              AllOf(HasSubstr("already received the campaign, and to whom nothing will be sent: 1.|\ta@x.example"),
+                    HasSubstr("bounced, and to whom nothing will be sent: 1.|\te@x.example")));
   recipients.List().Clear();
   recipients.SrcSelectText(File("l.csv", "Email;Envoyé\nc@x.example;12/03/2024\nd@x.example;\n"));
   EXPECT_THAT(Values("Field_Envoyé"), ElementsAre("12/03/2024", ""));

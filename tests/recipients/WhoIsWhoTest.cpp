@@ -132,15 +132,48 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
     }
 }
 
-TEST_F(WhoIsWho, ACustomerNumberMayHaveAnotherNameNextMonth) {
-  TCustomers people = Customers();
-  Open("Email\r\n");
-  ASSERT_EQ(recipients.SrcSelectText(File("may.txt", Replace(Text(people), "debitor", "Kundennr"))), 10);
-  campaign.Reached.RazSent(List(), true);
-  people[2].Address = "m@new.example";
-  ask.Answer(Modal::Yes); // who has the campaign keeps it
-  ASSERT_EQ(recipients.SrcSelectText(File("june.txt", Replace(Text(people), "debitor", "Customer no."))), 10);
-  EXPECT_EQ(campaign.SentCount(), 10);
+/// Exports differ from month to month, and spreadsheets change what they open.
+TEST_F(WhoIsWho, ACustomerNumberIsKnownHoweverItIsWritten) {
+  const struct {
+    const char *what, *header, *row, *headerNow, *rowNow; // "$" is the number, "@" the address, "&" a letter
+    int asked = 0;
+  } cases[] = {
+      {"another header", "Kundennr;Email;PLZ", "00$;@;01067", "Customer no.;Email;PLZ", "00$;@;01067"},
+      {"a sign for the word", "Email;Nº cliente;C.P.", "@;$;01067", "Email;Código de cliente;C.P.", "@;$;01067"},
+      {"nothing that names a number", "Email;C.P.;Cliente", "@;01067;$", "C.P.;Email;N.º de socio", "01067;@;$"},
+      {"zeros lost", "Kundennr;Email;PLZ", "00$;@;01067", "Kundennr;Email;PLZ", "$;@;1067"},
+      {"decimals", "Email;N° client;CP", "@;00$;01067", "Email;N° client;CP", "@;$.0;1067.0"},
+      {"the whole name in one column", "Kundennr;Email;Vorname;Name", "$;@;Anna;Stein&", "Kundennr;Email;Kunde",
+       "$;@;STEIN&, Anna"},
+      {"the whole name in two columns", "Kundennr;Email;Kunde", "$;@;Anna Stein&", "Kundennr;Email;Vorname;Name",
+       "$;@;ANNA;STEIN&"},
+      {"points, and nothing that tells people apart", "Kundennr;Email;Punkte", "$;@;10", "Kundennr;Email;Punkte",
+       "$;@;20", 1},
+  };
+  for (const auto &[what, header, row, headerNow, rowNow, asked] : cases) {
+    SCOPED_TRACE(what);
+    const auto list = [&](const char *captions, std::string_view person, const std::string &third) {
+      std::string text = captions;
+      for (int i = 0; i < 10; ++i)
+        text += "\n" + Replace(Replace(Replace(person, "$", std::to_string(107 + i * 11)), "&",
+                                       std::string(1, static_cast<char>('a' + i))),
+                               "@", i == 3 ? third : "p" + std::to_string(i) + "@x.example");
+      return text + "\n";
+    };
+    Open("Email\r\n");
+    ASSERT_EQ(recipients.SrcSelectText(File("may.csv", list(header, row, "old@x.example"))), 10);
+    campaign.Reached.RazSent(List(), true);
+    for (const char *address : {"new@x.example", "newer@x.example"}) {
+      ask.Asked.clear();
+      for (int question = 0; question <= asked; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+      ASSERT_EQ(recipients.SrcSelectText(File("june.csv", list(headerNow, rowNow, address))), 10);
+      EXPECT_EQ(campaign.SentCount(), 10);
+      EXPECT_EQ(
+          std::ranges::count_if(ask.Asked, [&](const std::string &text) { return text.find(address) != text.npos; }),
+          asked + 1)
+          << "in the question, and among those who have it";
+    }
+  }
 }
 
 /// She has said no at her former address, and her row went with the next month's blocked ones.
@@ -215,6 +248,30 @@ TEST_F(WhoIsWho, WithoutNumbersSomebodyIsKnownByAllElse) {
         EXPECT_EQ(std::ranges::count(without, "birgit@new.example"), isSame && !asked.empty() ? 0 : 1);
       }
       EXPECT_EQ(told.contains("birgit@x.example birgit@new.example"), !asked.empty()); // who has said no is asked about
+    }
+}
+
+TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
+  const std::string before =
+      "Nombre;Apellidos;Email;CP;Ciudad\nPilar;Muñoz;p@x.example;01067;León\n"
+      "Jan;García Gil;j@x.example;01001;Vitoria\nBegoña;d'Ors Vila;old@x.example;08001;Sabadell\n";
+  for (const std::string now :
+       {"Nombre completo;Email;CP;Ciudad\nPilar Muñoz;p@x.example;01067;León\n"
+        "Jan García Gil;j@x.example;01001;Vitoria\nBegoña d'Ors Vila;new@x.example;08001;Sabadell\n",
+        "Cliente;Email;CP;Ciudad\nMuñoz, Pilar;p@x.example;01067;León\n"
+        "García Gil, Jan;j@x.example;01001;Vitoria\nd'Ors Vila, Begoña;new@x.example;08001;Sabadell\n",
+        "Nombre;Apellidos;Email;CP;Ciudad\nPILAR;MUÑOZ;p@x.example;1067;LEON\n"
+        "JAN;GARCIA GIL;j@x.example;1001;VITORIA\nBEGOÑA;D'ORS VILA;new@x.example;8001;SABADELL\n"})
+    for (const bool isBack : {false, true}) {
+      SCOPED_TRACE(now);
+      Open("Email\r\n");
+      ASSERT_EQ(recipients.SrcSelectText(File("may.csv", isBack ? now : before)), 3);
+      campaign.Reached.RazSent(List(), true);
+      for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+      ASSERT_EQ(recipients.SrcSelectText(File("june.csv", isBack ? before : now)), 3);
+      EXPECT_THAT(ask.Asked,
+                  Contains(HasSubstr(isBack ? "old@x.example (new@x.example)" : "new@x.example (old@x.example)")));
+      EXPECT_EQ(campaign.SentCount(), 3);
     }
 }
 

@@ -94,10 +94,10 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
   };
 }
 
-std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim) {
+std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim, const TOtherPeople &others) {
   std::map<std::string, std::string> people; // with one of the former addresses that they may have had
   for (const auto &[who, list, itsClaim, message] : LoadUnsettled(blacklistsFolder))
-    if (itsClaim == claim) {
+    if (itsClaim == claim && !others.contains(LowerText(who))) {
       const bool isNamed = (claim == TClaim::ByOthers || claim == TClaim::Moved) && !IsKeyOfPerson(message);
       const std::string shown = isNamed ? who + " (" + message.substr(0, message.find(' ')) + ")" : who;
       people.insert_or_assign(claim == TClaim::Moved ? who : shown, shown);
@@ -106,10 +106,11 @@ std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TCl
   return {names.begin(), names.end()};
 }
 
-void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block) {
+void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block, const TOtherPeople &others) {
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     for (TUnsettledPerson &person : people)
-      if (person.Claim == claim) person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
+      if (person.Claim == claim && !others.contains(LowerText(person.Who)))
+        person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
     auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);
     std::erase_if(people, [&](const TUnsettledPerson &person) {
       return person.Claim == TClaim::Dismissed && (person.Message.empty() || dismissed-- > mostDismissed);

@@ -8,6 +8,7 @@
 #pragma once
 #include "deliverability/lists/ListFiles.h"
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -45,6 +46,9 @@ void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &each
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
 /// Each of whom the person at the screen has to be asked, once, for people: with who has written of him, or his former address.
-std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim);
+/// `others` are asked about later: addresses in small letters.
+using TOtherPeople = std::set<std::string, std::less<>>;
+std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim,
+                                        const TOtherPeople &others = {});
 /// The answer about them.
-void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block);
+void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block, const TOtherPeople &others = {});

@@ -12,6 +12,7 @@
 #include "recipients/windows/RecipientCommands.h"
 #include "recipients/windows/RecipientsGrid.h"
 #include "recipients/windows/RecipientsView.h"
+#include "shared/Entities.h"
 #include "shared/Loc.h"
 #include "shared/Numbers.h"
 #include "ui/DrawHintZone.h"
@@ -50,14 +51,14 @@ TRecipientsPage::TRecipientsPage(TWorkspace &workspace)
       source_(new TImportFileName) {
   workspace.Recipients.Dialogs = &dialogs_;
   MakeMenus();
-  const auto hint = new TDrawHintZone(this); // shows itself: without a parent as a window
-  hint->setObjectName("hzDest");
+  hint_ = new TDrawHintZone(this); // shows itself: without a parent as a window
+  hint_->setObjectName("hzDest");
   const auto list = new QWidget;
   const auto column = new QVBoxLayout(list);
   column->setContentsMargins(0, 0, 0, 0);
   column->setSpacing(0);
   column->addWidget(MakeToolBar());
-  column->addWidget(hint);
+  column->addWidget(hint_);
   column->addWidget(view_, 1);
   column->addWidget(source_);
   stack_->addWidget(empty_);
@@ -275,7 +276,20 @@ void TRecipientsPage::ListChanged() {
   empty_->setEnabled(Workspace().Campaign.IsOpen());
   if (isEmpty && view_->IndexedBy() != Indexation::None) view_->HideKeyView();
   commands_->Update();
+  ShowHint();
   ShowCounts();
+}
+
+/// With a column that this list has.
+void TRecipientsPage::ShowHint() {
+  const TDataList &list = Workspace().Recipients.List();
+  std::string example = "Email";
+  for (int field = 0; field < list.GetfieldCount(); ++field)
+    if (const TFieldDef &column = list.Fields()[field]; !column.IsOwn()) {
+      example = column.GetCaption();
+      if (column.Content != ContentKind::Email) break;
+    }
+  hint_->SetCaption(QString::fromStdString(LocFormat("qsRecipientsHint", StringToHtml(example))));
 }
 
 void TRecipientsPage::ShowCounts() {

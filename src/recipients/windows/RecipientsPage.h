@@ -3,11 +3,13 @@
 #include "data/CustomDataList.h"
 #include "exchange/sheets/ListSources.h"
 #include "recipients/windows/RecipientWindows.h"
+#include "shared/Loc.h"
 #include "workspace/windows/MainPage.h"
 #include <QTimer>
 
 class QStackedWidget;
 class QToolButton;
+class TDrawHintZone;
 class TEmptyList;
 class TFormDock;
 class TImportFileName;
@@ -47,9 +49,11 @@ private:
   /// People come and go by other ways too: a colleague saves, a send takes some out.
   void RowsChanged() override { changed_.start(); }
   void ListChanged();
+  void ShowHint();
   void ShowCounts();
 
   TRecipientWindows dialogs_;
+  TDrawHintZone *hint_;
   TRecipientsView *view_;
   TRecipientCommands *commands_;
   TEmptyList *empty_;
@@ -57,5 +61,6 @@ private:
   TFormDock *dock_;
   TImportFileName *source_;
   QTimer changed_;
+  TLanguageObserver language_{[this] { ShowHint(); }};
   QMenu *sourceMenu_, *markMenu_, *columnMenu_, *indexMenu_, *mainMenu_;
 };

@@ -3,6 +3,7 @@
 #include "recipients/windows/PageFixture.h"
 #include "shared/Loc.h"
 #include "support/CutOff.h"
+#include "ui/DrawHintZone.h"
 #include "ui/Look.h"
 #include "ui/grids/KeyView.h"
 #include "workspace/CampaignWatch.h"
@@ -41,6 +42,14 @@ TEST_F(RecipientsPage, AFileIsPickedAndThereIsAList) {
   ASSERT_TRUE(WaitUntil([&] { return View().isVisible(); }));
   EXPECT_THAT(Shown("Email"), ElementsAre("a@x.example"));
   EXPECT_FALSE(workspace.Flags.GetAppFlag(AppFlag::Importing));
+}
+
+TEST_F(RecipientsPage, TheTipNamesAColumnOfThisList) {
+  for (const char *column : {"Nom", "Población"}) {
+    Open("Email\t" + std::string(column) + "\r\na@x.example\tX\r\n");
+    EXPECT_TRUE(WaitUntil(
+        [&] { return page->findChild<TDrawHintZone *>("hzDest")->Caption().contains(QString("{%1}").arg(column)); }));
+  }
 }
 
 TEST_F(RecipientsPage, AFileIsDropped) {

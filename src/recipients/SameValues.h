@@ -1,0 +1,12 @@
+// One person's values in two lists: another program or a spreadsheet may have written them in another way.
+#pragma once
+#include <string>
+#include <string_view>
+#include <vector>
+
+/// Spreadsheets take the zeros from "00159", and some write "159.0": it is "159". Anything but a number stays.
+std::string_view PlainNumber(std::string_view value);
+/// The same for "Köln" and "KOLN", too.
+void AppendCompared(std::string &out, std::string_view value);
+/// Names stand in one column or in two, and the last one may come first. Numbers are no words.
+std::vector<std::string_view> WordsOf(std::string_view value);
