@@ -41,6 +41,7 @@ int CountWesternLetters(std::string_view text) {
   const auto isLetter = [](char32_t c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
   const auto isUsual = [&](char32_t before, char32_t c) {
     const bool isAfterVowel = vowels.find(before) != vowels.npos;
+    if (c == U'á' && before == 'a') return false;                                                    // "Straße"
     return most.find(c) != most.npos || (c == U'ö' && !isAfterVowel) || (c == U'î' && isAfterVowel); // "Köln", "Benoît"
   };
   const auto isCapital = [](char32_t c) { return LowerCharacter(c) != c; };

@@ -163,15 +163,15 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownHoweverItIsWritten) {
     Open("Email\r\n");
     ASSERT_EQ(recipients.SrcSelectText(File("may.csv", list(header, row, "old@x.example"))), 10);
     campaign.Reached.RazSent(List(), true);
+    int questions = asked;
     for (const char *address : {"new@x.example", "newer@x.example"}) {
       ask.Asked.clear();
-      for (int question = 0; question <= asked; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+      for (int question = 0; question <= questions; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
       ASSERT_EQ(recipients.SrcSelectText(File("june.csv", list(headerNow, rowNow, address))), 10);
       EXPECT_EQ(campaign.SentCount(), 10);
-      EXPECT_EQ(
-          std::ranges::count_if(ask.Asked, [&](const std::string &text) { return text.find(address) != text.npos; }),
-          asked + 1)
-          << "in the question, and among those who have it";
+      const auto isNamed = [&](const std::string &text) { return text.find(address) != text.npos; };
+      EXPECT_EQ(std::ranges::count_if(ask.Asked, isNamed), questions + 1) << "and among those who have it";
+      questions = 0; // the points are the same since
     }
   }
 }
