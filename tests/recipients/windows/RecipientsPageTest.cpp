@@ -45,7 +45,7 @@ TEST_F(RecipientsPage, AFileIsPickedAndThereIsAList) {
 }
 
 TEST_F(RecipientsPage, TheTipNamesAColumnOfThisList) {
-  for (const char *column : {"Nom", "Población"}) {
+  for (const char *column : {"Nom", "Ort"}) {
     Open("Email\t" + std::string(column) + "\r\na@x.example\tX\r\n");
     EXPECT_TRUE(WaitUntil(
         [&] { return page->findChild<TDrawHintZone *>("hzDest")->Caption().contains(QString("{%1}").arg(column)); }));
