@@ -5,6 +5,7 @@
 #include "base/Paths.h"
 #include "message/ObjectCache.h"
 #include "message/PhotoNotes.h"
+#include "shared/Charsets.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/OwnFiles.h"
@@ -35,41 +36,48 @@ std::string OtherCaseOf(const std::vector<std::string> &names, const std::string
   return "";
 }
 
-std::mutex deletedMutex;
-std::map<std::string, size_t> deleted; // digests of what stood there
+std::mutex naming;                   // pictures are worked on in the background
+std::map<std::string, size_t> stood; // paths in small letters, digests of what was there last
 
-bool WasAnother(const std::string &path, std::string_view content) {
-  const std::lock_guard lock(deletedMutex);
-  const auto known = deleted.find(path);
-  return known != deleted.end() && known->second != std::hash<std::string_view>()(content);
+void NoteContent(const std::string &path, std::string_view content) {
+  stood[LowerText(path)] = std::hash<std::string_view>()(content);
 }
 
-/// What stands at `name` in the folder, made free for `content` when that is another file.
-std::string PathFor(const std::string &folder, const std::string &name, std::string_view content) {
-  const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
-  std::string path = folder + name;
-  for (int number = 2;; ++number) {
-    const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(NamesIn(folder), FileNameOf(path));
-    if ((taken == folder && !WasAnother(path, content)) || (taken == path && ReadFile(path) == content)) return path;
-    path = folder + stem + "-" + std::to_string(number) + extension;
-  }
+bool WasAnother(const std::string &path, std::string_view content) {
+  const auto known = stood.find(LowerText(path));
+  return known != stood.end() && known->second != std::hash<std::string_view>()(content);
 }
 
 std::string Keep(const std::string &campaignFolder, const std::string &part, const std::string &name,
                  std::string_view content) {
-  const std::string folder = campaignFolder + part;
   MakeFolderIn(campaignFolder, part);
-  const std::string path = PathFor(folder, name, content);
-  if (!FileExists(path)) WriteFile(path, content);
-  return path;
+  return KeepFile(campaignFolder + part, name, content);
 }
 
 } // namespace
 
+std::string NumberBehindDash(int others) { return "-" + std::to_string(others + 1); }
+
+std::string KeepFile(const std::string &folder, const std::string &name, std::string_view content,
+                     std::string (*number)(int others)) {
+  const std::lock_guard lock(naming);
+  const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
+  std::string path = folder + name;
+  for (int others = 1;; ++others) {
+    const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(NamesIn(folder), FileNameOf(path));
+    if (FileExists(taken) && ReadFile(taken) == content) return taken;
+    if (taken == folder && !WasAnother(path, content)) break;
+    path = folder + stem + number(others) + extension;
+  }
+  WriteFile(path, content);
+  NoteContent(path, content);
+  return path;
+}
+
 void NoteDeletedFile(const std::string &path) {
-  const size_t digest = std::hash<std::string_view>()(ReadFile(path));
-  const std::lock_guard lock(deletedMutex);
-  deleted[path] = digest;
+  const std::string content = ReadFile(path);
+  const std::lock_guard lock(naming);
+  NoteContent(path, content);
 }
 
 void NormaliseNames(const std::string &folder) {

@@ -62,6 +62,12 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
 /// name follows from the address, so that the latest content holds.
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
                               std::string_view content);
-/// The file is about to be deleted. Until the program ends no other one gets its name: a step that is taken back means this one,
-/// and the page goes on showing it.
+
+std::string NumberBehindDash(int others); // "-2" for the first that meets another
+/// Writes a file that the campaign shows and gives its path. It gets its name, or that with a number when another file has
+/// it or had it since the program was started, in whatever letter case: a step that is taken back means the former one, and
+/// the page goes on showing it. `number` tells it from that many others.
+std::string KeepFile(const std::string &folder, const std::string &name, std::string_view content,
+                     std::string (*number)(int others) = NumberBehindDash);
+/// The file is about to be deleted: KeepFile gives its name to no other one.
 void NoteDeletedFile(const std::string &path);

@@ -67,16 +67,11 @@ std::mutex &ListMutex() {
 TQualityCache::TQualityCache(const std::string &campaignFolder)
     : included_(campaignFolder + CampaignFolder::Included), folder_(included_ + "QualityCache/") {}
 
-bool TQualityCache::CopyToQualityCache(const std::string &file, bool force, const std::string &name) const {
+bool TQualityCache::CopyToQualityCache(const std::string &file) const {
   if (!FileExists(file)) return false;
-  const std::string known = GetQualityNameInCache(file);
-  if (!known.empty() && !force) return true;
-  std::string copy = !known.empty() ? known : name.empty() ? FileNameOf(file) : name;
-  for (int i = 1; known.empty() && FileExists(folder_ + copy); ++i)
-    copy = ExtractFilenameNoExt(FileNameOf(file)) + "-" + std::to_string(i) + "." + ExtensionOf(file);
+  if (!GetQualityNameInCache(file).empty()) return true;
   MakeLastFolder(folder_);
-  CopyFile(file, folder_ + copy);
-  AddQualityCacheEntry(file, copy, 0);
+  AddQualityCacheEntry(file, KeepFile(folder_, FileNameOf(file), ReadFile(file)), 0);
   return true;
 }
 
@@ -87,7 +82,7 @@ void TQualityCache::AddQualityCacheEntry(const std::string &file, const std::str
   TIni infos = TIni::FromFile(InfosFile());
   for (const auto &[name, value] : std::vector(infos.Values("Entries"))) {
     std::vector<TUse> uses = ReadUses(value);
-    if (std::erase_if(uses, [&](const TUse &use) { return EqualNoCase(use.File, FileNameOf(file)); }) == 0) continue;
+    if (std::erase_if(uses, [&](const TUse &use) { return use.File == FileNameOf(file); }) == 0) continue;
     if (uses.empty()) infos.EraseKey("Entries", name);
     else infos.WriteString("Entries", name, WriteUses(uses));
   }
@@ -108,13 +103,16 @@ TMadeSize TQualityCache::SizeOf(const std::string &file) const {
 }
 
 std::pair<std::string, int> TQualityCache::Find(const std::string &file) const {
+  const std::string asked = FileNameOf(file), digest = DigestOf(included_ + asked);
+  // Only one that is gone is known by its name alone.
+  const auto isOf = [&](const TUse &use) {
+    if (digest.empty() || use.Digest.empty()) return use.File == asked;
+    return use.Digest == digest && EqualNoCase(use.File, asked);
+  };
   const TIni infos = TIni::FromFile(InfosFile());
   for (const auto &[name, value] : infos.Values("Entries"))
-    for (const TUse &use : ReadUses(value)) {
-      if (!EqualNoCase(use.File, FileNameOf(file)) || !IsNameOfCopy(name) || !FileExists(folder_ + name)) continue;
-      const std::string digest = use.Digest.empty() ? "" : DigestOf(included_ + use.File);
-      if (digest.empty() || digest == use.Digest) return {name, use.Transformations};
-    }
+    for (const TUse &use : ReadUses(value))
+      if (isOf(use) && IsNameOfCopy(name) && FileExists(folder_ + name)) return {name, use.Transformations};
   return {};
 }
 

@@ -21,9 +21,8 @@ public:
   explicit TQualityCache(const std::string &campaignFolder);
   const std::string &GetQualityFolder() const { return folder_; }
 
-  /// Copies the picture unless it has a copy already, with `force` anew. `name` is that of the copy, the file's own when
-  /// empty; a name that another picture's copy bears is made free. False when there is no such file.
-  bool CopyToQualityCache(const std::string &file, bool force = false, const std::string &name = "") const;
+  /// Copies the picture unless it has a copy already. False when there is no such file.
+  bool CopyToQualityCache(const std::string &file) const;
   /// Notes that a copy belongs to that file now.
   void AddQualityCacheEntry(const std::string &file, const std::string &cacheName, int transformations,
                             TMadeSize size = {}) const;

@@ -6,10 +6,7 @@
 #include "campaign/QualityCache.h"
 #include "composition/PictureProperties.h"
 #include "composition/pictures/PicturesFX.h"
-#include "shared/FileTrees.h"
-#include "shared/StoredPaths.h"
 #include <fmt/format.h>
-#include <mutex>
 
 namespace {
 
@@ -22,21 +19,7 @@ int BitsOf(const TPictureTransforms &transforms) {
                                       int(transforms.MirrorLeftRight) + 2 * int(transforms.MirrorTopBottom));
 }
 
-/// Under the name of the untouched copy, with a number when another picture has it.
-std::string WriteNew(const std::string &folder, const std::string &copy, const std::string &extension,
-                     const std::string &bytes) {
-  static std::mutex naming;
-  const std::lock_guard lock(naming);
-  const std::string name = folder + ExtractFilenameNoExt(copy);
-  std::string path = name + extension;
-  // Campaigns also live where letter case doesn't part two names.
-  for (int i = 1; FileExists(FindWhateverCase(path)); i++) {
-    if (ReadFile(FindWhateverCase(path)) == bytes) return FindWhateverCase(path);
-    path = name + fmt::format("{:04}", i) + extension;
-  }
-  WriteFile(path, bytes);
-  return path;
-}
+std::string FourDigits(int others) { return fmt::format("{:04}", others); }
 
 TPictureKind KindOf(const std::string &file, const TPictureInfo &info) {
   const TPictureKind named = GetFileType(file);
@@ -60,7 +43,7 @@ std::string QualityGraphicJob(const std::string &campaignFolder, const std::stri
   const std::string copy = cache.GetQualityNameInCache(file), folder = FolderOf(file);
   const std::string untouched = ReadFile(cache.GetQualityFolder() + copy);
   if (order.Job == Reset) {
-    const std::string made = WriteNew(folder, copy, copy.substr(ExtractFilenameNoExt(copy).size()), untouched);
+    const std::string made = KeepFile(folder, copy, untouched, FourDigits);
     cache.AddQualityCacheEntry(made, copy, 0);
     return made;
   }
@@ -79,7 +62,8 @@ std::string QualityGraphicJob(const std::string &campaignFolder, const std::stri
   const TOptimizedPicture made =
       OptimizeImage(ReadPicture(untouched, size), changes,
                     order.Job == LowerWeight ? order.Kind : KindOf(file, present), transforms.ReduceColors);
-  const std::string path = WriteNew(folder, copy, std::string(PictureExtension(made.Kind)), made.Bytes);
+  const std::string path =
+      KeepFile(folder, ExtractFilenameNoExt(copy) + std::string(PictureExtension(made.Kind)), made.Bytes, FourDigits);
   if (order.Job == Crop) cache.CopyToQualityCache(path); // what was cut off is gone for good
   else cache.AddQualityCacheEntry(path, copy, BitsOf(transforms), {size.width(), size.height()});
   return path;

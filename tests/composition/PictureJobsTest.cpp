@@ -1,6 +1,9 @@
 #include "composition/PictureJobs.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignFiles.h"
+#include "shared/FileTrees.h"
+#include "shared/Strings.h"
 #include "support/TemporaryFolder.h"
 #include <QImage>
 #include <gmock/gmock.h>
@@ -21,6 +24,12 @@ protected:
   }
   std::string Do(const std::string &file, const TPictureOrder &order) const {
     return QualityGraphicJob(campaign, file, order);
+  }
+  /// A save deletes the pictures that the message doesn't show.
+  std::string Saved(const std::string &shown) const {
+    for (const std::string &file : GetFiles(FolderOf(shown), "*.*"))
+      if (file != shown) NoteDeletedFile(file), DeleteFile(file);
+    return shown;
   }
   static QImage Pixels(const std::string &file) { return ReadPicture(ReadFile(file)).Pixels; }
   static bool IsBlueLeft(const std::string &file) { return Pixels(file).pixelColor(2, 2).blue() > 200; }
@@ -55,6 +64,27 @@ TEST_F(PictureJobs, WhatIsCutOffIsGoneFromTheCopyOfThatFileOnly) {
   EXPECT_TRUE(IsBlueLeft(part));
   EXPECT_EQ(Pixels(Do(part, {.Job = TPictureJob::Reset})).size(), QSize(50, 40));
   EXPECT_EQ(Pixels(Do(file, {.Job = TPictureJob::Reset})).size(), QSize(400, 300));
+}
+
+TEST_F(PictureJobs, SavesBetweenTheStepsMixNothingUp) {
+  const std::string inserted = Saved(QualityGraphicJobFileNames(campaign, MakePicture("a.jpg", 1200, 300)));
+  std::vector<std::string> shown = {inserted};
+  std::vector<QImage> pixels = {Pixels(inserted)};
+  for (const TPictureOrder &order : {TPictureOrder{.Job = TPictureJob::Resize, .Size = {400, 100}},
+                                     {.Job = TPictureJob::Mirror, .MirrorLeftRight = true},
+                                     {.Job = TPictureJob::Crop, .Crop = {60, 0, 300, 100}},
+                                     {.Job = TPictureJob::Crop, .Crop = {250, 0, 30, 100}}}) {
+    const std::string file = Do(QualityGraphicJobFileNames(campaign, shown.back()), order);
+    for (const std::string &former : shown) EXPECT_FALSE(EqualNoCase(file, former)) << "the page would show that one";
+    pixels.push_back(Pixels(file));
+    shown.push_back(Saved(file));
+  }
+  EXPECT_EQ(pixels.back().size(), QSize(30, 100));
+  EXPECT_GT(pixels.back().pixelColor(15, 50).blue(), 200) << "the second part is cut from the first one";
+  for (size_t step = 0; step < shown.size(); step++) {
+    EXPECT_EQ(RestorePicture(campaign, shown[step]), step + 1 < shown.size());
+    EXPECT_EQ(Pixels(shown[step]), pixels[step]) << "step " << step << " is taken back";
+  }
 }
 
 TEST_F(PictureJobs, TheLightestKindNamesTheFileWhateverTheLetterCase) {

@@ -54,6 +54,14 @@ std::string PictureOfMemory(const QMimeData &data, const TIncludedPictures &pict
   return PictureTag(pictures.TakeBytes((isPhoto ? jpeg : png).toStdString(), "image"));
 }
 
+/// Its address may be of a place that readers don't reach. A GIF may move, which its copy in the memory doesn't.
+bool IsStillPictureOfWeb(std::string_view html) {
+  html = TrimView(html);
+  return html.starts_with("<img ") && html.ends_with('>') && html.find('<', 1) == std::string_view::npos &&
+         PosFromNoCase("src=\"http", html) != std::string_view::npos &&
+         PosFromNoCase(".gif", html) == std::string_view::npos;
+}
+
 } // namespace
 
 TCopiedPictures CopiedPictures(const QMimeData &data) {
@@ -110,7 +118,8 @@ std::vector<std::string> PasteInto(Editor &editor, const QMimeData &data, const 
       return taken;
     });
     // A picture copied alone may be named by an address that only its program knows.
-    if (!TrimView(pasted.Html).empty()) {
+    const bool isInMemory = data.hasImage() && !isOwn && IsStillPictureOfWeb(pasted.Html);
+    if (!isInMemory && !TrimView(pasted.Html).empty()) {
       editor.InsertFragment(pasted.Html, pasted.Styles, isOwn);
       return leftOut;
     }

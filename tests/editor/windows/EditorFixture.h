@@ -59,13 +59,13 @@ protected:
   void Type(const char *text) {
     for (const QChar c : QString::fromUtf8(text)) Press(Qt::Key_unknown, {}, c);
   }
-  /// Keys and scripts reach the page by different ways: this one waits until the key has arrived.
+  /// Keys and scripts reach the page by different ways: this one waits until the key has arrived, or has brought another page.
   void Press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}, QChar character = {}) {
     Eval("if (!window.hears) document.addEventListener('keyup', () => isUp = true, true); window.hears = true; "
          "window.isUp = false");
     if (character.isNull()) QTest::keyClick(editor.focusProxy(), key, modifiers);
     else QTest::keyClick(editor.focusProxy(), character.toLatin1(), modifiers);
-    EXPECT_TRUE(WaitUntil([&] { return Eval("isUp").toBool(); }, 2000));
+    EXPECT_TRUE(WaitUntil([&] { return Eval("window.isUp !== false").toBool(); }, 2000));
   }
 
   Editor editor;

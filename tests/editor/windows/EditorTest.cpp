@@ -280,6 +280,11 @@ TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
     Type("below");
     EXPECT_TRUE(isArial("below")) << Edited();
   }
+  Show("<div style=\"font-family: Arial, Helvetica, sans-serif; font-size: 15px\">Prices</div>"
+       "<table style=\"font: 10px Verdana\"><tr><td>of a spreadsheet</td></tr></table>");
+  Eval("getSelection().setPosition(document.body, document.body.childNodes.length)");
+  Type("below");
+  EXPECT_TRUE(isArial("below")) << Edited();
 }
 
 TEST_F(TEditorTest, BehindAPictureOrALineOneGoesOnInTheSameFont) {
@@ -1227,6 +1232,13 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   image.setImageData(picture);
   const std::string included = FileUrl(disk / "Spring/Html/Included/");
   EXPECT_THAT(Paste(image), testing::HasSubstr("<img src=\"" + included + "image.png\""));
+  for (const auto &[copied, address] :
+       {std::pair("<img src='http://wiki/logo.png' alt='Logo'/>", included + "image.png"),
+        {"<img src='http://wiki/moves.gif'/>", "http://wiki/moves.gif"},
+        {"<p>See <img src='http://wiki/logo.png'></p>", "http://wiki/logo.png"}}) {
+    image.setHtml(QString("<meta charset='utf-8'>") + copied);
+    EXPECT_THAT(Paste(image), testing::HasSubstr("<img src=\"" + address + "\"")) << copied;
+  }
   ASSERT_TRUE(picture.save(QString::fromStdString(disk / "my photo.png")));
   file.setUrls({QUrl::fromLocalFile(QString::fromStdString(disk / "my photo.png"))});
   EXPECT_THAT(Paste(file), testing::HasSubstr("<img src=\"" + included + "my%20photo.png\""));

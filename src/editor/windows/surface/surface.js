@@ -284,8 +284,11 @@
   // By keyboard nobody would leave a table that ends the message.
   editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
   function beginLine(holder, next) {
-    // As the text nearby on the same colour: that of a button would be white on white.
-    const section = sectionOf(holder), nearby = textsOf(holder).filter(text => sectionOf(text.parentElement) === section).at(-1);
+    // As the text nearby on the same colour: that of a button would be white on white. Lines of the letter come first, since a
+    // table from a spreadsheet has a font of its own.
+    const section = sectionOf(holder), texts = textsOf(holder).filter(text => sectionOf(text.parentElement) === section);
+    const isLine = text => isSeen(text) && text.parentElement.closest('table,a,h1,h2,h3') === holder.closest('table');
+    const nearby = texts.filter(isLine).at(-1) || texts.at(-1);
     const looks = getComputedStyle(nearby?.parentElement || holder), line = document.createElement('div');
     line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
