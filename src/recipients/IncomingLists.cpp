@@ -167,8 +167,8 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
     result += "||" + LocFormat("qsMessageUsesCol", used);
   const TDataList &list = List();
   std::vector<std::string> reached; // somebody else's list may say so of his own letters
-  for (const TRow &row : RowsWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
-         return IsSent(row, sent);
+  for (const TRow &row : RowsWhere(list.Rows(), [&, sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
+         return IsSent(row, sent) && !campaign_.Reached.IsBarred(row);
        }))
     reached.emplace_back(row.GetField(list.GetFieldByContent(ContentKind::Email)));
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
