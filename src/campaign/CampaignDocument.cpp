@@ -525,7 +525,15 @@ int TCampaignDocument::ReachedCount() const {
 int TCampaignDocument::SentCount() const {
   const int column = Recipients.GetFieldByContent(ContentKind::Sent);
   if (column < 0) return 0;
-  return CountWhere(Recipients.Rows(), [column](const TRow &row) { return IsSent(row, column); });
+  return CountWhere(Recipients.Rows(), [column](const TRow &row) { return IsSent(row, column); }) - BarredCount();
+}
+
+int TCampaignDocument::BarredCount() const {
+  const int column = Recipients.GetFieldByContent(ContentKind::Sent);
+  if (column < 0 || !Reached.HasBarred()) return 0;
+  return CountWhere(Recipients.Rows(), [&](const TRow &row) {
+    return ReadSentState(row.GetField(column)) > SentState::Sent && Reached.IsBarred(row);
+  });
 }
 
 bool TCampaignDocument::AllDestHaveReceived() const {

@@ -76,7 +76,8 @@ public:
   /// Writes the number of recipients alone, after the list was changed on the disk.
   bool ForceSaveNbDestsIni() const;
 
-  int SentCount() const; // recipients that count as reached
+  int SentCount() const;   // recipients that count as reached
+  int BarredCount() const; // whom the latest checks have left out as bounces or complaints
   /// People who got the present letter, whether they still stand in the list or not.
   int ReachedCount() const;
   /// By the clock of this machine, when the present letter left for the person; none for who didn't get it.

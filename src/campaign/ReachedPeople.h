@@ -43,6 +43,7 @@ public:
   /// lists (NotSent) he may have it, unless a message went there before.
   void Bar(const TRow &row, SentState state);
   bool IsBarred(const TRow &row) const;
+  bool HasBarred() const { return barred_ && !barred_->empty(); }
   /// People who were sent the message, whether they still stand in the list or not.
   int Count() const;
   bool Has(std::string_view key) const { return IndexOf(key) >= 0 && !(barred_ && barred_->contains(key)); }

@@ -88,6 +88,11 @@ std::string MailToUnsubscribe(const std::string &address) {
   return std::string(Mail) + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20");
 }
 
+bool IsMailToUnsubscribe(std::string_view link) {
+  const std::string_view address = link.substr(0, link.find('?'));
+  return BeginsNoCase(address, Mail) && link == MailToUnsubscribe(std::string(address.substr(Mail.size())));
+}
+
 bool IsAddressToUnsubscribe(std::string_view address) { return AddressBeforeUnsubscribing(address) != address; }
 
 std::string AddressBeforeUnsubscribing(std::string_view address) {

@@ -21,6 +21,7 @@ std::string WithAddressAt(std::string_view html, size_t place, std::string_view 
 constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink";
 /// The address of a mail by which people unsubscribe.
 std::string MailToUnsubscribe(const std::string &address);
+bool IsMailToUnsubscribe(std::string_view link);
 
 /// An address for the one place that unsubscribes. The placeholder and one that is made already stay.
 std::string AddressToUnsubscribe(std::string_view address);

@@ -168,8 +168,10 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
   const TDataList &list = List();
   std::vector<std::string> reached, bounced; // somebody else's list may say so of his own letters
   const int sent = list.GetFieldByContent(ContentKind::Sent), email = list.GetFieldByContent(ContentKind::Email);
-  for (const TRow &row : RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); }))
-    (ReadSentState(row.GetField(sent)) == SentState::Bounced ? bounced : reached).emplace_back(row.GetField(email));
+  for (const TRow &row : RowsWhere(list.Rows(), [sent](const TRow &row) { return IsSent(row, sent); })) {
+    const bool hasBounced = ReadSentState(row.GetField(sent)) == SentState::Bounced || campaign_.Reached.IsBarred(row);
+    (hasBounced ? bounced : reached).emplace_back(row.GetField(email));
+  }
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
   TellImport(result, Picture::Information);

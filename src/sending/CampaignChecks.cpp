@@ -113,6 +113,11 @@ TRefusal CheckUnsubscribeLink(const TCampaign &campaign, const TMessageSnapshot 
   return TSendRefusal{Loc("qsUSBLinkNeededErrorEmpty"), SendPlace::SendProperties, false, "ComboUnsubscribeKind"};
 }
 
+/// It went with the server's former name.
+bool LacksPassword(const TSmtpSetup &smtp) {
+  return smtp.Authentification && !TrimView(smtp.UserName).empty() && smtp.Password.empty();
+}
+
 TRefusal CheckTracking(const TCampaign &campaign, const TMessageSnapshot &message) {
   if (!campaign.Content.TrackingActive) return std::nullopt;
   if (auto refusal = CheckUnsubscribeLink(campaign, message)) return refusal;
@@ -150,6 +155,8 @@ std::vector<TSendRefusal> CampaignFaults(const TSession &session, const TMessage
   if (isTracked) add(CheckLinksLength(message));
   if (!preferences.Routing.Use && (SMTPParamsEmpty(preferences.Smtp) || SMTPParamsDemo(preferences.Smtp)))
     add(TSendRefusal{Loc("qsSMTPErroneous"), SendPlace::SendProperties, false, "EditSMTP"});
+  if (!preferences.Routing.Use && LacksPassword(preferences.Smtp)) // the server would call it wrong
+    add(TSendRefusal{Loc("qsCheckLogin"), SendPlace::SendProperties, false, "BtnSMTPProperties"});
   const std::string sender = Trim(preferences.Smtp.Sender); // without one, that of the header is taken
   if (!preferences.Routing.Use && session.Options.checkHeaderEmailOnSend && !sender.empty() && !IsEmail(sender))
     add(TSendRefusal{Loc("qsCheckServerSender"), SendPlace::SendProperties, false, "EditSender"});

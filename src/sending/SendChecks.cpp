@@ -92,7 +92,8 @@ bool TSendChecks::TextVersionQuestion() {
   isTextVersionCorrect_ = TextVersionIsCorrect(session_.Campaign.Content.GetText());
   if (isTextVersionCorrect_) return true;
   const TCampaign &campaign = session_.Campaign;
-  const int unsent = campaign.Recipients.GetCount() - campaign.SentCount(), most = campaign.Preferences.MaxCount;
+  const int unsent = campaign.Recipients.GetCount() - campaign.SentCount() - campaign.BarredCount(),
+            most = campaign.Preferences.MaxCount;
   const int people = IsTest() ? 0 : most > 0 ? std::min(unsent, most) : unsent;
   if (people > MostWithoutTextVersion) // CountPeople would say no to "Send anyway"
     return Refuse(LocFormat("qsSendCanceledTextVersionError", people), SendPlace::Text);
@@ -487,7 +488,10 @@ bool TSendChecks::CountPeople() {
     if (const TUnaddressed left(campaign.Recipients, order_.Tests); !IsTest() && !isInDoubt && left.Count > 0)
       return Refuse(Loc("qsSendCanceledNoDest") + "||" + left.Text() + "||" + Loc("qsCorrectAddresses"),
                     SendPlace::Recipients);
-    return Refuse(Loc(isInDoubt ? "qsRoutingInDoubt" : "qsSendCanceledNoDest"), SendPlace::TestOrSend);
+    const int barred = IsTest() ? 0 : campaign.BarredCount();
+    return Refuse(Loc(isInDoubt ? "qsRoutingInDoubt" : "qsSendCanceledNoDest") +
+                      (barred > 0 ? "||" + LocFormat("qsSendBarred", barred) + "." : ""),
+                  SendPlace::TestOrSend);
   }
   if (!isTextVersionCorrect_ && order_.Numbers.TotalDest > MostWithoutTextVersion)
     return Refuse(LocFormat("qsSendCanceledTextVersionError", order_.Numbers.TotalDest), SendPlace::Text);

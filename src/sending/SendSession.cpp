@@ -374,20 +374,39 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
 }
 
+/// It stays planned until somebody answers, or the awaited computers have told what they know. False when it doesn't leave now.
+bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
+  std::optional<TSendRooms::TLatest> heard;
+  bool isSettled = false; // a person may answer just then
+  TJobHandle listening;
+  QTimer again;
+  connect(&again, &QTimer::timeout, this, [&] {
+    if (listening.Running()) return;
+    listening = session_.Jobs.Start<TSendRooms::TLatest>(
+        [ask = rooms_.AskForLatest()](TJob &, TSendRooms::TLatest &next) { next = ask(); },
+        {.OnEnd = [&heard](TSendRooms::TLatest &next) {
+          if (next.Awaited.empty() && next.Failures.empty()) heard = std::move(next);
+        }});
+  });
+  again.start(3 * ListsInterval);
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsRetry", "qsSendAnyway"},
+                                         .leave = "qsDontSend",
+                                         .isSettled = [&] { return isSettled = heard.has_value(); }});
+  if (stage_ != SendStage::Waiting) return false; // stopped meanwhile
+  if (isSettled) latest = std::move(*heard);
+  if (isSettled || act == "qsSendAnyway") return true;
+  act ? AskForLatest() : EndRun(Loc("qsSendScheduledAborted"));
+  return false;
+}
+
 /// Hours have passed, and perhaps nobody is there. People whom others have put into the list come along, and nobody is
 /// written to whom they have taken out. But no text leaves that isn't the campaign's any more.
-void TSendSession::LeaveAsPlanned(const TSendRooms::TLatest &latest) {
+void TSendSession::LeaveAsPlanned(TSendRooms::TLatest latest) {
   const TCampaign &campaign = session_.Campaign;
   if (StateOfFolder(campaign) == FolderState::Away) return clock_.start(ClockInterval);
-  if (!latest.Awaited.empty()) { // it stays planned until somebody answers
-    const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .acts = {"qsRetry", "qsSendAnyway"},
-                                           .leave = "qsDontSend"});
-    if (stage_ != SendStage::Waiting) return; // stopped meanwhile
-    if (!act) return EndRun(Loc("qsSendScheduledAborted"));
-    if (act == "qsRetry") return AskForLatest();
-  }
+  if (!latest.Awaited.empty() && !MayLeaveUnheard(latest)) return;
   rooms_.FollowCampaign();
   if (campaign.Folder != order_.Message.CampaignFolder)
     RenewMessage(order_, session_, campaign); // its pictures lie there

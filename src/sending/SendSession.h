@@ -113,7 +113,8 @@ private:
   void WaitForTime();
   void HearWhileWaiting(TDateTime now);
   void AskForLatest();
-  void LeaveAsPlanned(const TSendRooms::TLatest &latest);
+  void LeaveAsPlanned(TSendRooms::TLatest latest);
+  bool MayLeaveUnheard(TSendRooms::TLatest &latest);
   void TakeLatest(const TSendRooms::TLatest &latest);
   bool MayLeaveChanged();
   void TryLogin();

@@ -20,8 +20,11 @@ std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists)
     return ReadSentState(row.GetField(sent)) == SentState::Sent && MayBeWrittenTo(row.GetField(email), lists);
   };
   const int people = CountWhere(campaign.Recipients.Rows(), isWrittenToAgain);
-  const bool isSame = campaign.Record && !campaign.Record->WhoGot({DigestOfMessage(session)}).empty();
-  return LocFormat(isSame ? "qsConfirmRAZSecurity" : "qsConfirmAnotherMessage", people);
+  const std::string message = DigestOfMessage(session);
+  if (campaign.Record && !campaign.Record->WhoGot({message}).empty()) return LocFormat("qsConfirmRAZSecurity", people);
+  const bool isOther = campaign.Record && campaign.Reached.UnknownTo(*campaign.Record).empty() &&
+                       campaign.Record->WhoMayHaveGot(message).empty(); // an archive doesn't tell which one it was
+  return LocFormat(isOther ? "qsConfirmAnotherMessage" : "qsConfirmPerhapsSame", people);
 }
 
 std::vector<std::string> WhoHasThisMessage(const TSession &session) {

@@ -1,4 +1,5 @@
 #include "session/TrackingSettings.h"
+#include "message/LinkPlaces.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
 
@@ -29,7 +30,12 @@ bool TTrackingSettings::IsTracked() const { return session_.Campaign.Content.Tra
 void TTrackingSettings::SetTrackingState(bool on) {
   if (on == IsTracked()) return;
   session_.Campaign.Content.Change([on](TMessageRecords &message) { message.TrackingActive = on; });
-  if (on) session_.Program.NoMoreTrackingAsk = false;
+  if (!on) return;
+  session_.Program.NoMoreTrackingAsk = false;
+  if (Kind() == UnsubscribeKind::Own) return;
+  const std::vector<std::string> links = session_.Campaign.Content.ContentLinks();
+  for (const std::string &link : links) // else there would be a mail beside the page by which people unsubscribe
+    if (IsMailToUnsubscribe(link)) session_.Campaign.ReplaceEverywhere(link, UnsubscribePlaceholder);
 }
 
 bool TTrackingSettings::IsOpeningTracked() const { return session_.Campaign.Content.OpenTracking; }

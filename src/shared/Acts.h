@@ -23,6 +23,8 @@ struct TActQuestion {
   bool html = false;                  // `text` is HTML; what comes from outside is escaped in it
   std::string noMoreText = {};        // text of a box "don't ask again"; none without
   bool *noMore = nullptr;             // its state, before and after. Escape leaves it as it was
+  /// See TQuestion.
+  std::function<bool()> isSettled = {};
 };
 
 /// What was answered: one of the question's acts, or none.
@@ -49,7 +51,8 @@ inline TQuestion BoxOf(const TActQuestion &question) {
                 .destroys = question.destroys && isOne,
                 .html = question.html,
                 .noMoreText = question.noMoreText,
-                .noMore = question.noMore && *question.noMore};
+                .noMore = question.noMore && *question.noMore,
+                .isSettled = question.isSettled};
   for (size_t i = 0; i < question.acts.size(); ++i) {
     box.buttons |= ActButtons[i].set;
     box.buttonCaptions += "\r\n" + (ActButtons[i].name + ("=" + question.acts[i]));

@@ -37,6 +37,8 @@ struct TQuestion {
   bool html = false;               // `text` is HTML; what comes from outside is escaped in it
   std::string noMoreText = {};     // text of a box "don't ask again"; none without
   bool noMore = false;             // its first state
+  /// Asked every second: once it is, the box closes unanswered.
+  std::function<bool()> isSettled = {};
 };
 
 struct TAnswer {

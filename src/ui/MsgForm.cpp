@@ -2,6 +2,7 @@
 #include "shared/Loc.h"
 #include "shared/Programs.h"
 #include <QCheckBox>
+#include <QTimer>
 
 TMsgForm::TMsgForm(const TQuestion &question) : TBoxForm("msgform", question.caption, question.picture) {
   SetText(question.text, question.html);
@@ -12,6 +13,12 @@ TMsgForm::TMsgForm(const TQuestion &question) : TBoxForm("msgform", question.cap
   if (!question.noMoreText.empty()) noMore_ = AddNoMoreBox(question.noMoreText, question.noMore);
   SetButtons(question.buttons, question.buttonCaptions);
   SetDefault(question.defaultButton, question.destroys);
+  if (!question.isSettled) return;
+  const auto look = new QTimer(this);
+  connect(look, &QTimer::timeout, this, [this, isSettled = question.isSettled] {
+    if (isSettled()) close();
+  });
+  look->start(1000);
 }
 
 TAnswer TMsgForm::Run() {

@@ -17,6 +17,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/LinkCounters.h"
+#include "reports/ResultsDownload.h"
 #include "reports/SentMessages.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
@@ -35,6 +36,7 @@
 #include "workspace/KnownCampaigns.h"
 #include "workspace/RecentCampaigns.h"
 #include "workspace/SentFromHere.h"
+#include "workspace/WhoSaysNo.h"
 #include "workspace/Workspace.h"
 #include <QScopeGuard>
 #include <algorithm>
@@ -271,6 +273,7 @@ bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (std::none_of(batch.begin(), batch.end(),
                    [](const auto &entry) { return entry.State == TArchiveInfo::State::ToArchive; }))
     return false;
+  if (!HearWhoSaysNo(batch)) return false;
   w_.Campaign.LetGo(); // it may be among them
   CreateArchives(batch);
   bool openWent = false;
@@ -357,6 +360,36 @@ bool TCampaignArchives::ChooseArchive(TArchiveInfo &entry, const std::vector<TAr
       entry.ArchivePath = chosen + ".tvz";
     }
   }
+}
+
+/// Most people unsubscribe in the first days, just when a campaign is handed over. False when the person gives up.
+bool TCampaignArchives::HearWhoSaysNo(std::vector<TArchiveInfo> &batch) const {
+  std::vector<TArchiveInfo *> followed;
+  std::vector<std::string> folders;
+  for (TArchiveInfo &entry : batch) {
+    const std::string folder = w_.Folders.Campaigns + entry.CampaignName + "/";
+    try {
+      if (entry.State != TArchiveInfo::State::ToArchive || !DownloadOfCampaign(w_, w_.Tracking, folder) ||
+          IsFromElsewhere(folder, w_.Folders.ApplicationData()))
+        continue;
+    } catch (const ETovarelle &) { // archiving it tells why
+      continue;
+    }
+    followed.push_back(&entry);
+    folders.push_back(folder);
+  }
+  if (folders.empty()) return true;
+  std::string why;
+  try {
+    why = HearForArchives(w_, folders);
+  } catch (const EAbort &) {
+    return false;
+  } catch (const ETovarelle &error) {
+    why = error.what();
+  }
+  if (!why.empty())
+    for (TArchiveInfo *entry : followed) entry->Problem = LocFormat("qsArchiveLacksLatest", why);
+  return true;
 }
 
 void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {

@@ -23,7 +23,7 @@ struct TArchiveInfo {
   std::string CampaignName, ArchivePath;
   bool Replace = false;
   State State = State::ToArchive;
-  std::string Problem; // why it stayed
+  std::string Problem; // why it stayed, or what the archive lacks
 };
 
 class TCampaignArchives {
@@ -54,6 +54,7 @@ private:
   std::vector<TArchiveInfo> Prepare(const std::vector<std::string> &names);
   bool SaveBeforeArchiving(const std::string &name) const;
   bool ChooseArchive(TArchiveInfo &entry, const std::vector<TArchiveInfo> &others) const;
+  bool HearWhoSaysNo(std::vector<TArchiveInfo> &batch) const;
   void CreateArchives(std::vector<TArchiveInfo> &batch) const;
   std::string AskTarget(const std::string &archive) const;
   TWorkspace &w_;

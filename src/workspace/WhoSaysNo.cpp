@@ -44,17 +44,32 @@ struct TServiceNews {
   }
 };
 
-} // namespace
-
-void HearWhoSaysNo(TWorkspace &workspace) {
+/// While the person waits.
+THeard Hear(TWorkspace &workspace) {
   const TServiceNews service(workspace, workspace.Options.TimeOut_Com);
   THeard heard;
   workspace.Ask.RunWithProgress(Loc("qsAskingUnsubscribed"), true, [&](TProgress &progress) {
     heard = service.Ask(progress.Stop());
     if (progress.Stop().stop_requested()) throw EAbort();
   });
+  return heard;
+}
+
+std::string WhyUnheard(const THeard &heard) {
+  return heard.Status == 0 ? heard.NoAnswer : ServiceFailure(heard.Status);
+}
+
+} // namespace
+
+std::string HearForArchives(TWorkspace &workspace, std::span<const std::string> campaignFolders) {
+  RememberMessages(campaignFolders, workspace.Folders.Blacklists);
+  return WhyUnheard(Hear(workspace));
+}
+
+void HearWhoSaysNo(TWorkspace &workspace) {
+  const THeard heard = Hear(workspace);
   if (heard.NoAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
-  const std::string why = heard.Status == 0 ? heard.NoAnswer : ServiceFailure(heard.Status);
+  const std::string why = WhyUnheard(heard);
   // What the platform delivers can't begin without it. Others may leave, later also without tracking.
   if (heard.Status != 0 && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(why);
   const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", why),

@@ -3,12 +3,17 @@
 #pragma once
 #include "sending/SendDialogs.h"
 #include <functional>
+#include <span>
+#include <string>
 
 class TWorkspace;
 
 /// Before the checks of a send. Throws EAbort when the person doesn't want to send without an answer of the service, and
 /// ETovarelle when the send couldn't begin without it. A planned send doesn't need one: it asks again at its time.
 void HearWhoSaysNo(TWorkspace &workspace);
+/// Before archives of these campaigns, of which none is somebody else's, tell others who wants nothing more. Why the latest "no"s
+/// are missing; else empty. Throws EAbort when the person stops it, and ETovarelle.
+std::string HearForArchives(TWorkspace &workspace, std::span<const std::string> campaignFolders);
 /// For a send that is about to begin, whose message people may unsubscribe by from now on. Each call asks the service,
 /// renews the blacklists in use that come from databases, and reads all lists. On any thread; it needs nothing of the
 /// workspace.

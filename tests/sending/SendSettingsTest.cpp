@@ -50,6 +50,23 @@ TEST_F(SendSettings, APasswordIsForTheServerThatItWasEnteredFor) {
   EXPECT_EQ(passwordAt("smtp.example.org"), "new");
 }
 
+TEST_F(SendSettings, WhoFollowsTheMessageAfterAllHasNoMailBesideThePageForUnsubscribing) {
+  TMessageContent &content = session.Campaign.Content;
+  settings.Check("CheckStatsActive", false);
+  settings.SetValue("ComboUnsubscribeKind", "1"); // the page of the service
+  const std::string html = "<a href=\"http://YourUnsubscribeLink\">No more</a> <a href=\"mailto:me@x.example\">Ask</a>",
+                    text = "No more ( \"http://YourUnsubscribeLink\" )";
+  content.SetBoth(html, text);
+  content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink("http://YourUnsubscribeLink", true); });
+  UnsubscribeByMail(session.Campaign, "me@x.example");
+  EXPECT_EQ(content.GetText().find("YourUnsubscribeLink"), std::string::npos);
+  settings.Check("CheckStatsActive", true);
+  EXPECT_EQ(content.GetSource(), html);
+  EXPECT_EQ(content.GetText(), text);
+  ASSERT_TRUE(content.Links.IsLinkForUSB());
+  EXPECT_EQ(content.Links.IsLinkForUSB()->Url, "http://YourUnsubscribeLink");
+}
+
 TEST_F(SendSettings, EachOneSurvivesSavingAndOpening) {
   std::map<std::string, std::string> values{{"EditNbBeforeSuspend", "250"},   {"ComboSuspendDuration", "11"},
                                             {"EditNbBeforeStop", "1000"},     {"ComboUnsubscribeKind", "2"},

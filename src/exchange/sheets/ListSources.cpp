@@ -67,10 +67,17 @@ std::optional<TImportedList> ReadSheet(const std::string &path, bool takesHidden
   return imported;
 }
 
+/// "~$List.xlsx" only tells who has "List.xlsx" open, and stands before it in each file window.
+std::string WithoutLock(const std::string &path) {
+  const std::string name = FileNameOf(path), locked = FolderOf(path) + name.substr(std::min<size_t>(2, name.size()));
+  return name.starts_with("~$") && FileExists(locked) ? locked : path;
+}
+
 std::optional<TImportedList> ReadFileOfAnyKind(const TListRequest &request, const char *kinds, TAsk &ask) {
   std::string path = request.File;
   if (path.empty()) path = ask.AskFile({.kinds = kinds, .start = request.Start}).value_or("");
   if (path.empty()) return std::nullopt;
+  path = WithoutLock(path);
   if (!IsSheetFile(path)) return ReadListFile(path, "", ask);
   try {
     return ReadSheet(path, request.TakesHiddenRows, ask);

@@ -63,7 +63,9 @@ void TSendCommands::SendScheduled() {
   const char *help = !preferences.Routing.Use         ? "qsSendScheduledSelectDateTimeHelpMsg"
                      : preferences.AutoUpdate.empty() ? "qsSendScheduledSelectDateTimeHelpMsgRouting"
                                                       : "qsSendScheduledSelectDateTimeHelpMsgDatabase";
-  while (AskUserForDateTime(when, true, ScheduledDays, Loc(help))) {
+  const bool mayChoosePlatform = !preferences.Routing.Use && settings_.WhyDisabled("CheckUseRouting").empty();
+  const std::string text = Loc(help) + (mayChoosePlatform ? " " + Loc("qsSendScheduledChoosePlatform") : "");
+  while (AskUserForDateTime(when, true, ScheduledDays, text)) {
     const TDateTime time = DateTimeOf(when);
     if (time > TDateTime::Now()) return w_.Sending.DoSendCampaign(false, time);
     // Somebody who meant tomorrow may have left the day as it was.

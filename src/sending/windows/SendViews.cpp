@@ -1,4 +1,6 @@
 #include "sending/windows/SendViews.h"
+#include "data/RowsWhere.h"
+#include "data/SentState.h"
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/FieldMenus.h"
@@ -30,6 +32,19 @@ std::vector<TPageChanges::TOption> Addresses(const std::vector<std::string> &tex
   std::vector<TPageChanges::TOption> options;
   for (const std::string &text : texts) options.push_back({"", text});
   return options;
+}
+
+/// Some of them it may not have reached.
+std::string TextOfAllSent(const TCampaign &campaign, const TUnaddressed &unaddressed) {
+  const TDataList &list = campaign.Recipients;
+  const int returned = CountWhere(list.Rows(), [sent = list.GetFieldByContent(ContentKind::Sent)](const TRow &row) {
+    return ReadSentState(row.GetField(sent)) == SentState::Bounced;
+  });
+  if (unaddressed.Count > 0)
+    return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDoneValid")) + " " +
+           unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
+  return (returned ? LocFormat("qsSendAllReturned", returned) : Loc("qsSendAllDone")) +
+         (campaign.Preferences.AutoUpdate.empty() ? "" : " " + Loc("qsSendAllDoneRefresh"));
 }
 
 /// They count as reached, though nobody knows it yet.
@@ -162,6 +177,7 @@ void TSendViews::ShowTests(TPageChanges &page) const {
 void TSendViews::ShowSendBtn(TPageChanges &page) const {
   const bool isIdle = workspace_.Sending.Stage() == SendStage::Idle && workspace_.Campaign.IsOpen();
   const int people = workspace_.Campaign.Recipients.GetCount(), sent = workspace_.Campaign.SentCount();
+  const int barred = workspace_.Campaign.BarredCount(); // somebody may have taken them off the lists since
   const TUnaddressed unaddressed =
       sent > 0 && sent < people
           ? TUnaddressed(workspace_.Campaign.Recipients, TTestAddresses(workspace_.Campaign.Preferences.TestEmails))
@@ -174,7 +190,7 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
   // Who corrects a slip in the middle of a send would write to the first half twice. After its end, and with another letter,
   // everybody may be meant, whoever has come since or can't be reached.
   const TRecord *record = workspace_.Campaign.Record.get();
-  const bool isAtEnd = isAllSent || workspace_.Campaign.ReachedCount() == 0 || (record && record->HasSendEnded());
+  const bool isAtEnd = left <= barred || workspace_.Campaign.ReachedCount() == 0 || (record && record->HasSendEnded());
   page.Enabled("BtnInitSentFlags", isIdle && !isTest && sent > 0 && isAtEnd);
   const auto label = [&]() -> std::string {
     if (isModerated)
@@ -188,11 +204,10 @@ void TSendViews::ShowSendBtn(TPageChanges &page) const {
         return session->State == RoutingState::Scheduled && session->SendDate
                    ? GetScheduledSendDateTime(session->SendDate)
                    : SessionText(*session, TIni(), false).State;
-      if (unaddressed.Count > 0)
-        return Loc("qsSendAllDoneValid") + " " + unaddressed.Text() + ". " + Loc("qsCorrectAddresses");
-      return Loc(!workspace_.Campaign.Preferences.AutoUpdate.empty() ? "qsSendAllDoneRefresh" : "qsSendAllDone");
+      return TextOfAllSent(workspace_.Campaign, unaddressed);
     }
     const std::string text = LocFormat(sent > 0 ? "qsSendpage2_14bis" : "qsSendToAll", left, people) +
+                             (barred > 0 ? ". " + LocFormat("qsSendBarred", barred) : "") +
                              (unaddressed.Count > 0 ? ". " + unaddressed.Text() : "") +
                              (doubtful.empty() ? "" : ". " + doubtful);
     const TCampaignPreferences &preferences = workspace_.Campaign.Preferences;

@@ -16,6 +16,7 @@ TSmtpSetupForm::TSmtpSetupForm(const TSmtpSetupFields &fields)
   }
   ui_->AuthCb->setChecked(fields.authenticated);
   if (fields.authenticated && fields.userName.empty()) ui_->AuthUsername->setFocus(); // what most people come for
+  else if (fields.authenticated && fields.password.empty()) ui_->AuthPassword->setFocus();
 }
 
 TSmtpSetupForm::~TSmtpSetupForm() = default;

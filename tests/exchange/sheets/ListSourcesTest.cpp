@@ -31,6 +31,11 @@ TEST_F(ListSources, PeopleBelowAHeader) {
   ASSERT_TRUE(list);
   EXPECT_EQ(list->List.GetCount(), 2000);
   EXPECT_EQ(list->Source, file);
+  WriteFile(disk / "~$people.xlsx", "\x04"
+                                    "Ann"); // she has it open
+  ask.AnswerChoice(1);
+  const auto open = sources.Read(RecipientSource::Text, {.File = disk / "~$people.xlsx"});
+  EXPECT_TRUE(open && open->Source == file);
   ask.AnswerChoice(std::nullopt);
   EXPECT_FALSE(sources.Read(RecipientSource::Database, {.File = file}));
 }

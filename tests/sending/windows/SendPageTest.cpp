@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
+#include "deliverability/Blacklists.h"
 #include "peers/RawServer.h"
 #include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
@@ -211,6 +212,35 @@ TEST_F(SendPage, WhoWasRefusedDoesntKeepTheNextMessageFromAllOthers) {
   ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(campaign().SentCount(), 2);
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+
+  // He is a bounce now. A look whether anybody is left doesn't keep him out for good.
+  server.OnRecipient = {};
+  const auto send = [&] {
+    hasEnded = false;
+    page->ShowTab("tsTestOrSend");
+    ASSERT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
+    Click("Sendwb2", "BtnSend");
+    ASSERT_TRUE(WaitUntil([&] { return hasEnded; })) << testing::PrintToString(ask.Asked);
+  };
+  ASSERT_NO_FATAL_FAILURE(send());
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("as bounces or complaints: 1"));
+  page->ShowTab("tsTestOrSend");
+  const auto told = [&] { return Property("Sendwb2", "qsSendpage2_14", "textContent"); };
+  EXPECT_TRUE(WaitUntil([&] { return told().find("bounces or complaints: 1") != std::string::npos; })) << told();
+  EXPECT_THAT(told(), HasSubstr("Still to be sent to: 1 of 3"));
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnInitSentFlags"));
+
+  TBlacklists &lists = workspace->Blacklists;
+  EXPECT_EQ(lists.Bounces.Edited.DeleteAll([](const TRow &) { return true; }), 1);
+  EXPECT_EQ(lists.DirtyWork(lists.Bounces, TBlacklists::Question::None), TBlacklists::Outcome::Saved);
+  person.Then([](QWidget &checklist) { ::Click(checklist, "OkBut"); });
+  ASSERT_NO_FATAL_FAILURE(send());
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre("a0@x.example", "a1@x.example", "a2@x.example"));
+  EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend", false));
+
+  campaign().Reached.ShowFates(campaign().Recipients, [](std::string_view, SentState) { return SentState::Bounced; });
+  emit workspace->Recipients.DestFileChanged(); // as after results of the platform
+  EXPECT_TRUE(WaitUntil([&] { return told().find("Not delivered: 3") != std::string::npos; })) << told();
 }
 
 /// What a person clicks: a(dd a customer), e(dit the text), i(nclude everybody again), s(end).
@@ -443,7 +473,8 @@ TEST_F(SendPage, ResultsAreOnlyClearedAfterASecondQuestion) {
   ask.Answer(Modal::Yes);
   ask.Answer(Modal::No);
   commands.InitSentFlags();
-  EXPECT_THAT(ask.Asked.at(0), testing::HasSubstr("With the next send, 1 person will get another one"));
+  EXPECT_THAT(ask.Asked.at(0), testing::HasSubstr("With the next send, 1 person may get the same one"))
+      << "nobody knows what they have got";
   EXPECT_EQ(campaign().SentCount(), 2);
   EXPECT_TRUE(campaign().HasResults());
   ask.Answer(Modal::Yes);

@@ -7,6 +7,7 @@
 #include "campaign/RowAddress.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
+#include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListChange.h"
 #include "message/MsgBuilder.h"
 #include "online/AccountTexts.h"
@@ -24,6 +25,7 @@
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/Senders.h"
+#include "shared/Archive.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -32,6 +34,7 @@
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
+#include "workspace/CampaignArchives.h"
 #include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
@@ -1009,6 +1012,74 @@ TEST_F(SendSession, AScheduledSendWaitsAndCanBeStopped) {
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3600)), Loc("qsSendScheduledAborted"));
   QObject::disconnect(stop);
   EXPECT_THAT(server.Mails(), SizeIs(2));
+}
+
+/// After a restore of the service a colleague's computer knows of people who want nothing, and is off.
+TEST_F(SendSession, APlannedSendLeavesByItselfOnceNobodyIsAwaited) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WriteFile(workspace->Folders.Blacklists + BesideLists::SentMessages, "1\t0\t1\t7\t\r\n");
+  std::atomic<bool> isOff = false;
+  const TRawServer service([&](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(TRawServer::Ok(isOff ? "awaited\tanna (vm)\r\n*\t0\r\n" : "*\t0\r\n"));
+  });
+  services.Addresses["~unsubscribed"] = service.Address("/unsubscribed");
+  services.ApplyCheatsHosts();
+  struct TNobody : TScriptedAsk {
+    std::atomic<bool> &IsOff;
+    explicit TNobody(std::atomic<bool> &isOff) : IsOff(isOff) {}
+    TAnswer Ask(const TQuestion &question) override {
+      Asked.push_back(question.text);
+      IsOff = false; // she comes in the morning
+      EXPECT_TRUE(question.isSettled && WaitUntil(question.isSettled)) << question.text;
+      return {.closed = true};
+    }
+  } nobody(isOff);
+  workspace.emplace(settings, nobody, dialogs);
+  workspace->Program.CheckList = 0;
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(20);
+  workspace->Sending.OthersPatience = {};
+  ASSERT_TRUE(workspace->CheckWorkFolders() && workspace->Campaigns.LoadCampaign(Folder()));
+  QObject::connect(&workspace->Sending, &TSendSession::StageChanged,
+                   [&](SendStage stage) { isOff = isOff || stage == SendStage::Waiting; });
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
+  EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("anna (vm)")));
+  EXPECT_THAT(server.Mails(), SizeIs(2));
+  workspace.reset();
+}
+
+/// Most people say it in the first days, just when an agency hands the campaign over.
+TEST_F(SendSession, AnArchiveNamesWhoHasJustUnsubscribed) {
+  MakeList(2);
+  campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.Tracking.Id = "5";
+    SetFirstSending(own, TDateTime::Now());
+  });
+  const std::string key = KeyOfAddress(Address(1), list()), archive = disk / "ArchivePath/Spring.tvz";
+  TSendRecord(campaign().RecordPlaces(), "5").Write({&key, 1}, MessageFate::Arrived);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WriteFile(workspace->Folders.Blacklists + BesideLists::SentMessages, "5\t0\t1\t7\t\r\n"); // its send says so
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Other/"));
+  std::atomic<bool> isThere = false;
+  const TRawServer service([&](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(TRawServer::Ok(isThere ? "5\t0\r\n*\t1\r\n1700000000\t" + key + "\t5\r\n" : ""));
+  });
+  services.Addresses["~unsubscribed"] = service.Address("/unsubscribed");
+  services.ApplyCheatsHosts();
+  for (const bool answers : {false, true}) {
+    isThere = answers;
+    ask.Answer(Modal::Yes);
+    ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Spring"}));
+    const TArchiveInfo &told = dialogs.Archived.back();
+    EXPECT_EQ(told.State, TArchiveInfo::State::Archived);
+    EXPECT_EQ(told.Problem.find("without the latest unsubscribes") == std::string::npos, answers) << told.Problem;
+    const std::string address = Address(1);
+    EXPECT_EQ(BlockedElsewhere({&address, 1}, ReadFromArchive(archive, "Recipients/Blocked.txt")).size(), answers);
+    if (answers) break;
+    ask.Answer(Modal::Yes);
+    ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder());
+    DeleteFile(archive);
+  }
 }
 
 TEST_F(SendSession, ATimeThatPassedLongAgoIsAskedAbout) {
