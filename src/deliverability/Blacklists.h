@@ -10,6 +10,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/Rowlists.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "exchange/sheets/ListSources.h"
 #include "recipients/Recipients.h"
 #include "session/Session.h"
@@ -157,6 +158,8 @@ private:
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   bool SettleLosses();
+  bool SettleAnswers();
+  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
