@@ -9,6 +9,7 @@
 #include "editor/windows/Editor.h"
 #include "recipients/Recipients.h"
 #include "support/OpenedFiles.h"
+#include "ui/WaitForm.h"
 #include <QAbstractScrollArea>
 #include <QClipboard>
 #include <QContextMenuEvent>
@@ -36,6 +37,7 @@ public:
           if (other->isVisible() && !other->inherits("QMainWindow") && other->windowType() != Qt::ToolTip)
             window = other;
       if (!window || !window->isVisible()) return;
+      if (qobject_cast<TWaitForm *>(window)) return; // only says that it takes a moment, on a busy machine
       if (window != last_) ++Windows, last_ = window;
       else if (const auto dialog = qobject_cast<QDialog *>(window)) return dialog->reject();
       QTest::keyClick(window, Qt::Key_Escape);
