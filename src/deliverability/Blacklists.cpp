@@ -416,23 +416,50 @@ TOtherPeople TBlacklists::MovedElsewhere(const std::vector<TRecipients::TMoved> 
   return others;
 }
 
+/// The answer holds for those whom the question was about, and for nobody who has come since.
+bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
+  const bool isByMail = claim == TClaim::ByOthers || claim == TClaim::Perhaps || claim == TClaim::Answered;
+  const TAct act = AskAct(session_.Ask, {.text = text,
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
+                                         .enterLeaves = isByMail}); // somebody has to read it
+  if (!act) return false;
+  ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock", &people);
+  ReadChangedFiles();
+  return true;
+}
+
+/// One wants no more and the next one fewer candles: an answer about both would be wrong for one of them.
+bool TBlacklists::SettleAnswers() {
+  constexpr int most = 10; // who is asked more often doesn't read them
+  std::map<std::string, std::string> answers;
+  for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
+    if (person.Claim == TClaim::Answered) answers.emplace(person.Who, person.Words);
+  int asked = 0;
+  for (const auto &[who, words] : answers)
+    if (++asked > most) break;
+    else if (!AskAboutDoubts(TClaim::Answered, {who},
+                             LocFormat("qsUnsubscribeAnswer", ShownName(who), ShownName(words))))
+      return false;
+  return true;
+}
+
 bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
+  if (!SettleAnswers()) return false;
   const TOtherPeople elsewhere = MovedElsewhere(moved);
-  for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
+  for (const auto &[claim, text] : {std::pair(TClaim::Answered, "qsUnsubscribeAnswers"),
+                                    {TClaim::Doubtful, "qsUnsubscribeDoubts"},
                                     {TClaim::ByOthers, "qsUnsubscribeByOthers"},
                                     {TClaim::Perhaps, "qsUnsubscribePerhaps"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {
-    const TOtherPeople &others = claim == TClaim::Moved ? elsewhere : TOtherPeople();
+    const TOtherPeople others = claim == TClaim::Moved ? elsewhere : TOtherPeople();
+    std::set<std::string> people;
+    for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
+      if (person.Claim == claim && !others.contains(LowerText(person.Who))) people.insert(person.Who);
     const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim, others);
-    if (names.empty()) continue;
-    const TAct act = AskAct(session_.Ask, {.text = LocFormat(text, static_cast<int>(names.size()), FirstOf(names)),
-                                           .caption = Loc("qsDialogCaptionAttention"),
-                                           .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
-                                           // Anybody may have written it.
-                                           .enterLeaves = claim == TClaim::ByOthers || claim == TClaim::Perhaps});
-    if (!act) return false;
-    ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock", others);
-    ReadChangedFiles();
+    if (!names.empty() &&
+        !AskAboutDoubts(claim, people, LocFormat(text, static_cast<int>(names.size()), FirstOf(names))))
+      return false;
   }
   return true;
 }

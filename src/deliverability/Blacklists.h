@@ -158,6 +158,8 @@ private:
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   bool SettleLosses();
+  bool SettleAnswers();
+  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
   TOtherPeople MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const;
   void Tell(const std::string &text, int picture);

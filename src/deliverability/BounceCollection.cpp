@@ -27,6 +27,7 @@
 #include <algorithm>
 #include <future>
 #include <map>
+#include <span>
 #include <unordered_set>
 #include <utility>
 
@@ -68,6 +69,43 @@ const TRegExpr NoMoreWords[] = {
              "no (me )?(envíe|envie|mande|escriba)|no más (correo|mensaje|mail|e-?mail)|no me interesa|"
              "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) ")};
 
+/// What means nothing else at the beginning of an answer, in small letters.
+const std::vector<TRegExpr> RemoveMe = [] {
+  const std::string begin = "^((hello|hi|hallo|guten tag|bonjour|hola)( [^ ,]+)?( [^ ,]+)?, ?)?"
+                            "((please|kindly|could you|can you|would you|bitte|merci de|veuillez|pouvez-vous|"
+                            "pourriez-vous|por favor,?) )*",
+                    end = "( ?[.!?;].*|,? (thank|please|danke|vielen|bitte|merci|s'il|svp|gracias|por favor).*)?$";
+  const std::string wishes[] = {
+      "(remove|unsubscribe|delete|strike) (me|us)",
+      "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
+      "(your|the|this) ([a-z-]+ )?(lists?|newsletters?)",
+      "melden sie (mich|uns) (bitte )?(vom newsletter )?ab",
+      "(nehmen|streichen|löschen|entfernen|tragen) sie (mich|uns|meine adresse) (bitte )?(aus|von) "
+      "(dem|der|ihrem|ihrer) [a-z-]*(verteiler|liste)( aus)?",
+      "((me|nous) (désinscrire|désabonner|retirer|supprimer|enlever|rayer)|"
+      "(désinscrivez|désabonnez|retirez|supprimez|enlevez|rayez)-(moi|nous))"
+      "( de (votre|vos|cette|la) (listes?|newsletters?)( de diffusion| d'envoi)?)?",
+      "((darme|denme|deme|dadme|dame) de baja|(elimínen|eliminen|bórren|borren|quíten|quiten)me)"
+      "( (de|en) (su|sus|la|esta) (listas?|newsletters?)( de correo| de distribución)?)?"};
+  std::vector<TRegExpr> sentences;
+  for (const std::string &wish : wishes) sentences.emplace_back(begin + "(" + wish + ")" + end);
+  return sentences;
+}();
+
+bool IsAnyIn(const std::string &words, std::span<const TRegExpr> expressions) {
+  const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
+  return std::ranges::any_of(expressions, [&](const TRegExpr &expression) { return expression.Matches(said); });
+}
+
+/// Of what he wrote the sentence that sounds so, for people to judge.
+std::string SentenceOf(const TReturnedMailResult &mail) {
+  const std::vector<std::string> sentences =
+      ParseTokens(Replace(mail.Words + "." + DecodeText(mail.Subject, WindowsCodePage), "\n", " "), ".!?");
+  const auto found =
+      std::ranges::find_if(sentences, [](const std::string &each) { return IsAnyIn(each + " ", NoMoreWords); });
+  return sentences.empty() ? "" : ShownName(TrimView(found == sentences.end() ? sentences.front() : *found));
+}
+
 enum class Wish { None, Perhaps, Certain };
 /// Whether the writer wants no more messages. People press "Reply" and say it in their own way.
 Wish WantsNoMore(const TReturnedMailResult &mail) {
@@ -76,12 +114,11 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   std::string line; // the first behind the greeting
   for (const std::string &each : StringToList(mail.Words, '\n'))
     if (line.empty() && !each.ends_with(',')) line = TrimRightChars(each, " .!");
-  if (AsksToUnsubscribe(WithoutPrefixes(subject)) || AsksToUnsubscribe(line)) return Wish::Certain;
+  if (AsksToUnsubscribe(WithoutPrefixes(subject)) || AsksToUnsubscribe(line) || IsAnyIn(line, RemoveMe))
+    return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
   if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
-  const std::string said = Replace(Replace(LowerText(subject + "\n" + mail.Words + "\n"), "\n", " "), "’", "'");
-  const bool isSaid = EqualNoCase(line, "stop") ||
-                      std::ranges::any_of(NoMoreWords, [&](const TRegExpr &words) { return words.Matches(said); });
+  const bool isSaid = EqualNoCase(line, "stop") || IsAnyIn(subject + "\n" + mail.Words + "\n", NoMoreWords);
   return isSaid ? Wish::Perhaps : Wish::None;
 }
 
@@ -279,6 +316,8 @@ private:
         TLeaving &people = Leaving[LowerText(mail.To)];
         const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt);
         if (wish == Wish::Certain && hasProof) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
+        else if (hasProof)
+          people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, SentenceOf(mail)}, mail.ReceivedAt});
         else people.Doubtful.push_back({{mail.Writer, "", TClaim::Perhaps, message}, mail.ReceivedAt});
         if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
           people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});

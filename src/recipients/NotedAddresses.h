@@ -1,6 +1,8 @@
 // People write beside an address what they know of it: "dave@x.example - unsubscribed 3/4/2025", "STOP: dave@x.example". That
 // may be his "no", and it holds for every row of the list with an address of that cell, such as those that come in with the
 // orders of a shop, until somebody has decided: the note is taken out of the cell, or the row deleted.
+//
+// Anybody can type into the form that fills a list. So a cell that names several people says nothing of the others' rows.
 #pragma once
 #include "data/DataList.h"
 #include <string>
@@ -10,10 +12,10 @@
 class TNotedAddresses {
 public:
   explicit TNotedAddresses(const TDataList &list);
-  /// The cell in which one of these addresses stands beside a note; empty when there is none. For a cell with or without it.
+  /// The cell in which this address stands beside a note; empty when there is none. A cell with a note is its own.
   std::string_view CellOf(std::string_view cell) const;
   bool Has(std::string_view cell) const { return !CellOf(cell).empty(); }
 
 private:
-  std::unordered_map<std::string, std::string> cells_; // by address, in small letters
+  std::unordered_map<std::string, std::string> cells_; // by themselves, and by address in small letters
 };

@@ -296,7 +296,8 @@ int TChecklist::Recipients(std::string_view section) const {
   const auto is = [&](std::string_view name) { return EqualNoCase(section, name); };
   if (is("SectionDestinatairesEmpty")) return people_ == 0;
   if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
-  if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Count;
+  if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Faulty.Count;
+  if (is("SectionDestinatairesNoted")) return unaddressed_.Noted.Count;
   if (is("SectionDestinatairesBlocklistsOf")) return !added_.BlocklistsOf.empty();
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
@@ -409,7 +410,8 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%PICTURES%", HtmlToText(added_.Pictures));
   put("%PICTURESOF%", HtmlToText(added_.PicturesOf));
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
-  put("%UNADDRESSED%", HtmlToText(unaddressed_.Text()));
+  put("%UNADDRESSED%", HtmlToText(unaddressed_.TextOfFaulty()));
+  put("%NOTED%", HtmlToText(unaddressed_.TextOfNoted()));
   put("%PROBLEM%", HtmlToText(built_.Problem));
   std::string samples;
   for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : "; ") + WithoutSelector(sample);

@@ -59,8 +59,10 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
     WriteUnreached(*run);
     if (!order.IsTest()) KeepBounces(*run);
-    if (const TUnaddressed left(order.People, order.Tests); !order.IsTest() && left.Count > 0)
-      HistoryWrite(LocFormat("qsNoMailResult", left.Count), left.Names);
+    if (const TUnaddressed left(order.People, order.Tests); !order.IsTest()) {
+      if (left.Faulty.Count > 0) HistoryWrite(LocFormat("qsNoMailResult", left.Faulty.Count), left.Faulty.Names);
+      if (left.Noted.Count > 0) HistoryWrite(LocFormat("qsNotedResult", left.Noted.Count), left.Noted.Names);
+    }
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
   }

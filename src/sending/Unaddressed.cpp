@@ -2,12 +2,13 @@
 #include "data/RowsWhere.h"
 #include "data/SentState.h"
 #include "sending/RecipientWalk.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 
 namespace {
 
-constexpr size_t MostNames = 1000;
+constexpr int MostNames = 1000;
 
 /// Columns that the program fills.
 bool IsKept(ContentKind kind) {
@@ -62,11 +63,19 @@ TUnaddressed::TUnaddressed(const TDataList &list, const TTestAddresses &tests) {
   });
   Count = static_cast<int>(people.size());
   for (const TRow &row : people) {
-    if (Names.size() == MostNames) break;
-    Names.push_back(NameOf(row, list, email, noted));
+    TPeople &group = IsEmail(CorrectEmail(row.GetField(email))) ? Noted : Faulty;
+    if (++group.Count <= MostNames) group.Names.push_back(NameOf(row, list, email, noted));
   }
 }
 
+std::string TUnaddressed::TextOfFaulty() const {
+  return Faulty.Count == 0 ? "" : LocFormat("qsSendUnaddressed", Faulty.Count, NamesInLine(Faulty.Names));
+}
+
+std::string TUnaddressed::TextOfNoted() const {
+  return Noted.Count == 0 ? "" : LocFormat("qsSendNoted", Noted.Count, NamesInLine(Noted.Names));
+}
+
 std::string TUnaddressed::Text() const {
-  return Count == 0 ? "" : LocFormat("qsSendUnaddressed", Count, NamesInLine(Names));
+  return TextOfFaulty() + (Faulty.Count > 0 && Noted.Count > 0 ? "||" : "") + TextOfNoted();
 }

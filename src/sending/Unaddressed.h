@@ -16,8 +16,15 @@ std::string ValuesOf(const TRow &row);
 struct TUnaddressed {
   TUnaddressed() = default;
   TUnaddressed(const TDataList &list, const TTestAddresses &tests);
-  int Count = 0;
-  std::vector<std::string> Names; // of the first thousand, such as "Ann Lee (ann.site.example)"
+  struct TPeople {
+    int Count = 0;
+    std::vector<std::string> Names; // of the first thousand, such as "Ann Lee (ann.site.example)"
+  };
+  int Count = 0;  // of both
+  TPeople Faulty; // by their own address
+  TPeople Noted;  // it is good, and has a note beside it in another row
   /// How many they are, and the first of them.
+  std::string TextOfFaulty() const;
+  std::string TextOfNoted() const;
   std::string Text() const;
 };

@@ -45,6 +45,22 @@ bool IsPlainEmail(std::string_view address) {
          !BeginsNoCase(address, "www.");
 }
 
+/// '"ann"@x.example' is the mailbox of "ann": quotes and backslashes say nothing of their own. Empty when they are needed.
+std::string WithoutNeedlessQuotes(std::string_view address) {
+  const size_t at = FindAt(address);
+  if (at == npos || address.find('"') == npos || !IsEmail(address)) return "";
+  std::string user;
+  for (size_t i = 0; i < at; ++i) {
+    if (address[i] == '"') continue;
+    if (address[i] == '\\' && ++i == at) return "";
+    user += address[i];
+  }
+  const bool isPlain =
+      !user.starts_with('.') && !user.ends_with('.') && user.find("..") == npos && user.find('"') == npos;
+  const std::string plain = user.append(address.substr(at));
+  return isPlain && IsEmail(plain) ? plain : "";
+}
+
 constexpr std::string_view Wrapping = " \"'<>()[]";
 
 // Cells of other people's lists may have any length.
@@ -197,6 +213,7 @@ bool CorrectEmailAddress(std::string &address) {
 std::string Corrected(std::string_view text, bool mayHaveRemark) {
   text = TrimView(text);
   if (IsPlainEmail(text)) return std::string(text);
+  if (std::string plain = WithoutNeedlessQuotes(text); !plain.empty()) return plain;
   const std::string unwrapped = Unquote(Replace(text, "\u00A0", " "));
   const std::vector<std::string_view> complete = CompleteAddresses(unwrapped);
   const std::string_view first = complete.empty() ? std::string_view() : complete[0];

@@ -293,6 +293,30 @@ TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1) << "and he can be seen in the list";
 }
 
+/// One wants no more, another one orders candles, and anybody can write in the names of many.
+TEST_F(Blacklists, WhoHasAnsweredAMessageIsAskedAboutByHimself) {
+  Open();
+  lists.Load();
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    for (int i = 10; i < 40; ++i)
+      people.push_back({"forged" + std::to_string(i) + "@x.example", ListName::DefaultEmails, TClaim::Perhaps, "m"});
+    for (int i = 10; i < 22; ++i)
+      people.push_back(
+          {"p" + std::to_string(i) + "@x.example", ListName::DefaultEmails, TClaim::Answered, "m", "no candles"});
+  });
+  for (int i = 0; i < 10; ++i) ask.Answer(i == 1 ? Modal::Yes : Modal::No);
+  for (const auto answer : {Modal::Yes, Modal::No}) ask.Answer(answer); // the other two, and the forged ones
+  ask.Asked.clear();
+  const auto blocked = lists.CreateRowlists(true).Lists;
+  ASSERT_THAT(ask.Asked, testing::SizeIs(12));
+  EXPECT_THAT(ask.Asked[1], AllOf(HasSubstr("p11@x.example"), HasSubstr("no candles"), Not(HasSubstr("p12"))));
+  EXPECT_THAT(ask.Asked[10], AllOf(HasSubstr("p20@x.example: no candles"), HasSubstr("p21"), Not(HasSubstr("p19"))));
+  for (int i = 10; i < 22; ++i)
+    EXPECT_EQ(blocked->IsInBlackList("p" + std::to_string(i) + "@x.example"), i == 11 || i >= 20) << i;
+  EXPECT_FALSE(blocked->IsInBlackList("forged10@x.example"));
+  EXPECT_THAT(ReadFile(folder + "Unsubscribed.txt"), Not(HasSubstr("no candles"))) << "nobody needs his words any more";
+}
+
 /// Somebody learns his new address and types it, letter by letter or at once.
 TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   Open();

@@ -207,31 +207,40 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
                     news = "\r\n\r\nFrom: Shop <news@shop.example>\r\nSent: Monday, August 5, 2026\r\nTo: Emil\r\n"
                            "Subject: News\r\n\r\nHello,\r\nour news. " +
                            std::string(600, 'x') + "\r\nUnsubscribe: no more mail, abmelden, darse de baja\r\n";
-  const char *const noes[] = {"Please unsubscribe me.",
-                              "Please remove my address from your list",
-                              "Take me\r\noff this list",
-                              "I do not want to receive these emails any more",
-                              "I don’t wish to get this",
-                              "Please cancel my subscription",
-                              "Opt out",
-                              "Delete my data",
-                              "Stop sending me this!",
-                              "STOP",
-                              "Bitte nehmen Sie mich aus dem Verteiler.",
-                              "Bitte löschen Sie meine Adresse",
-                              "Bitte keine weiteren Mails mehr!",
-                              "Bitte streichen Sie mich von der Liste",
-                              "Ich möchte das nicht mehr bekommen",
-                              "Merci de ne plus m’envoyer de messages",
-                              "Supprimez mon adresse",
-                              "No quiero recibir más correos",
-                              "Por favor, no envíen más mensajes",
-                              "Elimínenme"},
+  const char *const clear[] = {"Please unsubscribe me.",
+                               "Please remove my address from your list",
+                               "Hi Maria, please remove me from your mailing list. The candles were lovely.",
+                               "Could you please take me off this list, thanks",
+                               "Bitte nehmen Sie mich aus dem Verteiler.",
+                               "Bitte streichen Sie mich von der Liste",
+                               "Merci de me retirer de votre liste",
+                               "Désabonnez-moi svp",
+                               "Por favor, denme de baja",
+                               "Elimínenme"},
+                    *const noes[] = {"Take me\r\noff this list",
+                                     "Please don't remove me from your list",
+                                     "Please remove me from your list if you have no candles",
+                                     "Please don't send the blue candles this time",
+                                     "I do not want to receive these emails any more",
+                                     "I don’t wish to get this",
+                                     "Please cancel my subscription",
+                                     "Opt out",
+                                     "Delete my data",
+                                     "Stop sending me this!",
+                                     "STOP",
+                                     "Bitte löschen Sie meine Adresse",
+                                     "Bitte keine weiteren Mails mehr!",
+                                     "Ich möchte das nicht mehr bekommen",
+                                     "Merci de ne plus m’envoyer de messages",
+                                     "Supprimez mon adresse",
+                                     "No quiero recibir más correos",
+                                     "Por favor, no envíen más mensajes"},
                     *const others[] = {"Twelve candles, please.", "Ich habe eine neue Adresse: Langstr. 12",
                                        "Merci, je veux recevoir douze bougies de plus", "Quiero doce velas más",
                                        "Where is my order? You did not send it."};
   ForcePath(disk / "mails/");
-  std::vector<std::string> expected;
+  std::vector<std::string> blocked;
+  std::vector<Matcher<std::string>> asked;
   int number = 100;
   const auto write = [&](const std::string &words, const std::string &receiver = "") {
     const std::string from = "p" + std::to_string(++number) + "@c.example";
@@ -241,12 +250,16 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
                   words + signature + news);
     return from;
   };
-  for (const char *words : noes) expected.push_back(write(words));
-  expected.push_back(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please."));
-  expected.push_back(write("Please unsubscribe me.", "office@c.example")); // he has several addresses
+  for (const char *words : clear) blocked.push_back(write(words));
+  for (const char *words : noes)
+    asked.push_back(testing::StartsWith(write(words) + ": " + Replace(Replace(words, "\r\n", " "), "!", "")));
+  asked.push_back(
+      HasSubstr(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please.")));
+  const std::string unproven = write("Please unsubscribe me.", "office@c.example"); // he has several addresses
   for (const char *words : others) write(words);
-  EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, IsEmpty());
-  EXPECT_EQ(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), expected);
+  EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, testing::UnorderedElementsAreArray(blocked));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered), testing::ElementsAreArray(asked));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre(unproven));
 }
 
 TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {
@@ -309,9 +322,10 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
-  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps),
-              ElementsAre("anna@c.example", "max@c.example", "mia@c.example", "udo@c.example"))
+  EXPECT_THAT(blocked,
+              UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered), ElementsAre("anna@c.example: How do I unsubscribe"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("max@c.example", "mia@c.example"))
       << "anybody may write in somebody's name";
 
   const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };

@@ -221,8 +221,8 @@ protected:
     const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
     std::set<std::string> found;
     for (const char *section :
-         {"DestinatairesEmpty", "DestinatairesUnaddressed", "HeaderSender", "HeaderSenderMail", "HeaderRecipient",
-          "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
+         {"DestinatairesEmpty", "DestinatairesUnaddressed", "DestinatairesNoted", "HeaderSender", "HeaderSenderMail",
+          "HeaderRecipient", "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
           "ContentAdviceTextOlder", "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
           "SendParamsLogin", "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
@@ -457,6 +457,29 @@ TEST_F(Checklist, TellsFaultsOfContentListAndPauses) {
               testing::AllOf(testing::StartsWith("1 1 "), testing::EndsWith(": Nadia (nadia@web)")));
   recipients.List().Clear();
   EXPECT_THAT(Faults(), ElementsAre("DestinatairesEmpty"));
+}
+
+/// What a stranger has typed into a form may stand there, too.
+TEST_F(Checklist, NamesWhomANoteInAnotherRowLeavesOut) {
+  const std::pair<const char *, int> cells[] = {
+      {"petra@x.example - gone", 1},
+      {"Jim, friend of bert@x.example", 1},
+      {"petra@x.example; pk@home.example – abgemeldet", 2},
+      {"petra@x.example (privat petra77@home.example) BAJA", 2},
+      {"jim@x.example, colleague of bert@x.example", 0},
+      {"jim@x.example not bert@x.example cora@x.example", 0},
+      {"petra@x.example; pk@home.example; bert@x.example; cora@x.example gone", 0},
+  };
+  for (const auto &[cell, leftOut] : cells) {
+    recipients.ImportText(
+        "Email\tName\r\n" + std::string(cell) +
+        "\tNote\r\npetra@x.example\tPetra\r\npk@home.example\tPetra\r\npetra77@home.example\tPetra\r\n"
+        "bert@x.example\tBert\r\ncora@x.example\tCora\r\n");
+    const TUnaddressed left(recipients.List(), {});
+    EXPECT_EQ(left.Faulty.Count, 1) << cell;
+    EXPECT_EQ(left.Noted.Count, leftOut) << cell;
+    EXPECT_EQ(Faults().contains("DestinatairesNoted"), leftOut > 0) << cell;
+  }
 }
 
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {

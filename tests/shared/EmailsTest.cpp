@@ -58,6 +58,8 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
                                                          {"Anne (ann@x.example)", "ann@x.example"},
                                                          {"ann@x.example <Ann@x.example>", "ann@x.example"},
                                                          {"<ann@site.com>", "ann@site.com"},
+                                                         {"\"ann\"@site.com", "ann@site.com"},
+                                                         {"\"a\\nn\".\"lee\"@site.com", "ann.lee@site.com"},
                                                          {"[mailto:ann@site.com]", "ann@site.com"},
                                                          {"", ""}};
   for (const auto &[typed, corrected] : cases) EXPECT_EQ(CorrectEmail(typed), corrected) << typed;
@@ -65,11 +67,28 @@ TEST(EmailsTest, SlipsOfTypingAreMended) {
 
 // The corrected text is written over what the person typed: it must be right or untouched.
 TEST(EmailsTest, WhatIsNoAddressStaysAndNobodyElsesIsMade) {
-  for (const char *text :
-       {"à rappeler demain", "rendez-vous à 15.30", "Ann ann@site.com", "Dupont, jean@site.com",
-        "a@site.com;b@site.com", "a@b.com c@d.com", "o'brien@site.ie", "\"john doe\"@site.com", "Jean Dupont",
-        "ann@site", "rené@société.fr", "anna@müller.example", "müller@site.com", "kunde@firma west.example",
-        "ann@site.co m", "Dupont,jean@site.com", "ann@mail.site,com", "a@b.com <c@d.com>", "ann@site.com/fr"})
+  for (const char *text : {"à rappeler demain",
+                           "rendez-vous à 15.30",
+                           "Ann ann@site.com",
+                           "Dupont, jean@site.com",
+                           "a@site.com;b@site.com",
+                           "a@b.com c@d.com",
+                           "o'brien@site.ie",
+                           "\"john doe\"@site.com",
+                           "Jean Dupont",
+                           "ann@site",
+                           "rené@société.fr",
+                           "anna@müller.example",
+                           "müller@site.com",
+                           "kunde@firma west.example",
+                           "ann@site.co m",
+                           "Dupont,jean@site.com",
+                           "ann@mail.site,com",
+                           "a@b.com <c@d.com>",
+                           "ann@site.com/fr",
+                           "\"ann..lee\"@site.com",
+                           "\"a\\\"n\\\"n\"@site.com",
+                           "\"a@b.com\"@site.com"})
     EXPECT_EQ(CorrectEmail(text), text);
 }
 

@@ -62,7 +62,8 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
   };
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
     const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::ByOthers ||
-                            person.Claim == TClaim::Perhaps || person.Claim == TClaim::Moved;
+                            person.Claim == TClaim::Perhaps || person.Claim == TClaim::Answered ||
+                            person.Claim == TClaim::Moved;
     const bool isFree = person.Claim == TClaim::Dismissed || (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);

@@ -43,7 +43,8 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
     people.push_back({.Who = fields[0],
                       .List = fields[1],
                       .Claim = fields.size() > 2 && !fields[2].empty() ? TClaim{fields[2][0]} : TClaim::Certain,
-                      .Message = fields.size() > 3 ? fields[3] : ""});
+                      .Message = fields.size() > 3 ? fields[3] : "",
+                      .Words = fields.size() > 4 ? fields[4] : ""});
   }
   return people;
 }
@@ -56,9 +57,10 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   change(people);
   if (people == before) return;
   std::string text;
-  for (const auto &[who, list, claim, message] : people) {
+  for (const auto &[who, list, claim, message, words] : people) {
     text += who + "\t" + list;
     if (claim != TClaim::Certain) ((text += "\t") += static_cast<char>(claim)) += "\t" + message;
+    if (!words.empty()) text += "\t" + words;
     text += "\r\n";
   }
   if (text.empty()) DeleteFile(blacklistsFolder + fileName);
@@ -96,21 +98,25 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
 
 std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim, const TOtherPeople &others) {
   std::map<std::string, std::string> people; // with one of the former addresses that they may have had
-  for (const auto &[who, list, itsClaim, message] : LoadUnsettled(blacklistsFolder))
+  for (const auto &[who, list, itsClaim, message, words] : LoadUnsettled(blacklistsFolder))
     if (itsClaim == claim && !others.contains(LowerText(who))) {
       const bool isNamed = (claim == TClaim::ByOthers || claim == TClaim::Moved) && !IsKeyOfPerson(message);
-      const std::string shown = isNamed ? who + " (" + message.substr(0, message.find(' ')) + ")" : who;
+      const std::string shown = isNamed         ? who + " (" + message.substr(0, message.find(' ')) + ")"
+                                : words.empty() ? who
+                                                : who + ": " + words;
       people.insert_or_assign(claim == TClaim::Moved ? who : shown, shown);
     }
   const auto names = std::views::values(people);
   return {names.begin(), names.end()};
 }
 
-void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block, const TOtherPeople &others) {
+void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block, const std::set<std::string> *some) {
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     for (TUnsettledPerson &person : people)
-      if (person.Claim == claim && !others.contains(LowerText(person.Who)))
+      if (person.Claim == claim && (!some || some->contains(person.Who))) {
         person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
+        person.Words.clear();
+      }
     auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);
     std::erase_if(people, [&](const TUnsettledPerson &person) {
       return person.Claim == TClaim::Dismissed && (person.Message.empty() || dismissed-- > mostDismissed);

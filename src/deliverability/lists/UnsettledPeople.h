@@ -2,7 +2,7 @@
 // nobody knows here, or a program of their mail server may have clicked for them.
 //
 // "Unsubscribed.txt" of the blacklists folder, a line for each person and blacklist, with tabs between:
-//   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said
+//   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said, his words
 //
 // Who is known by the key alone is blocked all the same, and gets into the blacklist when the address turns up.
 #pragma once
@@ -21,6 +21,7 @@ enum class TClaim : char {
   Early = '~',     // known in some minutes, when all clicks are there; he is blocked until then
   ByOthers = '@',  // a mail from another address says so, perhaps of his own: as Doubtful
   Perhaps = '!',   // a mail in his name says so without a proof, or sounds so: as Doubtful
+  Answered = '+',  // his own answer to a message sounds so: as Doubtful, but each is asked about by himself
   Moved = '>'      // somebody has typed this address for one who is blocked: as Doubtful
 };
 
@@ -29,6 +30,7 @@ struct TUnsettledPerson {
   TClaim Claim = TClaim::Certain;
   std::string Message =
       {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received; of Moved the former address
+  std::string Words = {}; // of Answered, what he says
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
@@ -45,10 +47,11 @@ using TEachAddress = std::function<void(const std::function<void(std::string_vie
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
-/// Each of whom the person at the screen has to be asked, once, for people: with who has written of him, or his former address.
-/// `others` are asked about later: addresses in small letters.
+/// Each of whom the person at the screen has to be asked, once, for people: with who has written of him, his former address, or
+/// what he says. `others` are asked about later: addresses in small letters.
 using TOtherPeople = std::set<std::string, std::less<>>;
 std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim,
                                         const TOtherPeople &others = {});
-/// The answer about them.
-void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block, const TOtherPeople &others = {});
+/// The answer about them, or about some of them alone.
+void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block,
+                  const std::set<std::string> *some = nullptr);

@@ -11,6 +11,7 @@
 #include <QStackedWidget>
 #include <QToolButton>
 #include <QWebEngineHistory>
+#include <QWebEngineProfile>
 
 namespace {
 
@@ -67,12 +68,13 @@ QToolButton *TLinkPreview::Add(const char *name, const char *icon, std::function
 }
 
 void TLinkPreview::MakeBrowser() {
-  browser_ = Named<TIE4WebBrowser>("PreviewLinkwb", PageKind::Web);
+  const auto profile = NewProfile();
+  profile->setUrlRequestInterceptor(new TOutsideFilter(
+      [alive = QPointer(this)](const std::string &address) { return alive && alive->MayFetch(address); }, profile));
+  browser_ = Named<TIE4WebBrowser>("PreviewLinkwb", PageKind::Web, nullptr, profile);
   pages_->addWidget(browser_);
   browser_->OnProxyCredentials = OnProxyCredentials;
-  const auto mayFetch = [this](const std::string &address) { return MayFetch(address); };
-  browser_->OnBeforeNavigate2(mayFetch);
-  browser_->page()->setUrlRequestInterceptor(new TOutsideFilter(mayFetch, browser_));
+  browser_->OnBeforeNavigate2([this](const std::string &address) { return MayFetch(address); });
   browser_->OnNewWindow2([](const std::string &) {}); // a site opens no windows here
   browser_->OnContextMenu = [](const QPoint &) -> QMenu * { return nullptr; };
   connect(browser_, &TIE4WebBrowser::OnNavigateComplete2, this, [this](const QString &address) {

@@ -110,9 +110,12 @@ bool IsMark(const QEvent &press) {
   return key == Qt::Key_F23 || key == Qt::Key_F24;
 }
 
-TBrowserPage::TBrowserPage(PageKind kind, QObject *parent)
-    : QWebEnginePage(kind == PageKind::Program ? ProgramProfile() : ForeignProfile(), parent), kind_(kind),
-      filter_(new TRequestFilter(kind, this)) {
+TBrowserPage::TBrowserPage(PageKind kind, QObject *parent, QWebEngineProfile *profile)
+    : QWebEnginePage(profile                     ? profile
+                     : kind == PageKind::Program ? ProgramProfile()
+                                                 : ForeignProfile(),
+                     parent),
+      kind_(kind), filter_(new TRequestFilter(kind, this)) {
   setUrlRequestInterceptor(filter_);
   settings()->setAttribute(QWebEngineSettings::JavascriptEnabled, kind != PageKind::Content);
   settings()->setAttribute(QWebEngineSettings::ErrorPageEnabled, false);

@@ -32,7 +32,8 @@ private:
 class TBrowserPage : public QWebEnginePage {
   Q_OBJECT
 public:
-  TBrowserPage(PageKind kind, QObject *parent);
+  /// Without a profile it has that of its kind.
+  TBrowserPage(PageKind kind, QObject *parent, QWebEngineProfile *profile = nullptr);
   void SetExternal(std::shared_ptr<TIEExternalAutoObject> external);
   TRequestFilter *Filter() const { return filter_; }
   /// Asked before the page goes elsewhere; answers at once, without a dialog.

@@ -52,8 +52,8 @@ bool ShowsEndLine(const QImage &picture) {
 
 } // namespace
 
-TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent)
-    : QWebEngineView(parent), page_(new TBrowserPage(kind, this)), failure_(new THtmlLabel(this)),
+TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent, QWebEngineProfile *profile)
+    : QWebEngineView(parent), page_(new TBrowserPage(kind, this, profile)), failure_(new THtmlLabel(this)),
       watch_(new QTimer(this)) {
   setPage(page_);
   failure_->setObjectName("LoadFailure");

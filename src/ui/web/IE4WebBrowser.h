@@ -16,7 +16,7 @@ class THtmlLabel;
 class TIE4WebBrowser : public QWebEngineView {
   Q_OBJECT
 public:
-  explicit TIE4WebBrowser(PageKind kind, QWidget *parent = nullptr);
+  explicit TIE4WebBrowser(PageKind kind, QWidget *parent = nullptr, QWebEngineProfile *profile = nullptr);
   ~TIE4WebBrowser() override;
 
   /// A page of the program by its file name ("send.html"), or any address that the kind allows.

@@ -79,12 +79,6 @@ QByteArray ColoredIcon(const std::string &file) {
              : QByteArray();
 }
 
-QWebEngineProfile *NewProfile() {
-  const auto profile = new QWebEngineProfile(QCoreApplication::instance()); // off the record
-  profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
-  return profile;
-}
-
 } // namespace
 
 TPageServer::TPageServer(QObject *parent) : QWebEngineUrlSchemeHandler(parent), folders_{AssetsFolder() + "pages/"} {}
@@ -163,6 +157,12 @@ TPageServer *PageServer() {
 TContentServer *ContentServer() {
   static const auto server = new TContentServer(QCoreApplication::instance());
   return server;
+}
+
+QWebEngineProfile *NewProfile() {
+  const auto profile = new QWebEngineProfile(QCoreApplication::instance()); // off the record
+  profile->setHttpCacheType(QWebEngineProfile::MemoryHttpCache);
+  return profile;
 }
 
 QWebEngineProfile *ProgramProfile() {

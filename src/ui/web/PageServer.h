@@ -70,5 +70,8 @@ private:
 /// For the program's own pages; for content and web sites. Neither keeps anything on the disk.
 QWebEngineProfile *ProgramProfile();
 QWebEngineProfile *ForeignProfile();
+/// Another one, for sites that a filter keeps in bounds: what their shared workers fetch belongs to no page, and only a filter of the
+/// profile sees it.
+QWebEngineProfile *NewProfile();
 TPageServer *PageServer();
 TContentServer *ContentServer();

@@ -83,6 +83,31 @@ TEST_F(PublishingWindows, ALinkIntoTheOwnNetworkWaitsForAClick) {
   EXPECT_TRUE(page.findChild<TIE4WebBrowser *>("PreviewLinkwb"));
 }
 
+/// What a shared worker fetches belongs to no page.
+TEST_F(PublishingWindows, AShownSiteReachesNoMachineOfTheOwnNetwork) {
+  TRawServer own(TRawServer::Ok(""));
+  TRawServer site(TRawServer::Ok(
+      "<script>const worker = new SharedWorker('data:text/javascript,' + encodeURIComponent(\"onconnect = e => "
+      "fetch('" +
+          own.Address("/reboot") +
+          "', {mode: 'no-cors', method: 'POST'}).then(() => 'reached', () => 'refused')"
+          ".then(said => e.ports[0].postMessage(said))\")); worker.port.onmessage = e => document.title = e.data;"
+          "</script>",
+      "Content-Type: text/html\r\n"));
+  TLocalServers::AllowInTests(site.Address());
+  TMessagePage page(workspace);
+  ConnectPublishing(page, workspace);
+  page.show();
+  workspace.Campaign.Content.SetSource("<a href='" + site.Address() + "'>a</a>");
+  page.ShowTab("tsLinks");
+  const auto said = [&] {
+    const auto browser = page.findChild<TIE4WebBrowser *>("PreviewLinkwb");
+    return browser ? browser->title().toStdString() : "";
+  };
+  EXPECT_TRUE(WaitUntil([&] { return said() == "refused" || said() == "reached"; })) << said();
+  EXPECT_THAT(own.Requests(), testing::IsEmpty());
+}
+
 TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {
   TMessagePage page(workspace);
   ConnectPublishing(page, workspace);
