@@ -5,6 +5,7 @@
 #include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
 #include "sending/MailAccount.h"
+#include "sending/RecipientWalk.h"
 #include "sending/SentFlags.h"
 #include "sending/UsedServers.h"
 #include "session/Senders.h"
