@@ -252,7 +252,8 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   };
   for (const char *words : clear) blocked.push_back(write(words));
   for (const char *words : noes)
-    asked.push_back(testing::StartsWith(write(words) + ": " + Replace(Replace(words, "\r\n", " "), "!", "")));
+    asked.push_back(
+        testing::StartsWith(write(words) + ": " + Replace(Replace(Replace(words, "\r\n", " "), "!", ""), "’", "'")));
   asked.push_back(
       HasSubstr(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please.")));
   const std::string unproven = write("Please unsubscribe me.", "office@c.example"); // he has several addresses
