@@ -3,6 +3,7 @@
 #include "shared/Emails.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
+#include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <fmt/format.h>
 

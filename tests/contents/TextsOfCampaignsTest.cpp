@@ -7,6 +7,7 @@
 #include "exchange/MessageExport.h"
 #include "exchange/MessageImport.h"
 #include "message/MsgBuilder.h"
+#include "message/ReferenceFiles.h"
 #include "recipients/Placeholders.h"
 #include "shared/FileTrees.h"
 #include "shared/Folders.h"

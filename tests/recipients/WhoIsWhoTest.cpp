@@ -1,5 +1,6 @@
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <set>
 #include <utility>

@@ -512,8 +512,8 @@ TEST_F(SqlImport, WhoGetsAnotherAddressThereStaysHimself) {
 
   // Addresses go from one to another, also to somebody new. An older program has renewed the list before.
   std::string &renewed = session.Campaign.Renewed;
-  ASSERT_NE(renewed.find("\n="), renewed.npos);
-  renewed.erase(renewed.find("\n=") + 1);
+  ASSERT_NE(renewed.find("\n#"), renewed.npos);
+  renewed.erase(renewed.find("\n#") + 1);
   moved.clear();
   server->Run(
       "UPDATE shop.moving SET email = CASE kunden_id WHEN 1 THEN 'ann@home.example' WHEN 2 THEN 'cleo@x.example' "
@@ -583,7 +583,7 @@ TEST_F(SqlImport, EachTableKnowsItsPeopleInItsOwnWay) {
       return lines;
     };
     if (std::string &renewed = session.Campaign.Renewed; std::string(request).starts_with("SELECT Nr"))
-      renewed.erase(renewed.find("\n=") + 1); // by an older program
+      renewed.erase(renewed.find("\n#") + 1); // by an older program
     for (const char *table : {"clients", "fans"})
       server->Run(std::string("UPDATE shop.") + table + " SET email = CONCAT('new.', email)");
     server->Run("INSERT INTO shop.clients VALUES ('K5',5,'anna2@x.example','Anna','Lyon')");

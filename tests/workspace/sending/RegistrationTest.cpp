@@ -3,6 +3,7 @@
 #include "online/LocalServers.h"
 #include "peers/RawServer.h"
 #include "sending/SendRegistration.h"
+#include "shared/Loc.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
