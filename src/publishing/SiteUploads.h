@@ -25,8 +25,8 @@ struct TSiteFile {
   std::string Error = {};            // why it isn't
 };
 
-/// One after the other, into a folder below that of the site. What recipients couldn't see there has no address. False when the person gave up; what had gone up until then
-/// has its address.
+/// One after the other, into a folder below that of the site. What recipients couldn't see there has no address. False when the
+/// person gave up; what had gone up until then has its address.
 bool UploadFilesToFtp(TSession &session, const TUploadFtpSite &site, const std::string &subFolder,
                       std::vector<TSiteFile> &files);
 

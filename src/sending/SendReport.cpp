@@ -93,18 +93,21 @@ void TSendReport::WriteUnreached(const TSendRun &run) {
 /// nobody any more between many of them is the wrong one, or broken, and says nothing of people.
 void TSendReport::KeepBounces(const TSendRun &run) {
   constexpr int manyInRow = 10;
-  const auto hasNoMailbox = [](const TUnreached &person) {
-    return person.Why == TUnreached::Refused && TServerAnswer(person.Reason, AnswerTo::Recipient).HasNoMailbox();
-  };
-  std::map<int, int> inRow; // by how many got it before
-  for (const TUnreached &person : run.Unreached()) inRow[person.After] += hasNoMailbox(person);
+  std::vector<std::pair<const TUnreached *, std::string>> missing; // with the server's code
+  std::map<int, int> inRow;                                        // by how many got it before
+  for (const TUnreached &person : run.Unreached()) {
+    if (person.Why != TUnreached::Refused) continue;
+    const TServerAnswer answer(person.Reason, AnswerTo::Recipient);
+    if (!answer.HasNoMailbox()) continue;
+    missing.emplace_back(&person, answer.Code());
+    ++inRow[person.After];
+  }
   std::vector<TMailedPerson> people;
   std::vector<std::string> names;
-  for (const TUnreached &person : run.Unreached()) {
-    const TServerAnswer answer(person.Reason, AnswerTo::Recipient);
-    if (!hasNoMailbox(person) || inRow[person.After] >= manyInRow) continue;
-    people.push_back({person.Address, session_.Campaign.Preferences.Tracking.Id, ListDate(), answer.Code()});
-    names.push_back(person.Address);
+  for (const auto &[person, code] : missing) {
+    if (inRow[person->After] >= manyInRow) continue;
+    people.push_back({person->Address, session_.Campaign.Preferences.Tracking.Id, ListDate(), code});
+    names.push_back(person->Address);
   }
   if (people.empty() || run.Progress().Counts.Delivered == 0) return;
   try {

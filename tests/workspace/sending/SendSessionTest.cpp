@@ -653,6 +653,20 @@ TEST_F(SendSession, WhoDoesntExistIsAmongTheBouncesAtOnce) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(2), Address(3)));
 }
 
+/// A table of the mail server is empty after an update, say.
+TEST_F(SendSession, AServerThatSuddenlyKnowsNobodyMakesNoBounces) {
+  MakeList(20);
+  server.OnRecipient = [](const std::string &address) {
+    return std::stoi(address.substr(1)) >= 5 ? "550 5.1.1 User unknown" : "";
+  };
+  Send();
+  EXPECT_THAT(server.Mails(), SizeIs(5));
+  EXPECT_FALSE(FileExists(workspace->Folders.Blacklists + ListName::Bounces));
+  server.OnRecipient = nullptr;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Mails(), SizeIs(20));
+}
+
 TEST_F(SendSession, StopsWithTheServersTextAndForgetsNobody) {
   MakeList(8);
   server.OnMessage = [](const TMailServer::TMail &mail) {
