@@ -259,9 +259,10 @@ void TReachedPeople::ShowIn(TDataList &list, const TStateOf &stateOf) {
   list.EndUpdate();
 }
 
-void TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
+bool TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
   const int sent = SentField(list), md5 = KeyField(list);
-  if (sent < 0 || md5 < 0) return;
+  if (sent < 0 || md5 < 0) return false;
+  bool isAnyFree = false;
   list.BeginUpdate();
   for (const TRow row : list.Rows()) {
     const std::string_view key = row.GetField(md5);
@@ -269,10 +270,16 @@ void TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
     if (known == SentState::NotSent || IsBarred(key)) continue;
     const SentState fate = fateOf(key, known);
     if (fate == known) continue;
+    if (fate == SentState::NotSent) {
+      SetState(row, fate);
+      isAnyFree = true;
+      continue;
+    }
     Add(key, fate);
     row.SetField(sent, SentStateText(fate));
   }
   list.EndUpdate();
+  return isAnyFree;
 }
 
 SentState TReachedPeople::StateOf(std::string_view key) const {

@@ -65,7 +65,8 @@ public:
                   TRecord::Sender sender = TRecord::Sender::Others);
   /// What became of the messages that people have received. `fateOf` gets a key and what is known now.
   using TFateOf = std::function<SentState(std::string_view key, SentState known)>;
-  void ShowFates(TDataList &list, const TFateOf &fateOf);
+  /// Whoever gets NotSent may have the message again; true when there is somebody, whom the record doesn't know yet.
+  bool ShowFates(TDataList &list, const TFateOf &fateOf);
   /// Of whom the record knows nothing: keys.
   std::vector<std::string> UnknownTo(const TRecord &record) const;
   /// These were reached, whether or not the record could be told.

@@ -592,6 +592,8 @@ void TBlacklists::ShowFates(Entries entered) {
   const TFound returned = FindOfCampaign(Bounces, true, entered), complained = FindOfCampaign(Abuses, false);
   recipients_.ShowFates([&](std::string_view key, SentState known) {
     if (complained.All.contains(key)) return SentState::Abuse;
+    if (returned.Former.contains(key)) // by the first look since he is off the list; he may have got the next one
+      return known == SentState::Bounced ? SentState::NotSent : known;
     if (returned.All.contains(key)) return SentState::Bounced;
     return known != SentState::Sent && campaign.GotLetter(key) ? SentState::Sent : known;
   });
@@ -606,6 +608,7 @@ TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate, 
   };
   const TDateTime earliest = IncDay(FirstSending(campaign.Preferences), -1);
   TFound found;
+  bool isListed = true;
   const auto take = [&](std::string_view address, std::string_view from, std::string_view listDate) {
     const TSourceOfRow source(from);
     const bool isPlatform = !source.Name.empty() &&
@@ -623,11 +626,13 @@ TBlacklists::TFound TBlacklists::FindOfCampaign(const TList &list, bool byDate, 
     const bool isAfter = date && date >= IncDay(sent, -1);
     if (!isQuoted && !(isPlatform ? isAfter || !date : isAfter && date <= IncDay(sent, Soon))) return;
     if (isPlatform) found.ByPlatform.insert(key);
+    if (!isListed && (isPlatform || isQuoted) && !found.All.contains(key)) found.Former.insert(key);
     found.All.insert(std::move(key));
   };
   const TBounceColumns columns = list.Edited.Columns();
   for (const TRow row : list.Edited.Rows.Rows())
     take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
+  isListed = false;
   ForEachEarlierRow(list.Edited.Path(), [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
   return found;
 }

@@ -136,7 +136,7 @@ public:
   /// back soon after the sending.
   TPeopleOfCampaign GetCampaignNPAICount() const { return FindOfCampaign(Bounces, true).Count(); }
   TPeopleOfCampaign GetCampaignAbusesCount() const { return FindOfCampaign(Abuses, false).Count(); }
-  /// The recipients say the same.
+  /// The recipients say the same. Whoever is off the bounces hasn't got the message, and may have it.
   void ShowFates() { ShowFates(Entries::Ignored); }
 
   /// Somebody reports complaints here at all: without that, none doesn't mean none.
@@ -164,7 +164,8 @@ private:
   TOtherPeople MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const;
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
-    std::set<std::string, std::less<>> All, ByPlatform;
+    std::set<std::string, std::less<>> All, ByPlatform,
+        Former; // the message did come back, and they are off the list since
     TPeopleOfCampaign Count() const { return {static_cast<int>(All.size()), static_cast<int>(ByPlatform.size())}; }
   };
   /// What people enter themselves says nothing of a campaign, but that its address is wrong.

@@ -411,7 +411,9 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
 
 void TRecipients::ShowFates(const TReachedPeople::TFateOf &fateOf) {
   const TEdited before = Edited();
-  History.Follow([&] { campaign_.Reached.ShowFates(List(), fateOf); });
+  History.Follow([&] {
+    if (campaign_.Reached.ShowFates(List(), fateOf)) MeetRecord();
+  });
   SaveList(before);
 }
 

@@ -116,10 +116,20 @@ TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
 
   const int sent = people.GetFieldByContent(ContentKind::Sent);
   people.Get(3).SetField(sent, "2"); // as earlier versions marked him
-  lists.ShowFates();
-  std::string shown;
-  for (const TRow row : people.Rows()) shown += row.GetField(sent);
-  EXPECT_EQ(shown, "3211211") << "the list of recipients says the same";
+  const auto shown = [&] {
+    lists.ShowFates();
+    std::string states;
+    for (const TRow row : people.Rows()) states += row.IsEmptyField(sent) ? "-" : std::string(row.GetField(sent));
+    return states;
+  };
+  EXPECT_EQ(shown(), "3211211") << "the list of recipients says the same";
+
+  const auto bounce = [](const TRow &row) { return row.GetField(0) == "b@x.example"; };
+  ASSERT_EQ(lists.Bounces.Edited.DeleteAll(bounce), 1);
+  ASSERT_EQ(lists.DirtyWork(lists.Bounces, TBlacklists::Question::None), TBlacklists::Outcome::Saved);
+  EXPECT_EQ(shown(), "3-11211") << "he hasn't got the message, and may have it";
+  campaign.Reached.SetState(people.Get(1), SentState::Sent);
+  EXPECT_EQ(shown(), "3111211") << "he has it now";
 }
 
 TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {

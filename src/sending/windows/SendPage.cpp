@@ -1,4 +1,5 @@
 #include "sending/windows/SendPage.h"
+#include "deliverability/Blacklists.h"
 #include "routing/RoutingSessions.h"
 #include "sending/MailAccount.h"
 #include "sending/SendSession.h"
@@ -65,6 +66,7 @@ void TSendPage::hideEvent(QHideEvent *event) {
 void TSendPage::Entered() {
   Tabs().ReCreateTabs();
   WatchSessions(true);
+  if (Workspace().Sending.Stage() == SendStage::Idle) Workspace().Blacklists.ShowFates();
   if (ActiveTab() == "tsTestOrSend") views_->UpdateSendPage();
   if (ActiveTab() == "tsSuivi") progress_->ShowPromotion();
 }
