@@ -106,6 +106,11 @@ constexpr const char *migrations[] = {
     R"(
   INSERT INTO listeners SELECT '~', '*', ifnull((SELECT max(heard) FROM listeners), unixepoch()), 0 FROM campaigns LIMIT 1;
 )",
+    // 19: how long the programs' own records of their campaigns were after the latest send, and whom they had by then.
+    R"(
+  CREATE TABLE records(id TEXT PRIMARY KEY, size INTEGER NOT NULL, people INTEGER NOT NULL, time INTEGER NOT NULL)
+    WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -118,6 +118,8 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
                   canTrack ? 1 : 0, campaign, recipients, programs);
   answer += "|Life=" + store_.Life().Mark;
   if (const std::string key = store_.PersonKeyOf(campaign); !key.empty()) answer += "|PersonKey=" + key;
+  if (const TStore::TRecordSeen record = store_.FindRecord(request.get_param_value("record")); record.Time)
+    answer += fmt::format("|RecordSize={}|RecordPeople={}|RecordTime={}", record.Size, record.People, record.Time);
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request, recipients);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
@@ -258,6 +260,9 @@ void TProgramRoutes::Statistics(const httplib::Request &request, httplib::Respon
 void TProgramRoutes::Session(const httplib::Request &request, httplib::Response &response) {
   const std::string known = request.get_param_value("StatID");
   store_.SaveStatistics(request.get_param_value("TRKID"), request.body);
+  const auto number = [&](const char *name) { return converttoint(request.get_param_value(name)); };
+  if (const std::string record = request.get_param_value("record"); !record.empty())
+    store_.SaveRecord(record, {number("recordsize"), number("recordpeople"), std::time(nullptr)});
   SendText(response, "statid=" + HTTPEncode(known.empty() ? NewSecretName() : known) + "\r\n");
 }
 

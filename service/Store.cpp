@@ -350,3 +350,16 @@ void TStore::SaveStatistics(std::string_view campaign, std::string_view figures)
   const std::lock_guard lock(databaseMutex_);
   database_->Prepare("INSERT INTO statistics VALUES(?, ?, ?)").Run(NumberOf(campaign), std::time(nullptr), figures);
 }
+
+void TStore::SaveRecord(std::string_view id, const TRecordSeen &record) {
+  const std::lock_guard lock(databaseMutex_);
+  database_->Prepare("INSERT OR REPLACE INTO records VALUES(?, ?, ?, ?)")
+      .Run(id, record.Size, record.People, record.Time);
+}
+
+TStore::TRecordSeen TStore::FindRecord(std::string_view id) {
+  const std::lock_guard lock(databaseMutex_);
+  TStatement found = database_->Prepare("SELECT size, people, time FROM records WHERE id = ?");
+  if (!found.Run(id)) return {};
+  return {found.Number(0), found.Number(1), found.Number(2)};
+}

@@ -102,6 +102,12 @@ public:
   std::string ReadComplaints(int64_t &last);
 
   void SaveStatistics(std::string_view campaign, std::string_view figures);
+  /// What a program has written down of a campaign after a send. One whose record is shorter has lost some of it.
+  struct TRecordSeen {
+    int64_t Size = 0, People = 0, Time = 0; // seconds since 1970
+  };
+  void SaveRecord(std::string_view id, const TRecordSeen &record);
+  TRecordSeen FindRecord(std::string_view id);
 
 private:
   void AddCampaign(const std::string &id);

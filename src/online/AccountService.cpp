@@ -144,7 +144,8 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
       {"RoutPerMonth", &TAccountAnswer::RoutPerMonth}, {"RoutMonth", &TAccountAnswer::RoutMonth},
       {"RoutYear", &TAccountAnswer::RoutYear},         {"RoutAsked", &TAccountAnswer::RoutAsked},
       {"RoutDone", &TAccountAnswer::RoutDone},         {"RoutNPAI", &TAccountAnswer::RoutNPAI},
-      {"RoutCost", &TAccountAnswer::RoutCost}};
+      {"RoutCost", &TAccountAnswer::RoutCost},         {"RecordSize", &TAccountAnswer::RecordSize},
+      {"RecordPeople", &TAccountAnswer::RecordPeople}, {"RecordTime", &TAccountAnswer::RecordTime}};
   for (const auto &[key, member] : numbers) account.*member = fields.ReadInteger(key);
 
   const std::pair<std::string_view, bool TAccountAnswer::*> flags[] = {{"CanTrack", &TAccountAnswer::CanTrack},

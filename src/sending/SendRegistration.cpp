@@ -107,7 +107,8 @@ void TSendRegistration::Record(const char *what, const TCheckRegisterInfos &info
 
 void TSendRegistration::CheckAccount() {
   if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
-  const TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Account);
+  TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Account);
+  if (!order_->IsTest()) infos.ExtraParams = "record=" + session_.Campaign.Id;
   Record("[info]", infos);
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingCheckEvent2));
 }
@@ -143,6 +144,25 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
   }
   SwitchTrackingOff();
   return true;
+}
+
+/// The campaigns may have come back from a backup, or lie in a copy that a tool brings up to date later, and whoever has sent
+/// since isn't there to tell.
+bool TSendRegistration::MaySendWithoutRecord() {
+  const TAccountAnswer &account = session_.Account;
+  const TCampaign &campaign = session_.Campaign;
+  const int known = campaign.Reached.Count();
+  if (order_->IsTest() || account.RecordPeople <= known) return true;
+  if (SizeOfRecord(campaign.RecordPlaces()) >= account.RecordSize) return true; // some were included again
+  const TDateTime sent = UTCToLocal(TDateTime::FromUnixTime(account.RecordTime * int64_t(1000)));
+  const TActQuestion question{.text =
+                                  LocFormat("qsSentUnknownHere", account.RecordPeople, InterfaceDateTime(sent), known),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .picture = Picture::Stopped,
+                              .acts = {"qsSendAnyway"},
+                              .leave = "qsDontSend",
+                              .enterLeaves = true};
+  return AskAct(session_.Ask, question).has_value();
 }
 
 bool TSendRegistration::MaySendRouted() {
@@ -239,6 +259,7 @@ void TSendRegistration::TrackingCheckEvent2(const TTrackingAnswer &answer) {
   }
   if (!account.ComUrl.empty() && dialogs_->ShowTrackingForm(ServicePage::Information, account.ComUrl) == 2)
     return End(false);
+  if (!MaySendWithoutRecord()) return End(false);
   if (!MaySendTracked(true) || !MaySendRouted()) return;
   if (IsRouted() && !account.ComUrlRouting.empty())
     dialogs_->ShowTrackingForm(ServicePage::RoutingInformation, account.ComUrlRouting);

@@ -30,6 +30,7 @@ private:
   void CheckAccount();
   void TrackingCheckEvent2(const TTrackingAnswer &answer);
   bool MaySendTracked(bool isCheck);
+  bool MaySendWithoutRecord();
   bool MaySendRouted();
   bool MayCostMore();
   void Record(const char *what, const TCheckRegisterInfos &infos) const;

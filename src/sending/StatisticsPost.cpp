@@ -78,6 +78,11 @@ std::string StatisticsForm(const TSession &session, const TSendNumbers &numbers,
   form.Add("textwords", WordCount(content.GetText()));
   form.Add("ROUTID", preferences.Routing.Use ? session.Account.RoutID : "");
   form.Add("TRKID", preferences.Tracking.Id);
+  if (!numbers.IsTest && campaign.Record) {
+    form.Add("record", campaign.Id);
+    form.Add("recordsize", SizeOfRecord(campaign.RecordPlaces()));
+    form.Add("recordpeople", campaign.Reached.Count());
+  }
   return form.Text();
 }
 

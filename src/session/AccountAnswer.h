@@ -20,7 +20,9 @@ struct TAccountAnswer {
   int RoutState = 5, RoutPriority = 1;         // 5 and 1: unknown
   std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
   std::string LockUrl, UnlockUrl;
-  std::optional<bool> IsAtLinks; // whether the service answers where recipients look for it; none: not tried
-  std::string PersonKey;         // of the campaign, see shared/TrackedAddress.h
-  std::string Life;              // mark of the service's present life, see online/ServiceMemory.h
+  std::optional<bool> IsAtLinks;        // whether the service answers where recipients look for it; none: not tried
+  std::string PersonKey;                // of the campaign, see shared/TrackedAddress.h
+  int RecordSize = 0, RecordPeople = 0; // after the campaign's latest send, as its computer told
+  int RecordTime = 0;                   // seconds since 1970
+  std::string Life;                     // mark of the service's present life, see online/ServiceMemory.h
 };

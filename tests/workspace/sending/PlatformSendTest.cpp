@@ -206,6 +206,39 @@ TEST_F(PlatformSend, NobodyIsAskedToSaveWhatOnlyTheServiceHasTold) {
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::Preferences), HasSubstr("StatID=" + campaign().Preferences.StatId));
 }
 
+TEST_F(PlatformSend, WhomAFolderFromABackupHasForgottenTheServiceRemembers) {
+  services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
+  services.ApplyCheatsHosts();
+  MakeList(3);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const std::string backup = disk / "backup/", campaigns = disk / "CampaignPath/";
+  CopyTree(campaigns, backup);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(WaitUntil([&] { return !campaign().Preferences.StatId.empty(); }));
+  const std::string folder = Folder();
+  workspace.reset();
+  DelTree(campaigns);
+  CopyTree(backup, campaigns);
+
+  TTemporaryFolder other; // of a colleague whose program didn't run meanwhile
+  TSettings colleague(other / "settings");
+  StoreFolders(colleague, other);
+  TIni options = TIni::FromFile(other / "data/Options.Ini");
+  options.WriteString("Options", "CampaignPath", campaigns);
+  options.SaveTo(other / "data/Options.Ini");
+  service.LetIn(other / "data/");
+  Start(colleague);
+  ASSERT_TRUE(workspace->Campaigns.Open(folder)) << testing::PrintToString(ask.Asked);
+  ask.Asked.clear();
+  ask.Answer(Modal::Cancel);
+  EXPECT_NE(Send(), "OK");
+  EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("reached 3 recipients"), HasSubstr("knows of only 0"))));
+  EXPECT_THAT(server.Mails(), SizeIs(3));
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Mails(), SizeIs(6));
+}
+
 TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToAgain) {
   MakeList(4);
   std::atomic<int> tries = 0;
