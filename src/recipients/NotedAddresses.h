@@ -2,7 +2,8 @@
 // may be his "no", and it holds for every row of the list with an address of that cell, such as those that come in with the
 // orders of a shop, until somebody has decided: the note is taken out of the cell, or the row deleted.
 //
-// Anybody can type into the form that fills a list. So a cell that names several people says nothing of the others' rows.
+// Whether two addresses are one person's nobody can tell: "ann@x.example (new: ak@y.example) no more mails". Anybody can type into
+// the form that fills a list, too. So a cell speaks for a few addresses, whose rows are named before each send, and never for many.
 #pragma once
 #include "data/DataList.h"
 #include <string>

@@ -126,6 +126,25 @@ TMindedPeople MindedBy(const std::string &campaignFolder) {
           ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("")};
 }
 
+/// The names of the lists, a line each, an empty one, and the people.
+static std::string FileOfMinded(const std::string &campaignsFolder, const std::string &record) {
+  return campaignsFolder + RecordsFolder + "/" + record + "-lists";
+}
+
+void NoteMinded(const std::string &campaignFolder) {
+  const TMindedPeople minded = MindedBy(campaignFolder);
+  std::string text;
+  for (const std::string &list : minded.Lists) text += list + "\n";
+  WriteFile(FileOfMinded(FolderAbove(campaignFolder), RecordIdOf(campaignFolder)), text + "\n" + minded.Blocked);
+}
+
+std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &record) {
+  const std::optional<std::string> text = ReadFileIfExists(FileOfMinded(campaignsFolder, record));
+  if (!text) return {};
+  const size_t end = text->starts_with('\n') ? 0 : text->find("\n\n") + 1;
+  return TMindedPeople{ParseTokens(text->substr(0, end), "\n"), text->substr(end + 1)};
+}
+
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {
   const std::string settingsFile = campaignFolder + CampaignFile::Preferences,
                     blocked = campaignFolder + std::string(BlockedElsewhereFile);

@@ -1,6 +1,7 @@
 // Who has said no to a campaign's sender, as its archive tells others who open it (deliverability/lists/BlockedElsewhere.h).
 #pragma once
 #include "shared/Ask.h"
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,6 +21,9 @@ struct TMindedPeople {
   std::string Blocked; // see BlockedElsewhereFile
 };
 TMindedPeople MindedBy(const std::string &campaignFolder);
+/// The campaign goes: whoever got its archive may give it back, under whatever name. `record`: its id.
+void NoteMinded(const std::string &campaignFolder);
+std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &record);
 /// The one that has taken its place minds them too.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.

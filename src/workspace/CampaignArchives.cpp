@@ -254,7 +254,10 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
   if (FileExists(what.Folder + CampaignFile::Rules)) what.Told[CampaignFile::Rules] = RulesOfTexts(what.Folder, shown);
   if (FileExists(what.Folder + CampaignFile::TextsForSome))
     what.Told[CampaignFile::TextsForSome] = shown.Items.empty() ? "" : ReferencesFileContent(shown);
-  if (!isOfOthers) NoteGone(what.Folder, places.ApplicationData);
+  if (!isOfOthers) {
+    NoteGone(what.Folder, places.ApplicationData);
+    NoteMinded(what.Folder);
+  }
   const TRecordPlaces record = RecordPlacesOf(what.Folder, RecordIdOf(what.Folder), places.ApplicationData);
   try {
     ArchiveCampaign(what, &progress);
@@ -489,6 +492,8 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder(), isFromHere);
         minded = MindedBy(target);
+      } else {
+        minded = other.empty() ? MindedByGone(campaigns, record) : MindedBy(other);
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);

@@ -689,6 +689,7 @@ bool TCampaigns::DestroyCampaign(const std::string &folder) {
     if (!IsFromElsewhere(folder, w_.Folders.ApplicationData())) {
       if (!IsCopy(folder)) RememberGone(folder, {w_.Folders.Blacklists, w_.Folders.ApplicationData()});
       NoteBeside(w_, [&] { NoteGone(folder, w_.Folders.ApplicationData()); });
+      NoteBeside(w_, [&] { NoteMinded(folder); });
     }
     DelTree(folder);
   } catch (const ETovarelle &error) {

@@ -207,7 +207,7 @@ std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &a
   TCampaignDocument document;
   document.Load(folder);
   PrepareRecipients(document);
-  std::set<std::string, std::less<>> people;
+  std::set<std::string, std::less<>> people, reachedPeople;
   std::vector<std::string> addresses;
   const int email = document.Recipients.GetFieldByContent(ContentKind::Email),
             md5 = document.Recipients.GetFieldByContent(ContentKind::Md5),
@@ -216,7 +216,9 @@ std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &a
   for (const TRow row : document.Recipients.Rows()) {
     const std::string key = KeyOfAddress(row.GetField(email), document.Recipients);
     const bool isReached = document.Reached.Has(key) || ReadSentState(row.GetField(sent)) != SentState::NotSent;
-    if (people.insert(key).second && isReached) addresses.emplace_back(row.GetField(email));
+    people.insert(key);
+    if (isReached && reachedPeople.insert(key).second)
+      addresses.emplace_back(row.GetField(email)); // by any of his rows
     if (row.IsEmptyField(md5) || row.GetField(md5) == key) continue;
     hasWrongKeys = true; // of other people, who would never get it
     row.SetField(md5, key);

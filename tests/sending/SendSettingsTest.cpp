@@ -467,8 +467,8 @@ TEST_F(Checklist, NamesWhomANoteInAnotherRowLeavesOut) {
       {"Jim, friend of bert@x.example", 1},
       {"petra@x.example; pk@home.example – abgemeldet", 2},
       {"petra@x.example (privat petra77@home.example) BAJA", 2},
-      {"jim@x.example, colleague of bert@x.example", 0},
-      {"jim@x.example not bert@x.example cora@x.example", 0},
+      {"petra@x.example (neu: pk@home.example) will nichts mehr", 2},
+      {"jim@x.example and bert@x.example: no more mails", 1},
       {"petra@x.example; pk@home.example; bert@x.example; cora@x.example gone", 0},
   };
   for (const auto &[cell, leftOut] : cells) {

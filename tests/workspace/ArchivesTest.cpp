@@ -5,6 +5,7 @@
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "recipients/Recipients.h"
+#include "shared/Archive.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "workspace/BlockedPeople.h"
@@ -120,6 +121,23 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   EXPECT_EQ(Campaign().Content.GetText(), "archived");
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
   EXPECT_EQ(MindedBy(Folder("Spring")).Blocked, blocked);
+
+  // The archive that others get leaves no campaign behind, and comes back under any name.
+  DeleteFile(Archive("Spring"));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Other")));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(ArchiveInLot({"Spring"}));
+  const std::string given = disk / "Spring (1).tvz";
+  ExtractArchive(Archive("Spring"), disk / "theirs/");
+  TIni settings = TIni::FromFile(disk / "theirs/Preferences.ini");
+  settings.EraseSection("Blacklists");
+  settings.SaveTo(disk / "theirs/Preferences.ini");
+  DeleteFile(disk / ("theirs/" + std::string(BlockedElsewhereFile)));
+  CompressStreams(given, ArchiveEntriesOf(disk / "theirs/"));
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+  EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
 }
 
 TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {

@@ -861,7 +861,8 @@ TEST_F(AForeignCampaignSays, OfItsOwnPeopleAloneThatTheyHaveIt) {
   TCampaignDocument theirs; // the same in the list: Anna's row has the customer's key
   theirs.Load(Folder("Given"));
   PrepareRecipients(theirs);
-  const TRow row = theirs.Recipients.Get(0);
+  theirs.Recipients.InsertLine(0, "Anna@customer.example"); // she stands there twice
+  const TRow row = theirs.Recipients.Get(1);
   row.SetField(theirs.Recipients.GetFieldByContent(ContentKind::Md5), customer);
   row.SetField(theirs.Recipients.GetFieldByContent(ContentKind::Sent), "1");
   ASSERT_TRUE(theirs.SaveRecipients(ask));
