@@ -150,11 +150,11 @@ public:
     const auto found = contents_.find(KeyOf(fields[0], fields[1]));
     return found == contents_.end() ? nullptr : found->second;
   }
-
-private:
   static std::string KeyOf(const std::string &reference, const std::string &content) {
     return LowerText(reference + FieldEnd + content);
   }
+
+private:
   std::unordered_map<std::string, TContenu *> contents_;
 };
 
@@ -265,10 +265,16 @@ void TakeForeignRules(TReferences &references) {
 
 std::string RulesFileContent(const TReferences &references) {
   std::string lines = std::string(VersionLine) + "\r\n";
+  std::unordered_set<std::string> present;
   for (const auto &reference : references.Items)
-    for (const auto &content : reference.Contents)
+    for (const auto &content : reference.Contents) {
       lines += RuleLines(content, reference.Name + FieldEnd + content.Name + FieldEnd);
-  for (const auto &line : references.ForeignRules) lines += line + "\r\n";
+      present.insert(TContentsOfLines::KeyOf(reference.Name, content.Name));
+    }
+  for (const auto &line : references.ForeignRules) // a text that has come since has brought its own readers
+    if (const auto fields = StringToList(line, FieldEnd);
+        !present.contains(TContentsOfLines::KeyOf(fields[0], fields[1])))
+      lines += line + "\r\n";
   return EncodeRules(lines);
 }
 

@@ -85,8 +85,17 @@ TMessageSnapshot MessageToSend(const TSession &session) {
   return message;
 }
 
+/// Where people unsubscribe by mail, as without tracking, the placeholder stands again, in whatever language that was.
+static std::string WithPlaceholder(std::string text) {
+  for (size_t at = 0; (at = text.find("mailto:", at)) != text.npos; ++at) {
+    const size_t end = std::min(text.find_first_of("\"'<> \r\n", at), text.size());
+    if (text.find("?subject=", at) < end) text.replace(at, end - at, UnsubscribePlaceholder);
+  }
+  return text;
+}
+
 std::string WordsWithoutLine(const TMessageSnapshot &message) {
-  std::string html = message.Html, text = TrimRightChars(message.Text, "\r\n");
+  std::string html = WithPlaceholder(message.Html), text = WithPlaceholder(TrimRightChars(message.Text, "\r\n"));
   if (TrimView(text) == TrimView(EditorHtml2Text(html, true))) text.clear(); // it says the same
   if (const size_t begin = html.find(LineBegin), end = html.find(LineEnd, begin); end != html.npos)
     html.erase(begin, end + LineEnd.size() - begin);

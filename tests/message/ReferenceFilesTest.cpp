@@ -85,6 +85,13 @@ TEST(ReferenceFiles, RulesForContentsOfOtherInstallationsStay) {
   LoadRuleFromFile(references, folder / "Rules.dat");
   SaveRuleIntoFile(references, folder / "Rules.dat");
   EXPECT_EQ(ReadFile(folder / "Rules.dat"), stored);
+
+  references.Items = Offer().Items; // it comes with a message, and is for others there
+  references.Items[0].Contents[0].Rules = {{true, "Town", SeekKind::Equal, "Lyon"}};
+  SaveRuleIntoFile(references, folder / "Rules.dat");
+  TReferences read{.Items = Offer().Items};
+  LoadRuleFromFile(read, folder / "Rules.dat");
+  EXPECT_EQ(read.Items, references.Items);
 }
 
 TEST(ReferenceFiles, OlderFormAndRepeatedNames) {

@@ -222,10 +222,28 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_THAT(server.Mails(), SizeIs(2));
   EXPECT_THAT(server.Mails()[0].Text, HasSubstr("Unsubscribe"));
+  const auto isAsked = [&] {
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(Send(), "");
+    return HasSubstr("exactly this message");
+  };
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
-  ask.Answer(Modal::Cancel);
-  EXPECT_EQ(Send(), "");
-  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)), HasSubstr(Address(1))));
+  EXPECT_THAT(ask.Asked.back(), AllOf(isAsked(), HasSubstr(Address(0)), HasSubstr(Address(1))));
+
+  // Without tracking, people unsubscribe by mail.
+  campaign().Content.SetSource("<html><body><p>Another</p><a href=\"http://shop.example/\">Shop</a></body></html>");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Autumn");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  services.Addresses["~qvservice"] = "http://127.0.0.1:1/";
+  services.ApplyCheatsHosts();
+  ask.Answer(Modal::Yes); // the line is added
+  ask.Answer(Modal::Yes); // without tracking
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Mails().back().Text, HasSubstr("mailto:"));
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  EXPECT_THAT(ask.Asked.back(), isAsked());
 }
 
 TEST_F(SendSession, OnlyTheOthersAreIncludedAgainAndStaySo) {
