@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "data/RowsWhere.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
 #include "message/MsgBuilder.h"
@@ -26,6 +27,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <fmt/format.h>
+#include <map>
 
 namespace {
 
@@ -134,6 +136,26 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
+/// Providers whose mail server has refused all their people, as one does that fails for an hour: nobody would notice.
+std::string ProvidersOut(const TDataList &list) {
+  constexpr int many = 10;
+  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
+  const auto providerOf = [email](const TRow &row) {
+    const std::string_view address = row.GetField(email);
+    return LowerText(address.substr(address.find('@') + 1));
+  };
+  const auto isOut = [sent](const TRow &row) { return ReadSentState(row.GetField(sent)) == SentState::Bounced; };
+  std::map<std::string, int> out;
+  for (const TRow row : RowsWhere(list.Rows(), isOut)) ++out[providerOf(row)];
+  std::erase_if(out, [](const auto &provider) { return provider.second < many; });
+  if (!out.empty())
+    for (const TRow row : list.Rows())
+      if (!isOut(row)) out.erase(providerOf(row));
+  std::string names;
+  for (const auto &[provider, people] : out) names += (names.empty() ? "" : ", ") + provider;
+  return names;
+}
+
 std::string FirstOf(std::vector<std::string> texts, size_t most) {
   if (texts.size() > most) texts.resize(most), texts.emplace_back("…");
   return Joined(texts);
@@ -216,6 +238,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
+      providersOut_(ProvidersOut(recipients.List())),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
@@ -298,6 +321,7 @@ int TChecklist::Recipients(std::string_view section) const {
   if (is("SectionDestinatairesCount") || is("SectionDestinatairesOK")) return people_ > 0;
   if (is("SectionDestinatairesUnaddressed")) return unaddressed_.Faulty.Count;
   if (is("SectionDestinatairesNoted")) return unaddressed_.Noted.Count;
+  if (is("SectionDestinatairesProvidersOut")) return !providersOut_.empty();
   if (is("SectionDestinatairesBlocklistsOf")) return !added_.BlocklistsOf.empty();
   if (is("SectionDestinatairesEmptyTest")) return tests_ == 0;
   if (is("SectionDestinatairesCountTest") || is("SectionDestinatairesOKTest")) return tests_ > 0;
@@ -412,6 +436,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%MSGSIZE%", Marked(weight, GetStrSize(built_.Size)));
   put("%UNADDRESSED%", HtmlToText(unaddressed_.TextOfFaulty()));
   put("%NOTED%", HtmlToText(unaddressed_.TextOfNoted()));
+  put("%PROVIDERSOUT%", HtmlToText(providersOut_));
   put("%PROBLEM%", HtmlToText(built_.Problem));
   std::string samples;
   for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : "; ") + WithoutSelector(sample);

@@ -58,7 +58,9 @@ private:
   const int checks_, pauseCount_;
   const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, seesClicks_, hasWayOut_;
   const TUnaddressed unaddressed_;
-  const int objects_, embedded_, people_, unsent_, tests_;
+  const int objects_, embedded_, people_, unsent_;
+  const std::string providersOut_;
+  const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;
   const std::string strangeAnswers_;
   const std::string missing_; // pictures that could not be loaded

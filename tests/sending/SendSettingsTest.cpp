@@ -221,11 +221,26 @@ protected:
   std::set<std::string> Faults(const TRowFaults &faults = {}) {
     const TChecklist list(session, recipients, session.Campaign.Content.HasHtml(), faults);
     std::set<std::string> found;
-    for (const char *section :
-         {"DestinatairesEmpty", "DestinatairesUnaddressed", "DestinatairesNoted", "HeaderSender", "HeaderSenderMail",
-          "HeaderRecipient", "HeaderReplyTo", "HeaderSubject", "ContentAdviceNoText", "ContentAdviceNoTextVersion",
-          "ContentAdviceTextOlder", "SendParamsPORT", "SendParamsTimeout", "SendParamsSMTPEmpty", "SendParamsSender",
-          "SendParamsLogin", "SendParamsSuspendCountMore", "SendParamsSuspendCountLess", "TrackingNone"})
+    for (const char *section : {"DestinatairesEmpty",
+                                "DestinatairesUnaddressed",
+                                "DestinatairesNoted",
+                                "DestinatairesProvidersOut",
+                                "HeaderSender",
+                                "HeaderSenderMail",
+                                "HeaderRecipient",
+                                "HeaderReplyTo",
+                                "HeaderSubject",
+                                "ContentAdviceNoText",
+                                "ContentAdviceNoTextVersion",
+                                "ContentAdviceTextOlder",
+                                "SendParamsPORT",
+                                "SendParamsTimeout",
+                                "SendParamsSMTPEmpty",
+                                "SendParamsSender",
+                                "SendParamsLogin",
+                                "SendParamsSuspendCountMore",
+                                "SendParamsSuspendCountLess",
+                                "TrackingNone"})
       if (list.ShowSection("Section" + std::string(section))) found.insert(section);
     EXPECT_EQ(list.ShowSection("sectionHEADERok") == 0,
               std::any_of(found.begin(), found.end(), [](const auto &name) { return name.starts_with("Header"); }));
@@ -481,6 +496,21 @@ TEST_F(Checklist, NamesWhomANoteInAnotherRowLeavesOut) {
     EXPECT_EQ(left.Noted.Count, leftOut) << cell;
     EXPECT_EQ(Faults().contains("DestinatairesNoted"), leftOut > 0) << cell;
   }
+}
+
+/// It may have failed while the others were sent to.
+TEST_F(Checklist, NamesAProviderWhosePeopleAreAllBounces) {
+  std::string people = "Email\n";
+  for (int i = 0; i < 12; ++i)
+    for (const char *provider : {"@mail.example\n", "@other.example\n"}) people += "p" + std::to_string(i) + provider;
+  recipients.ImportText(people);
+  const TDataList &list = recipients.List();
+  for (const TRow row : list.Rows())
+    if (const std::string_view address = row.GetField(0); address.ends_with("@mail.example") || address[1] == '1')
+      session.Campaign.Reached.Bar(row, SentState::Bounced);
+  EXPECT_TRUE(Faults().contains("DestinatairesProvidersOut"));
+  const TChecklist checklist(session, recipients, false, {});
+  EXPECT_EQ(checklist.ReplaceText("%PROVIDERSOUT%"), "mail.example");
 }
 
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
