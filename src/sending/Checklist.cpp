@@ -138,7 +138,6 @@ std::string Joined(const std::vector<std::string> &texts) {
 
 /// Providers whose mail server has refused all their people, as one does that fails for an hour: nobody would notice.
 std::string ProvidersOut(const TDataList &list) {
-  constexpr int many = 10;
   const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   const auto providerOf = [email](const TRow &row) {
     const std::string_view address = row.GetField(email);
@@ -147,7 +146,7 @@ std::string ProvidersOut(const TDataList &list) {
   const auto isOut = [sent](const TRow &row) { return ReadSentState(row.GetField(sent)) == SentState::Bounced; };
   std::map<std::string, int> out;
   for (const TRow row : RowsWhere(list.Rows(), isOut)) ++out[providerOf(row)];
-  std::erase_if(out, [](const auto &provider) { return provider.second < many; });
+  std::erase_if(out, [](const auto &provider) { return provider.second < 10; });
   if (!out.empty())
     for (const TRow row : list.Rows())
       if (!isOut(row)) out.erase(providerOf(row));

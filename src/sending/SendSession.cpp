@@ -374,7 +374,7 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
 }
 
-/// It stays planned until somebody answers, or the awaited computers have told what they know. False when it doesn't leave now.
+/// It stays planned until somebody answers, or the service has told who said no, and the computers that it awaits. False when it doesn't leave now.
 bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
   std::optional<TSendRooms::TLatest> heard;
   bool isSettled = false; // a person may answer just then
@@ -385,7 +385,7 @@ bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
     listening = session_.Jobs.Start<TSendRooms::TLatest>(
         [ask = rooms_.AskForLatest()](TJob &, TSendRooms::TLatest &next) { next = ask(); },
         {.OnEnd = [&heard](TSendRooms::TLatest &next) {
-          if (next.Awaited.empty() && next.Failures.empty()) heard = std::move(next);
+          if (next.Awaited.empty()) heard = std::move(next);
         }});
   });
   again.start(3 * ListsInterval);

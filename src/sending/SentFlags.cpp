@@ -9,7 +9,6 @@
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
 #include "shared/Loc.h"
-#include <ctime>
 #include <set>
 
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
@@ -45,9 +44,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     record.Follow({message});
     record.Read();
-    record.EachOfLetter([&](std::string_view key) {
-      if (record.LetterSince(key) <= std::time(nullptr) / 60) people.emplace(key); // it may leave tomorrow
-    });
+    record.EachOfLetter([&](std::string_view key) { people.emplace(key); });
   }
   return {people.begin(), people.end()};
 }

@@ -83,8 +83,7 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
           fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
-    if (const THeard heard = service.Ask({}); !heard.Awaited.empty()) latest.Awaited = heard.NoAnswer;
-    else if (!heard.NoAnswer.empty()) latest.Failures.push_back(LocFormat("qsPlannedServiceSilent", heard.NoAnswer));
+    latest.Awaited = service.Ask({}).NoAnswer;
     const auto fetched = std::make_shared<const TSqlImports::TFetched>(fetch());
     if (!fetched->Error.empty())
       latest.Failures.push_back(

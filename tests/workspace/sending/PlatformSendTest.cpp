@@ -618,6 +618,18 @@ TEST_F(PlatformSend, WhoIsInASessionThatWaitsGetsTheMessageOnceWhicheverListCome
 }
 
 /// "Now instead of tonight": everybody is included again, and the plan withdrawn.
+TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Next month");
+  ask.Answer(Modal::Yes); // a new campaign: everybody gets it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs()) << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0))));
+}
+
 TEST_F(PlatformSend, WhomOnlyAWithdrawnPlanWouldHaveReachedHasntGotIt) {
   MakeList(3);
   UseRouting(true);

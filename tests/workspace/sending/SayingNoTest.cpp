@@ -257,7 +257,7 @@ TEST_F(SayingNo, IsHeardWhicheverComputerSends) {
   if (HasFailure()) std::printf("%s\n", output.c_str());
 }
 
-TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilent) {
+TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndWaitsForASilentService) {
   ASSERT_NO_FATAL_FAILURE(Make(3, true, false, UnsubscribeKind::Own));
   std::optional<std::string> status;
   QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
@@ -272,10 +272,11 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndTellsThatTheServiceWasSilen
       [&] { return ReadFileIfExists(complaints).value_or("").find("late@x.example") != std::string::npos; }, 8'000))
       << "it is heard while the send waits";
   service.Kill();
+  ask.Answer(Modal::No); // send anyway
   ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }, 60'000));
   EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(7), "new@x.example"));
-  EXPECT_THAT(campaign().History.ToText(), testing::HasSubstr("latest unsubscribes couldn't be checked"));
+  EXPECT_THAT(ask.Asked, testing::Contains(testing::HasSubstr("latest unsubscribes couldn't be checked")));
   EXPECT_FALSE(campaign().IsDirty()) << "no person has changed anything";
 }
 
