@@ -34,7 +34,8 @@ TRoutingCauseSettings LoadRoutingBouncesConfig(const TIni &options, const TBounc
     settings.push_back(ReadSetting(cause, DecodeMixed(value)));
   for (const TBounceCause &cause : causes.Causes()) {
     const auto isOf = [&](const TRoutingCauseSetting &setting) { return EqualNoCase(setting.Cause, cause.Name); };
-    if (std::none_of(settings.begin(), settings.end(), isOf)) settings.push_back({.Cause = cause.Name});
+    if (std::none_of(settings.begin(), settings.end(), isOf))
+      settings.push_back({.Cause = cause.Name, .Active = EqualNoCase(cause.Name, TBounceCauses::RefusedCause)});
   }
   return settings;
 }
