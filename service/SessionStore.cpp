@@ -68,9 +68,11 @@ bool TSessionStore::Change(std::string_view id, SessionStage from, SessionStage 
 
 bool TSessionStore::Upload(std::string_view id, int64_t recipients, bool isTest, int64_t start) {
   const std::lock_guard lock(mutex_);
-  TStatement change = database_.Prepare("UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ? WHERE id "
-                                        "= ? AND stage = 0 RETURNING number");
-  const bool changed = change.Run(recipients, static_cast<int64_t>(isTest), start, id);
+  // Whoever sends at once has been asked about others who may know of a "no" (Life.h). For a planned session nobody was.
+  TStatement change = database_.Prepare("UPDATE sessions SET stage = 1, recipients = ?, isTest = ?, start = ?, "
+                                        "awaitsOthers = ? WHERE id = ? AND stage = 0 RETURNING number");
+  const bool isPlanned = start > std::time(nullptr);
+  const bool changed = change.Run(recipients, static_cast<int64_t>(isTest), start, static_cast<int64_t>(isPlanned), id);
   while (changed && change.Next()) {
   }
   return changed;

@@ -35,7 +35,7 @@ struct TSessionRow {
   bool IsLate = false;       // nobody has got it: it is asked about for its time alone
   bool IsHeld = false;       // since a restore its program hasn't told who said no, see Life.h
   std::string Address = {};  // where recipients reached the service when the message was made
-  bool AwaitsOthers = false; // it is of a former life, and nobody has released it since
+  bool AwaitsOthers = false; // it is of a former life or was planned, and nobody has released it since
 
   /// Somebody may have said no, and only a program knows it.
   bool Waits(const TLife &life) const { return IsHeld || life.Holds || (AwaitsOthers && !life.Awaited.empty()); }

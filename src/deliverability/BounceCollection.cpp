@@ -118,7 +118,9 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
     return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
   if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
-  const bool isSaid = EqualNoCase(line, "stop") || IsAnyIn(subject + "\n" + mail.Words + "\n", NoMoreWords);
+  constexpr std::string_view alone[] = {"stop", "please stop", "remove", "bitte nicht mehr"};
+  const bool isSaid = std::ranges::find(alone, LowerText(line)) != std::end(alone) ||
+                      IsAnyIn(subject + "\n" + mail.Words + "\n", NoMoreWords);
   return isSaid ? Wish::Perhaps : Wish::None;
 }
 

@@ -227,6 +227,7 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
                                      "Opt out",
                                      "Delete my data",
                                      "Stop sending me this!",
+                                     "Remove",
                                      "STOP",
                                      "Bitte löschen Sie meine Adresse",
                                      "Bitte keine weiteren Mails mehr!",

@@ -362,6 +362,8 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
   EXPECT_EQ(reached("planned"), 0) << "somebody may have said no to a colleague";
   EXPECT_EQ(Numbers(planned).ReadString(planned, "awaited"), "Ann (office-1)");
   EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "awaited\tAnn (office-1)\r\n");
+  const std::string since = send({"since"}, IncSecond(TDateTime::Now(), 2));
+  Confirm(since);
   for (const auto &[id, answer] : {std::pair(trusted, "send"), std::pair(dropped, "end")}) {
     const std::string page = "/cancelCampaign2?lng=us&id=" + id + "&authid=" + Numbers(id).ReadString(id, "authid");
     EXPECT_THAT(Ask(service, page), AllOf(HasSubstr("Nobody has got it yet"), HasSubstr("Ann (office-1)")));
@@ -369,9 +371,11 @@ TEST_F(Platform, ARestoredServiceWritesToNobodyTwiceUnasked) {
     EXPECT_TRUE(Ends(id)) << "nobody need wait for Ann";
   }
   EXPECT_EQ(reached("trusted") - reached("dropped"), 1);
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  EXPECT_EQ(reached("since"), 0) << "what is planned after the restore waits, too";
   Ask(service, "/qv/told", "lists\tann\tAnn (office-1)\r\nmark\t" + mark);
   EXPECT_EQ(Ask(service, "/qv/unsubscribed", "lists\tben\tBen\r\n"), "");
-  ASSERT_TRUE(Ends(planned)) << "it leaves now";
+  ASSERT_TRUE(Ends(planned) && Ends(since)) << "they leave now";
   EXPECT_EQ(reached("sorry") + reached("canceled"), 0);
   EXPECT_EQ(Numbers(canceled).ReadString(canceled, "reason"), "5");
   for (const std::string &id : {running, between, unconfirmed}) {

@@ -617,7 +617,6 @@ TEST_F(PlatformSend, WhoIsInASessionThatWaitsGetsTheMessageOnceWhicheverListCome
   EXPECT_THAT(workspace->RoutingSessions.Waiting(), IsEmpty());
 }
 
-/// "Now instead of tonight": everybody is included again, and the plan withdrawn.
 TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   MakeList(2);
   UseRouting(true);
@@ -630,6 +629,7 @@ TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0))));
 }
 
+/// "Now instead of tonight": everybody is included again, and the plan withdrawn.
 TEST_F(PlatformSend, WhomOnlyAWithdrawnPlanWouldHaveReachedHasntGotIt) {
   MakeList(3);
   UseRouting(true);
