@@ -20,6 +20,7 @@
 #include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <fmt/format.h>
 #include <map>
 #include <set>
 
@@ -417,10 +418,11 @@ TOtherPeople TBlacklists::MovedElsewhere(const std::vector<TRecipients::TMoved> 
 }
 
 /// The answer holds for those whom the question was about, and for nobody who has come since.
-bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
+bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text,
+                                 const std::string &number) {
   const bool isByMail = claim == TClaim::ByOthers || claim == TClaim::Perhaps || claim == TClaim::Answered;
   const TAct act = AskAct(session_.Ask, {.text = text,
-                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .caption = Loc("qsDialogCaptionAttention") + number,
                                          .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
                                          .enterLeaves = isByMail}); // somebody has to read it
   if (!act) return false;
@@ -431,24 +433,21 @@ bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &peop
 
 /// One wants no more and the next one fewer candles: an answer about both would be wrong for one of them.
 bool TBlacklists::SettleAnswers() {
-  constexpr int most = 10; // who is asked more often doesn't read them
   std::map<std::string, std::string> answers;
   for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
     if (person.Claim == TClaim::Answered) answers.emplace(person.Who, person.Words);
-  int asked = 0;
-  for (const auto &[who, words] : answers)
-    if (++asked > most) break;
-    else if (!AskAboutDoubts(TClaim::Answered, {who},
-                             LocFormat("qsUnsubscribeAnswer", ShownName(who), ShownName(words))))
-      return false;
-  return true;
+  size_t asked = 0;
+  return std::ranges::all_of(answers, [&](const auto &answer) {
+    const std::string number = fmt::format(" ({} / {})", ++asked, answers.size());
+    const std::string text = LocFormat("qsUnsubscribeAnswer", ShownName(answer.first), ShownName(answer.second));
+    return AskAboutDoubts(TClaim::Answered, {answer.first}, text, answers.size() > 1 ? number : "");
+  });
 }
 
 bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
   if (!SettleAnswers()) return false;
   const TOtherPeople elsewhere = MovedElsewhere(moved);
-  for (const auto &[claim, text] : {std::pair(TClaim::Answered, "qsUnsubscribeAnswers"),
-                                    {TClaim::Doubtful, "qsUnsubscribeDoubts"},
+  for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
                                     {TClaim::ByOthers, "qsUnsubscribeByOthers"},
                                     {TClaim::Perhaps, "qsUnsubscribePerhaps"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {

@@ -159,7 +159,8 @@ private:
   void NoteLists();
   bool SettleLosses();
   bool SettleAnswers();
-  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
+  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text,
+                      const std::string &number = "");
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
   TOtherPeople MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const;
   void Tell(const std::string &text, int picture);

@@ -40,11 +40,10 @@ bool AsksToUnsubscribe(std::string_view words) {
   return std::ranges::find(known, LowerText(TrimView(words))) != std::end(known);
 }
 
-/// Mail programs put "Re:", "AW:" and the like before it.
-std::string_view WithoutPrefixes(std::string_view subject) {
+/// None when mail programs have put "Re:", "AW:" or the like before it: that is the company's own, "Unsubscribe?" say.
+std::string OwnSubject(const TReturnedMailResult &mail) {
   constexpr size_t longest = 3;
-  for (size_t colon; (colon = subject.find(':')) <= longest;) subject = TrimView(subject.substr(colon + 1));
-  return subject;
+  return mail.Subject.find(':') <= longest ? "" : DecodeText(mail.Subject, WindowsCodePage);
 }
 
 /// What people write who want no more, in small letters. Who means something else is asked about in vain.
@@ -100,7 +99,7 @@ bool IsAnyIn(const std::string &words, std::span<const TRegExpr> expressions) {
 /// Of what he wrote the sentence that sounds so, for people to judge.
 std::string SentenceOf(const TReturnedMailResult &mail) {
   const std::vector<std::string> sentences =
-      ParseTokens(Replace(mail.Words + "." + DecodeText(mail.Subject, WindowsCodePage), "\n", " "), ".!?");
+      ParseTokens(Replace(mail.Words + "." + OwnSubject(mail), "\n", " "), ".!?");
   const auto found =
       std::ranges::find_if(sentences, [](const std::string &each) { return IsAnyIn(each + " ", NoMoreWords); });
   return sentences.empty() ? "" : ShownName(TrimView(found == sentences.end() ? sentences.front() : *found));
@@ -110,12 +109,11 @@ enum class Wish { None, Perhaps, Certain };
 /// Whether the writer wants no more messages. People press "Reply" and say it in their own way.
 Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (!IsEmail(mail.Writer)) return Wish::None;
-  const std::string subject = DecodeText(mail.Subject, WindowsCodePage);
+  const std::string subject = OwnSubject(mail);
   std::string line; // the first behind the greeting
   for (const std::string &each : StringToList(mail.Words, '\n'))
     if (line.empty() && !each.ends_with(',')) line = TrimRightChars(each, " .!");
-  if (AsksToUnsubscribe(WithoutPrefixes(subject)) || AsksToUnsubscribe(line) || IsAnyIn(line, RemoveMe))
-    return Wish::Certain;
+  if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(line) || IsAnyIn(line, RemoveMe)) return Wish::Certain;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
   if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
   constexpr std::string_view alone[] = {"stop", "please stop", "remove", "bitte nicht mehr"};
@@ -140,6 +138,7 @@ struct TLeaving {
   struct TPerson {
     TUnsettledPerson Person; // in no list yet
     int64_t ReceivedAt;
+    std::vector<std::string> Quoted = {}; // ids of messages that went to somebody else
   };
   std::vector<TPerson> Certain;
   std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
@@ -159,7 +158,7 @@ void AddDoubtful(const std::string &folder, const std::vector<std::string> &list
     removals.emplace_back(folder + lists[i]);
   }
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
-    for (auto [person, receivedAt] : people) {
+    for (auto [person, receivedAt, quoted] : people) {
       const auto isSame = [&](const TUnsettledPerson &other) {
         return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
       };
@@ -181,7 +180,7 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
     for (const std::string &name : lists) {
       const TRemovals removals(folder + name);
       std::vector<std::string> writers;
-      for (const auto &[person, receivedAt] : people.Certain)
+      for (const auto &[person, receivedAt, quoted] : people.Certain)
         if (!removals.IsFreedSince(person.Who, receivedAt)) writers.push_back(person.Who);
       const std::vector<std::string> added = AddToBlacklist(folder + name, writers);
       if (!added.empty()) results.UnsubscribedIn.insert(name);
@@ -320,7 +319,7 @@ private:
         if (wish == Wish::Certain && hasProof) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
         else if (hasProof)
           people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, SentenceOf(mail)}, mail.ReceivedAt});
-        else people.Doubtful.push_back({{mail.Writer, "", TClaim::Perhaps, message}, mail.ReceivedAt});
+        else people.Doubtful.push_back({{mail.Writer, "", TClaim::Perhaps, message}, mail.ReceivedAt, mail.MessageIds});
         if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
           people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});
       }
@@ -383,6 +382,24 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
   return act ? people : TMailFindings();
 }
 
+/// Many read their mail at one address and answer from another: the message tells whom it went to.
+void NameReaders(std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request) {
+  std::vector<TLeaving::TPerson *> writers;
+  for (auto &[to, people] : leaving)
+    for (TLeaving::TPerson &person : people.Doubtful)
+      if (!person.Quoted.empty()) writers.push_back(&person);
+  if (writers.empty() || request.ApplicationData.empty()) return;
+  const std::string companyKey = CompanyKey(request.BlacklistsFolder);
+  AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
+    const std::string key = lowercaseStringToMd5(TrimView(address));
+    for (TLeaving::TPerson *writer : writers)
+      if (std::ranges::any_of(writer->Quoted, [&](const std::string &id) { return IsProven(id, companyKey, key); })) {
+        writer->Person.Who = TrimView(address);
+        writer->Person.Claim = TClaim::ByOthers;
+      }
+  });
+}
+
 /// `collected` gets what was found, for the callers of several stores.
 void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, std::string_view source,
                   bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results) {
@@ -402,6 +419,7 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
+  NameReaders(mails.Leaving, request);
   BlockLeaving(mails.Leaving, request, results);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());

@@ -314,15 +314,14 @@ TEST_F(Blacklists, WhoHasAnsweredAMessageIsAskedAboutByHimself) {
       people.push_back(
           {"p" + std::to_string(i) + "@x.example", ListName::DefaultEmails, TClaim::Answered, "m", "no candles"});
   });
-  for (int i = 0; i < 10; ++i) ask.Answer(i == 1 ? Modal::Yes : Modal::No);
-  for (const auto answer : {Modal::Yes, Modal::No}) ask.Answer(answer); // the other two, and the forged ones
+  for (int i = 0; i < 12; ++i) ask.Answer(i == 1 || i == 11 ? Modal::Yes : Modal::No);
+  ask.Answer(Modal::No); // the forged ones
   ask.Asked.clear();
   const auto blocked = lists.CreateRowlists(true).Lists;
-  ASSERT_THAT(ask.Asked, testing::SizeIs(12));
+  ASSERT_THAT(ask.Asked, testing::SizeIs(13));
   EXPECT_THAT(ask.Asked[1], AllOf(HasSubstr("p11@x.example"), HasSubstr("no candles"), Not(HasSubstr("p12"))));
-  EXPECT_THAT(ask.Asked[10], AllOf(HasSubstr("p20@x.example: no candles"), HasSubstr("p21"), Not(HasSubstr("p19"))));
   for (int i = 10; i < 22; ++i)
-    EXPECT_EQ(blocked->IsInBlackList("p" + std::to_string(i) + "@x.example"), i == 11 || i >= 20) << i;
+    EXPECT_EQ(blocked->IsInBlackList("p" + std::to_string(i) + "@x.example"), i == 11 || i == 21) << i;
   EXPECT_FALSE(blocked->IsInBlackList("forged10@x.example"));
   EXPECT_THAT(ReadFile(folder + "Unsubscribed.txt"), Not(HasSubstr("no candles"))) << "nobody needs his words any more";
 }
