@@ -194,6 +194,25 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
 }
 
+TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
+  MakeList(4);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("to the others only"));
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(0), Address(1), Address(2), Address(3)));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "") << "the copy has done it";
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
+}
+
 /// The line "Unsubscribe" comes into one of them only when that is sent.
 TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
@@ -442,7 +461,7 @@ TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
   const int md5 = list().GetFieldByContent(ContentKind::Md5);
   EXPECT_EQ(list().Get(0).GetField(md5), keyOf(Address(0)));
   EmailsDbClear(campaign());
-  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // to everybody, not to the others alone
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_THAT(server.Mails(), SizeIs(4));
   EXPECT_EQ(server.Mails()[2].Recipients[0], "x0@x.example");
