@@ -59,7 +59,7 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking), waiting_(session, routing),
+      report_(session, tracking), waiting_(session, routing, rooms),
       blocked_(session, tracking, routing, rooms, ListsInterval) {
   connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) {
     replacesPlan_ = stage_ == SendStage::Idle;

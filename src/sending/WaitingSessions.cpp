@@ -20,8 +20,8 @@ struct TVerdict {
 
 } // namespace
 
-TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
-    : session_(session), routing_(routing) {
+TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing, TRowlistSource &lists)
+    : session_(session), routing_(routing), lists_(lists) {
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     finding_.Drop();
     telling_.Drop();
@@ -30,7 +30,7 @@ TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (isDirty) return;
     LookAtPeople(); // it was saved
-    LookAtMessage();
+    LookAtCampaign();
   });
 }
 
@@ -97,30 +97,65 @@ bool TWaitingSessions::StillWaits(const TDelayedRoutingID &waiting) {
   return false;
 }
 
-void TWaitingSessions::LookAtMessage() {
+void TWaitingSessions::LookAtCampaign() {
   const auto isBusy = [this](AppFlag flag) { return session_.Flags.GetAppFlag(flag); };
   if (isAsking_ || isBusy(AppFlag::Sending) || isBusy(AppFlag::Loading) || routing_.Waiting().empty()) return;
   const QScopedValueRollback asking(isAsking_, true);
   const std::string message = DigestOfMessage(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
+  const std::vector<std::string> unreached = FindMissing();
   for (const TDelayedRoutingID &waiting : sessions) {
-    if (waiting.Message.empty() || waiting.Message == message || waiting.SendDate <= TDateTime::Now()) continue;
-    if (!answered_.insert(waiting.Id + message).second || !StillWaits(waiting)) continue;
-    if (MayWithdraw(waiting)) Withdraw(waiting, waiting.SendDate);
+    if (waiting.Message.empty() || waiting.SendDate <= TDateTime::Now()) continue;
+    const auto isNew = [&](const std::string &what) { return answered_.insert(waiting.Id + " " + what).second; };
+    const bool isOther = waiting.Message != message && isNew(message);
+    std::vector<std::string> missing;
+    std::ranges::copy_if(unreached, std::back_inserter(missing), isNew);
+    if ((!isOther && missing.empty()) || !StillWaits(waiting)) continue;
+    if (MayWithdraw(waiting, missing)) Withdraw(waiting, waiting.SendDate);
   }
+}
+
+/// Once everybody was included again only the list that all campaigns share knows them.
+std::unordered_set<std::string> TWaitingSessions::PeopleOf(const std::string &id) const {
+  std::unordered_set<std::string> people;
+  if (!IsRoutingId(id)) return people;
+  const TSessionPeople known(session_.Campaign.Folder, id);
+  for (const std::string &address :
+       known.Exist() ? known.Read() : TOpenSessions(session_.Folders.Blacklists).AddressesOf(id))
+    people.insert(LowerText(address));
+  return people;
 }
 
 /// How many of its people a send would write to: another list came, say, or everybody was included again.
 int TWaitingSessions::CountTwice(const std::string &id) const {
   const TCampaign &campaign = session_.Campaign;
-  std::unordered_set<std::string> people;
-  for (const std::string &address : TSessionPeople(campaign.Folder, id).Read()) people.insert(LowerText(address));
+  const std::unordered_set<std::string> people = PeopleOf(id);
   if (people.empty()) return 0;
   const TTestAddresses tests(campaign.Preferences.TestEmails);
   TRecipientWalk walk(campaign.Recipients, tests, false, nullptr);
   int count = 0;
   for (TNextDest next; walk.GetNextDest(next);) count += people.contains(LowerText(next.Address));
   return count;
+}
+
+/// Who would get the message now, and stands in no session. When a send ended before its list did, the others are for the
+/// next one.
+std::vector<std::string> TWaitingSessions::FindMissing() const {
+  const TCampaign &campaign = session_.Campaign;
+  if (campaign.Record && !campaign.Record->HasSendEnded()) return {};
+  const TTestAddresses tests(campaign.Preferences.TestEmails);
+  TRecipientWalk walk(campaign.Recipients, tests, false, nullptr);
+  std::vector<std::string> missing;
+  for (TNextDest next; walk.GetNextDest(next);) missing.push_back(next.Address);
+  if (missing.empty()) return missing; // as after most saves
+  std::unordered_set<std::string> people;
+  for (const TDelayedRoutingID &waiting : routing_.Waiting()) people.merge(PeopleOf(waiting.Id));
+  if (people.empty()) return {};
+  std::erase_if(missing, [&](const std::string &address) { return people.contains(LowerText(address)); });
+  if (missing.empty()) return missing;
+  const TRowlistsAnswer lists = lists_.CreateRowlists(false);
+  std::erase_if(missing, [&](const std::string &address) { return !MayBeWrittenTo(address, lists.Lists.get()); });
+  return missing;
 }
 
 bool TWaitingSessions::MaySend(TDateTime scheduled) {
@@ -141,12 +176,18 @@ bool TWaitingSessions::MaySend(TDateTime scheduled) {
   return true;
 }
 
-bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting) const {
-  return AskAct(session_.Ask, {.text = LocFormat("qsWaitingSessionChanged", DateAndTimeInWords(waiting.SendDate)),
-                               .caption = Loc("qsDialogCaptionAttention"),
-                               .acts = {"qsWaitingSessionChangedYes"},
-                               .leave = "qsWaitingSessionChangedNo"})
-      .has_value();
+/// `missing`: who gets nothing from it.
+bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting, const std::vector<std::string> &missing) const {
+  const std::string time = DateAndTimeInWords(waiting.SendDate);
+  TActQuestion question{.text = LocFormat("qsWaitingSessionChanged", time),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .acts = {"qsWaitingSessionChangedYes"},
+                        .leave = "qsWaitingSessionChangedNo"};
+  if (!missing.empty()) {
+    question.text = LocFormat("qsWaitingSessionWithout", time, static_cast<int>(missing.size()), NamesOf(missing));
+    question.leave = "qsWaitingSessionWithoutNo";
+  }
+  return AskAct(session_.Ask, question).has_value();
 }
 
 /// The program may end right after this save: then its next start asks for the new plan.

@@ -617,6 +617,46 @@ TEST_F(PlatformSend, WhoIsInASessionThatWaitsGetsTheMessageOnceWhicheverListCome
   EXPECT_THAT(workspace->RoutingSessions.Waiting(), IsEmpty());
 }
 
+TEST_F(PlatformSend, WhoIsNewOrHasAnotherAddressWhileASessionWaitsIsNamedAndComesAlong) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {"never@x.example"});
+  const int email = list().GetFieldByContent(ContentKind::Email);
+  workspace->Recipients.SetCell(workspace->Recipients.InsertPerson(TRow()), email, "never@x.example");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "asks nothing";
+  workspace->Recipients.SetCell(list().Get(1), email, "moved@x.example");
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("whose address has changed since: 1"), HasSubstr("moved@x.example")));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "asked once";
+
+  std::optional<std::string> status;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+  workspace->Recipients.SetCell(list().Get(2), email, "moved2@x.example");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("moved2@x.example"), Not(HasSubstr("moved@x.example"))));
+  ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }));
+  EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(workspace->RoutingSessions.Waiting(), SizeIs(1));
+  EXPECT_THAT(TSessionPeople(Folder(), workspace->RoutingSessions.Waiting().front().Id).Read(),
+              ElementsAre(Address(0), "moved@x.example", "moved2@x.example"));
+}
+
+TEST_F(PlatformSend, WhoIsIncludedAgainStillStandsInTheSessionThatWaits) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  TrackingAndEmailsDBClear(campaign());
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  campaign().SetDirty(true);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "nobody is new";
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("It will reach these recipients too: 3"));
+}
+
 TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   MakeList(2);
   UseRouting(true);
