@@ -61,8 +61,10 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
       report_(session, tracking), waiting_(session, routing, rooms),
       blocked_(session, tracking, routing, rooms, ListsInterval) {
-  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) {
-    replacesPlan_ = stage_ == SendStage::Idle;
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time, const std::string &message) {
+    const TCampaign &campaign = session_.Campaign;
+    if (stage_ != SendStage::Idle || !campaign.IsOpen()) return; // the next start asks
+    replaced_ = {{campaign.Folder, time, campaign.Preferences.CampaignId}, message};
     DoSendCampaign(false, time);
   });
   // What was sent of one campaign says nothing about another.
@@ -113,9 +115,9 @@ void TSendSession::SetStage(SendStage stage) {
 void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
-  const bool isUnplanned = std::exchange(replacesPlan_, false);
+  const std::optional<TReplaced> replaced = std::exchange(replaced_, std::nullopt);
   Finish("");
-  if (isUnplanned && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
+  if (replaced && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
 }
 
 void TSendSession::Finish(const std::string &status) {
@@ -137,6 +139,10 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
   if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
+  if (replaced_ && replaced_->Message != DigestOfMessage(session_)) { // others have written meanwhile
+    Refuse(Loc("qsSendOtherVersion"));
+    return GiveUp();
+  }
   if (!test && !waiting_.MaySend(scheduled)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
@@ -227,7 +233,7 @@ void TSendSession::EndFirstSending() {
 
 void TSendSession::Begin() {
   checks_.ForgetDeleted();
-  replacesPlan_ = false;
+  replaced_.reset();
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;

@@ -40,12 +40,13 @@ void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &p
     return;
   }
   const std::string text = LocFormat("qsWaitingSessionLost", DateAndTimeInWords(planned));
+  const std::string message = DigestOfMessage(session_);
   if (planned <= TDateTime::Now()) return session_.Ask.Tell(text, Picture::Stopped);
   if (AskAct(session_.Ask, {.text = text + "||" + Loc("qsWaitingSessionLostQuestion"),
                             .caption = Loc("qsDialogCaptionAttention"),
                             .acts = {"qsWaitingSessionLostYes"},
                             .leave = "qsWaitingSessionLostNo"}))
-    emit PlanAnew(planned);
+    emit PlanAnew(planned, message);
 }
 
 /// Once a session has begun, nobody leaves it with a whole list: another one comes for the next message.
@@ -111,7 +112,7 @@ void TWaitingSessions::LookAtCampaign() {
     std::vector<std::string> missing;
     std::ranges::copy_if(unreached, std::back_inserter(missing), isNew);
     if ((!isOther && missing.empty()) || !StillWaits(waiting)) continue;
-    if (MayWithdraw(waiting, missing)) Withdraw(waiting, waiting.SendDate);
+    if (MayWithdraw(waiting, missing)) Withdraw(waiting, {waiting.SendDate, message});
   }
 }
 
@@ -159,6 +160,7 @@ std::vector<std::string> TWaitingSessions::FindMissing() const {
 }
 
 bool TWaitingSessions::MaySend(TDateTime scheduled) {
+  const std::string message = DigestOfMessage(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
   for (const TDelayedRoutingID &waiting : sessions) {
     const int count = IsRoutingId(waiting.Id) ? CountTwice(waiting.Id) : 0;
@@ -167,10 +169,10 @@ bool TWaitingSessions::MaySend(TDateTime scheduled) {
                           .caption = Loc("qsDialogCaptionAttention"),
                           .acts = {"qsWaitingSessionTooWithdraw"},
                           .leave = "qsDontSend"};
-    if (waiting.Message != DigestOfMessage(session_)) question.acts.push_back("qsWaitingSessionTooBoth");
+    if (waiting.Message != message) question.acts.push_back("qsWaitingSessionTooBoth");
     const TAct act = AskAct(session_.Ask, question);
     if (act == "qsWaitingSessionTooBoth") continue;
-    if (act) Withdraw(waiting, scheduled);
+    if (act) Withdraw(waiting, {scheduled, message});
     return false;
   }
   return true;
@@ -191,8 +193,13 @@ bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting, const std::
 }
 
 /// The program may end right after this save: then its next start asks for the new plan.
-void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, TDateTime next) {
+void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, const TNext &next) {
   const TCampaign &campaign = session_.Campaign;
+  if (campaign.Seen.AreTouched(campaign.Folder)) { // somebody wrote there while the question stood open
+    answered_.clear();
+    return session_.Ask.Tell(LocFormat("qsWaitingSessionOther", DateAndTimeInWords(waiting.SendDate)),
+                             Picture::Stopped);
+  }
   RememberPlannedSend(session_.Settings, {campaign.Folder, waiting.SendDate, campaign.Preferences.CampaignId});
   const auto withdraw = [id = waiting.Id](TRoutingPlatform &platform) {
     return platform.Withdraw(id, TRoutingPlatform::TakeBack::NotBegun, {});
@@ -212,12 +219,12 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, TDateTime next
   });
 }
 
-void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, TDateTime next, RoutingVerdict verdict) {
+void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, const TNext &next, RoutingVerdict verdict) {
   if (verdict != RoutingVerdict::Refused) {
     const TCampaign &campaign = session_.Campaign;
     ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
     return session_.Ask.Tell(Loc("qsWaitingSessionStays"), Picture::Stopped);
   }
   routing_.Withdrawn(waiting.Id);
-  emit PlanAnew(next);
+  emit PlanAnew(next.Time, next.Message);
 }

@@ -34,8 +34,9 @@ public:
   void EndAtOnce();
 
 signals:
-  /// A session was withdrawn, and the person wants another one for this time, or at once without a time.
-  void PlanAnew(TDateTime time);
+  /// A session was withdrawn, and the person wants another one for this time, or at once without a time. `message`: the digest
+  /// of what he has agreed to.
+  void PlanAnew(TDateTime time, const std::string &message);
 
 private:
   void LookAtCampaign();
@@ -47,8 +48,12 @@ private:
   std::unordered_set<std::string> PeopleOf(const std::string &id) const;
   int CountTwice(const std::string &id) const;
   std::vector<std::string> FindMissing() const;
-  void Withdraw(const TDelayedRoutingID &waiting, TDateTime next);
-  void Withdrawn(const TDelayedRoutingID &waiting, TDateTime next, RoutingVerdict verdict);
+  struct TNext {
+    TDateTime Time;
+    std::string Message;
+  };
+  void Withdraw(const TDelayedRoutingID &waiting, const TNext &next);
+  void Withdrawn(const TDelayedRoutingID &waiting, const TNext &next, RoutingVerdict verdict);
 
   TSession &session_;
   TRoutingSessions &routing_;

@@ -21,6 +21,7 @@
 #include "shared/ServiceSecret.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
+#include <QCoreApplication>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -667,6 +668,47 @@ TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0))));
+}
+
+namespace {
+
+/// Others go on working while a person thinks.
+struct TSlowAnswers : TScriptedAsk {
+  std::function<void()> Meanwhile;
+  TAnswer Ask(const TQuestion &question) override {
+    if (Meanwhile) std::exchange(Meanwhile, nullptr)();
+    return TScriptedAsk::Ask(question);
+  }
+};
+
+} // namespace
+
+/// Nobody plans what a colleague has begun to write while the question stood there.
+TEST_F(PlatformSend, WhatOthersWriteMeanwhileIsntPlannedInThePlaceOfTheMessage) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  const std::string planned = workspace->RoutingSessions.Waiting().front().Id;
+  workspace->Campaigns.ForgetOpen();
+  TSlowAnswers answers;
+  TWorkspace mine(settings, answers, dialogs);
+  ASSERT_TRUE(mine.CheckWorkFolders() && mine.Campaigns.LoadCampaign(Folder()));
+  const auto write = [&](TCampaignDocument &campaign, const char *subject) {
+    campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = subject; });
+  };
+  write(mine.Campaign, "Corrected");
+  answers.Meanwhile = [&] {
+    TCampaignDocument theirs;
+    theirs.Load(Folder());
+    write(theirs, "Half done");
+    ASSERT_TRUE(theirs.Save(Folder(), ask));
+  };
+  answers.Answer(Modal::Yes); // withdraw and schedule again
+  ASSERT_TRUE(mine.Campaigns.SaveCampaign());
+  EXPECT_THAT(answers.Asked.back(), HasSubstr("has changed in the meantime"));
+  QCoreApplication::processEvents();
+  ASSERT_THAT(mine.RoutingSessions.Waiting(), SizeIs(1));
+  EXPECT_EQ(mine.RoutingSessions.Waiting().front().Id, planned);
 }
 
 /// "Now instead of tonight": everybody is included again, and the plan withdrawn.
