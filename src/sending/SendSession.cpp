@@ -116,6 +116,7 @@ void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
   const std::optional<TReplaced> replaced = std::exchange(replaced_, std::nullopt);
+  if (replaced) ForgetPlannedSend(session_.Settings, replaced->Plan); // perhaps another campaign is open by now
   Finish("");
   if (replaced && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
 }

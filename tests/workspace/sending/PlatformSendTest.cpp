@@ -725,6 +725,7 @@ TEST_F(PlatformSend, WhomOnlyAWithdrawnPlanWouldHaveReachedHasntGotIt) {
   ask.Answer(Modal::Yes); // withdraw it and send
   EXPECT_EQ(Send(), "") << "it begins once the other is withdrawn";
   EXPECT_TRUE(WaitUntil([&] { return ask.Asked.back() == Loc("qsNoLongerPlanned"); })) << "the checks have refused it";
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty()) << "the next start asks nothing";
   setSender("shop@example.org");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; })) << testing::PrintToString(ask.Asked);
