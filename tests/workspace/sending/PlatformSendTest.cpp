@@ -658,6 +658,22 @@ TEST_F(PlatformSend, WhoIsIncludedAgainStillStandsInTheSessionThatWaits) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("It will reach these recipients too: 3"));
 }
 
+/// Else a few whose messages a filter refuses hold up everybody.
+TEST_F(PlatformSend, WhomADirectSendTriedInVainComesLast) {
+  MakeList(3);
+  server.OnRecipient = [](const std::string &address) {
+    return address == Address(0) ? "554 5.7.1 message refused as spam" : "";
+  };
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
+  Send();
+  ASSERT_THAT(server.Reached(), ElementsAre(Address(1)));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(TSessionPeople(Folder(), workspace->RoutingSessions.Waiting().front().Id).Read(),
+              ElementsAre(Address(2), Address(0)));
+}
+
 TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   MakeList(2);
   UseRouting(true);
