@@ -59,10 +59,12 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking), waiting_(session, routing),
+      report_(session, tracking), waiting_(session, routing, rooms),
       blocked_(session, tracking, routing, rooms, ListsInterval) {
-  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) {
-    replacesPlan_ = stage_ == SendStage::Idle;
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time, const std::string &message) {
+    const TCampaign &campaign = session_.Campaign;
+    if (stage_ != SendStage::Idle || !campaign.IsOpen()) return; // the next start asks
+    replaced_ = {{campaign.Folder, time, campaign.Preferences.CampaignId}, message};
     DoSendCampaign(false, time);
   });
   // What was sent of one campaign says nothing about another.
@@ -113,9 +115,10 @@ void TSendSession::SetStage(SendStage stage) {
 void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
-  const bool isUnplanned = std::exchange(replacesPlan_, false);
+  const std::optional<TReplaced> replaced = std::exchange(replaced_, std::nullopt);
+  if (replaced) ForgetPlannedSend(session_.Settings, replaced->Plan); // perhaps another campaign is open by now
   Finish("");
-  if (isUnplanned && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
+  if (replaced && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
 }
 
 void TSendSession::Finish(const std::string &status) {
@@ -137,6 +140,10 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
   if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
+  if (replaced_ && replaced_->Message != DigestOfMessage(session_)) { // others have written meanwhile
+    Refuse(Loc("qsSendOtherVersion"));
+    return GiveUp();
+  }
   if (!test && !waiting_.MaySend(scheduled)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
@@ -227,7 +234,7 @@ void TSendSession::EndFirstSending() {
 
 void TSendSession::Begin() {
   checks_.ForgetDeleted();
-  replacesPlan_ = false;
+  replaced_.reset();
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
