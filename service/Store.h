@@ -32,7 +32,8 @@ struct THit {
   int32_t Link = 0;
   std::array<char, 22> Recipient = {};
   bool Unsubscribes = false;
-  std::string Place = {}; // as TVisitorPlaces tells it
+  bool IsQuestion = false; // whether to unsubscribe: no program fetches it
+  std::string Place = {};  // as TVisitorPlaces tells it
 };
 
 struct TRegisteredLink {

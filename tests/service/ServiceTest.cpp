@@ -290,6 +290,28 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
     }
 }
 
+TEST(Service, LeavesOutClicksOfProgramsThatCheckMails) {
+  const TServicePeer &service = Service();
+  const std::string bye = "http://shop.example.com/bye", links[] = {"http://a.example.com/", "http://b.example.com/"};
+  TMessageSnapshot campaign = TrackedCampaign(service);
+  campaign.Tracking.UsbKind = UnsubscribeKind::Service;
+  for (const std::string &link : links) campaign.Links.AddTrackedLink(link, false);
+  campaign.Links.AddTrackedLink(bye, true);
+  ASSERT_THAT(Ask(service, "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
+  const std::string program = RecipientKey(1), reader = RecipientKey(2), leaving = RecipientKey(3);
+  const auto click = [&](const std::string &url, const std::string &who) {
+    Follow(SentAddress(campaign, url, url == bye, who));
+  };
+  for (const std::string &url : {links[0], bye, links[1]}) click(url, program);
+  click(links[0], reader);
+  for (const std::string &url : {links[0], bye}) click(url, leaving);
+  Follow(SentAddress(campaign, bye, true, leaving), "x"); // as the page does by itself
+  const auto idOf = [&](const std::string &url) { return std::to_string(campaign.Links.Find(url)->LinkId); };
+  EXPECT_THAT(
+      HitsOf(FetchResults(service, campaign.Tracking.CampaignId)),
+      UnorderedElementsAre(Pair(idOf(links[0]), reader), Pair(idOf(links[0]), leaving), Pair(idOf(bye), leaving)));
+}
+
 TEST(Service, LeadsNowhereButToRegisteredLinks) {
   const TServicePeer &service = Service();
   const std::string campaign = CreateCampaign(service), hits = service.RecipientsUrl() + "/qv/ev?";
