@@ -42,14 +42,25 @@ std::string LineOfHit(TStatement &hits) {
                      place.empty() ? "" : "\t", place, hits.Number(0));
 }
 
+std::unique_ptr<TDatabase> Open(const std::string &folder) {
+  auto database = std::make_unique<TDatabase>(folder + "Service.db");
+  database->Execute(settings);
+  Migrate(*database);
+  return database;
+}
+
 } // namespace
 
-TStore::TStore(const std::string &folder) {
+TStore::TStore(const std::string &folder) : folder_(folder) {
   ForcePath(folder);
   lock_ = std::make_unique<TDataFolderLock>(folder);
-  database_ = std::make_unique<TDatabase>(folder + "Service.db");
-  database_->Execute(settings);
-  Migrate(*database_);
+  while (!database_) try {
+      database_ = Open(folder);
+    } catch (const ETovarelle &error) {
+      if (!GiveUpReserve(folder)) throw;
+      fmt::print(stderr, "{}. Trying with the room that is kept for this\n", error.what());
+    }
+  KeepReserve(folder);
   TStatement key = database_->Prepare("SELECT key FROM ownKey");
   key.Run();
   ownKey_ = key.Text(0);
@@ -62,6 +73,7 @@ TStore::~TStore() {
   writer_.request_stop();
   writer_.join();
   database_.reset();
+  KeepReserve(folder_); // of the room that its files leave
 }
 
 void TStore::LoadCampaigns() {
