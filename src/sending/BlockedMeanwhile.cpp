@@ -7,6 +7,7 @@
 #include "routing/OpenSessions.h"
 #include "routing/Patience.h"
 #include "routing/SessionPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "sending/WaitingSessions.h"
 #include "shared/Acts.h"
@@ -255,13 +256,16 @@ std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) 
   return !name.empty() ? name : open == told.Open.end() || open->second.Campaign.empty() ? id : open->second.Campaign;
 }
 
-/// A service that has got another key says nothing of them any more, and may wait for this program before they leave.
+/// A service that has got another key says nothing of them any more, nor who has unsubscribed, and may wait for this program
+/// before they leave.
 void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
-  if (told.Open.empty()) return;
-  if (status == 200) isRefused_ = false;
-  if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
   std::set<std::string> campaigns;
   for (const auto &[id, open] : told.Open) campaigns.insert(NameOf(told, id));
+  for (const TPlannedSend &planned : PlannedSends(session_.Settings))
+    if (!planned.HasBegun) campaigns.insert(LastFolder(planned.CampaignFolder));
+  if (campaigns.empty()) return;
+  if (status == 200) isRefused_ = false;
+  if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
   std::string text;
   for (const std::string &name : campaigns) text += "|\t" + name;
   routing_.Ask();

@@ -13,6 +13,7 @@
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "shared/Archive.h"
@@ -486,12 +487,14 @@ TEST_F(PlatformSend, WhoHasAFormerKeyOfTheServiceHearsIt) {
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
   ask.Asked.clear();
+  RememberPlannedSend(settings,
+                      {disk / "CampaignPath/Autumn/", IncMinute(TDateTime::Now(), 90)}); // by one's own server
   Start();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   workspace->RoutingSessions.SetShown(true);
   workspace->Tracking.AskForAccount(); // as each start does
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }, 20'000)) << "the plan may not leave";
-  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring")));
+  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring"), HasSubstr("\tAutumn")));
   ASSERT_THAT(workspace->RoutingSessions.Items(), SizeIs(1));
   EXPECT_THAT(workspace->RoutingSessions.Items().front().Problem, HasSubstr("Enter its key"));
 }
