@@ -64,6 +64,7 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
              .Seen = seen_,
              .Forgetful = Forgetful()};
   if (look.Forgetful) look.Seen.clear();
+  look.AsksAll = look.Former.empty();
   return look;
 }
 
@@ -138,7 +139,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
                       [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get()); });
       }
       std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
-      if (!people.Addresses.empty() || isDue(session)) look.People.push_back(std::move(people));
+      if (!people.Addresses.empty() || isDue(session) || look.AsksAll) look.People.push_back(std::move(people));
       if (session.Start <= now || !(look.Former.empty() || isDue(session))) continue; // at each start, and in the end
       if (const std::string name = CampaignOf(session.Id, look.CampaignsFolder); !name.empty())
         look.Planned.insert(look.CampaignsFolder + name + "/");
@@ -320,14 +321,15 @@ void TBlockedMeanwhile::Name(const TLook &told) {
   if (!doubtful.empty()) session_.Ask.Tell(LocFormat("qsDoubtfulGoneCampaigns", files(doubtful)), Picture::Stopped);
 }
 
-TBlockedMeanwhile::TLook TBlockedMeanwhile::FindAtOnce() {
+TBlockedMeanwhile::TLook TBlockedMeanwhile::FindAtOnce(bool asksAll) {
   finding_.Drop();
   looking_.Drop();
   timer_.start(interval_); // the end may be called off
   TLook look = NextLook();
   look.Forgetful.reset(); // the next start has more time
+  look.AsksAll = asksAll;
   Find(look);
-  std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
+  if (!asksAll) std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
   return look;
 }
 
@@ -339,7 +341,7 @@ void TBlockedMeanwhile::TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPl
 void TBlockedMeanwhile::TellAtOnce() {
   const std::shared_ptr<TRoutingPlatform> platform = routing_.Platform();
   if (!platform) return;
-  TLook look = FindAtOnce();
+  TLook look = FindAtOnce(false);
   if (look.People.empty()) return;
   TellAtOnce(look, platform);
   seen_ = look.IsComplete ? look.Seen : "";
@@ -385,7 +387,7 @@ std::string TBlockedMeanwhile::TextOfUntold(const TLook &look) {
 
 bool TBlockedMeanwhile::MayEnd() {
   for (;;) {
-    TLook look = FindAtOnce();
+    TLook look = FindAtOnce(true);
     if (look.People.empty()) return true;
     const std::shared_ptr<TRoutingPlatform> platform = FindPlatformAtOnce();
     session_.Ask.RunWithProgress(Loc("qsWaitingSessionAsked"), false, [&](TProgress &) { TellAtOnce(look, platform); });

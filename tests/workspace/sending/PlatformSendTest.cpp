@@ -730,6 +730,34 @@ TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
+TEST_F(PlatformSend, WhatWasCancelledJustBeforeTheProgramEndedStaysSoAfterARestore) {
+  const std::string backup = disk / "service.zip";
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace->RoutingSessions.Ask();
+  ASSERT_TRUE(WaitUntil([&] { return !workspace->RoutingSessions.Items().empty(); }));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(workspace->RoutingSessions.Items().front().CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  ASSERT_EQ(RequestHttp(browser), 200);
+  EXPECT_TRUE(workspace->Sending.MayEnd());
+  workspace.reset();
+
+  service.Restore(backup);
+  Start();
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  workspace->Tracking.AskForAccount();
+  TDatabase database(service.Data() + "Service.db");
+  EXPECT_TRUE(
+      WaitUntil([&] { return !database.Prepare("SELECT 1 FROM sessions WHERE stage IN (1, 2, 3, 7)").Run(); }, 20'000))
+      << "it would leave at its time";
+}
+
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
   MakeList(3);
   UseRouting(true);
