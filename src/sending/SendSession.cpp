@@ -381,7 +381,8 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
 }
 
-/// It stays planned until somebody answers, or the service has told who said no, and the computers that it awaits. False when it doesn't leave now.
+/// It stays planned until somebody answers, or the service has told who said no, and the computers that it awaits. False when
+/// it doesn't leave now.
 bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
   std::optional<TSendRooms::TLatest> heard;
   bool isSettled = false; // a person may answer just then
@@ -396,11 +397,13 @@ bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
         }});
   });
   again.start(3 * ListsInterval);
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = {"qsRetry", "qsSendAnyway"},
-                                         .leave = "qsDontSend",
-                                         .isSettled = [&] { return isSettled = heard.has_value(); }});
+  const TAct act =
+      AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {latest.IsKeyRefused ? "qsEnterServiceKey" : "qsRetry", "qsSendAnyway"},
+                            .leave = "qsDontSend",
+                            .isSettled = [&] { return isSettled = heard.has_value(); }});
+  if (act == "qsEnterServiceKey") Dialogs->EnterServiceKey();
   if (stage_ != SendStage::Waiting) return false; // stopped meanwhile
   if (isSettled) latest = std::move(*heard);
   if (isSettled || act == "qsSendAnyway") return true;

@@ -13,6 +13,7 @@
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "shared/Archive.h"
@@ -487,12 +488,14 @@ TEST_F(PlatformSend, WhoHasAFormerKeyOfTheServiceHearsIt) {
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
   ask.Asked.clear();
+  RememberPlannedSend(settings,
+                      {disk / "CampaignPath/Autumn/", IncMinute(TDateTime::Now(), 90)}); // by one's own server
   Start();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   workspace->RoutingSessions.SetShown(true);
   workspace->Tracking.AskForAccount(); // as each start does
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }, 20'000)) << "the plan may not leave";
-  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring")));
+  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring"), HasSubstr("\tAutumn")));
   ASSERT_THAT(workspace->RoutingSessions.Items(), SizeIs(1));
   EXPECT_THAT(workspace->RoutingSessions.Items().front().Problem, HasSubstr("Enter its key"));
 }
@@ -824,6 +827,34 @@ TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
   EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
   EXPECT_FALSE(campaign().IsDirty()) << "nobody is asked to save what only the platform has told";
   EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(PlatformSend, WhatWasCancelledJustBeforeTheProgramEndedStaysSoAfterARestore) {
+  const std::string backup = disk / "service.zip";
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace->RoutingSessions.Ask();
+  ASSERT_TRUE(WaitUntil([&] { return !workspace->RoutingSessions.Items().empty(); }));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(workspace->RoutingSessions.Items().front().CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  ASSERT_EQ(RequestHttp(browser), 200);
+  EXPECT_TRUE(workspace->Sending.MayEnd());
+  workspace.reset();
+
+  service.Restore(backup);
+  Start();
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  workspace->Tracking.AskForAccount();
+  TDatabase database(service.Data() + "Service.db");
+  EXPECT_TRUE(
+      WaitUntil([&] { return !database.Prepare("SELECT 1 FROM sessions WHERE stage IN (1, 2, 3, 7)").Run(); }, 20'000))
+      << "it would leave at its time";
 }
 
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
