@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/Record.h"
 #include "campaign/StoredText.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
@@ -138,8 +139,10 @@ void NoteMinded(const std::string &campaignFolder) {
   WriteFile(FileOfMinded(FolderAbove(campaignFolder), RecordIdOf(campaignFolder)), text + "\n" + minded.Blocked);
 }
 
-std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &record) {
-  const std::optional<std::string> text = ReadFileIfExists(FileOfMinded(campaignsFolder, record));
+std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder) {
+  const std::string former = TIni::FromFile(folder + CampaignFile::SentElsewhere).ReadString("General", "Record");
+  std::optional<std::string> text = ReadFileIfExists(FileOfMinded(campaignsFolder, RecordIdOf(folder)));
+  if (!text && IsRecordId(former)) text = ReadFileIfExists(FileOfMinded(campaignsFolder, former));
   if (!text) return {};
   const size_t end = text->starts_with('\n') ? 0 : text->find("\n\n") + 1;
   return TMindedPeople{ParseTokens(text->substr(0, end), "\n"), text->substr(end + 1)};

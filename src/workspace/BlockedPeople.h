@@ -21,9 +21,10 @@ struct TMindedPeople {
   std::string Blocked; // see BlockedElsewhereFile
 };
 TMindedPeople MindedBy(const std::string &campaignFolder);
-/// The campaign goes: whoever got its archive may give it back, under whatever name. `record`: its id.
+/// The campaign goes: whoever got its archive may give it back, under whatever name.
 void NoteMinded(const std::string &campaignFolder);
-std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &record);
+/// `folder`: what came back, as it was in its archive. Another program has given it a record of its own.
+std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder);
 /// The one that has taken its place minds them too.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.

@@ -2,6 +2,7 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "recipients/Recipients.h"
@@ -133,9 +134,18 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   settings.EraseSection("Blacklists");
   settings.SaveTo(disk / "theirs/Preferences.ini");
   DeleteFile(disk / ("theirs/" + std::string(BlockedElsewhereFile)));
+  ForgetForeignMessages(disk / "theirs/"); // as their program does
+  WriteFile(disk / "theirs/Id", NewRecordId());
   CompressStreams(given, ArchiveEntriesOf(disk / "theirs/"));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+  EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
+
+  ask.AnswerChoice(0); // beside the one that is there
+  ask.AnswerText("Spring (2)");
+  ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(Campaign().Folder, Folder("Spring (2)"));
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
   EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
 }
@@ -407,9 +417,17 @@ TEST_F(Archives, MoveWhereTheOptionsSay) {
 
 TEST_F(Archives, ANewCampaignForMarkedPeople) {
   MakeCampaign("Spring", "Sale");
-  Campaign().ChangePreferences(
-      [](TCampaignPreferences &own) { own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"}); });
+  Campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"});
+    own.Blacklists = {"Beta.dbe"};
+    own.Smtp.Server = "smtp.beta.example";
+  });
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string blocked = "for news@beta.example\r\nAAAAAAAAAAAAAAAAAAAAAA\r\n";
+  WriteFile(Folder("Spring") + std::string(BlockedElsewhereFile), blocked);
+  workspace->Program.Sender = "hello@gamma.example"; // whoever has sent last
+  workspace->Program.Smtp.Server = "smtp.gamma.example";
   const TRowView &view = workspace->Recipients.View;
   EXPECT_FALSE(Campaigns().CreateFromMark(view)) << "nobody is marked";
   for (const int choice : {0, 1}) {
@@ -422,6 +440,11 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
     EXPECT_EQ(Campaign().Recipients.Get(0).GetField(EmailField()), "a@x.example");
     EXPECT_EQ(Campaign().SentCount(), 0);
     EXPECT_EQ(Campaign().Content.GetText(), choice ? "Sale" : "");
+    EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, choice ? "Sale" : "");
+    EXPECT_EQ(Campaign().Content.HeaderInfos.FromMail, "news@beta.example") << "some have said no to him";
+    EXPECT_EQ(Campaign().Preferences.Smtp.Server, "smtp.beta.example");
+    EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+    EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
     TCampaignDocument stored;
     stored.Load(Campaign().Folder);
     EXPECT_TRUE(stored.Preferences.AutoUpdate.empty()) << "the table would bring all others";
