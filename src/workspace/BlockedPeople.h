@@ -15,6 +15,9 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
 void NoteGivenPeople(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// The open campaign has another company as its sender than the one to which they have said no: a person decides, once.
 void AskAboutOtherSender(TWorkspace &workspace);
+/// People of another campaign have come into the open one, and so does who of them has said no. `source`: its folder or archive,
+/// of which nobody was asked yet.
+void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::string &source);
 /// Whom a campaign minds here. An archive that takes its place knows the lists of whoever wrote it.
 struct TMindedPeople {
   std::vector<std::string> Lists;

@@ -606,7 +606,7 @@ std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string
           list.Fields()[column].IsOwn() || EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
         own.push_back(column);
     std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });
-    return TImportedList{.List = std::move(list), .Source = path};
+    return TImportedList{.List = std::move(list), .Source = path, .SaidNo = MindedBy(campaign.Folder()).Blocked};
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     w_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});

@@ -5,6 +5,7 @@
 #include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListChange.h"
 #include "recipients/Recipients.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
@@ -378,7 +379,12 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
 
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string b = "b@x.example", saidNo = WithSender(BlockedElsewhereText({&b, 1}), "news@beta.example");
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {b});
   MakeCampaign("Other", "other");
+  WriteFile(Folder("Other") + std::string(BlockedElsewhereFile), saidNo);
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   const TCampaignArchives archives(*workspace);
@@ -386,6 +392,7 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
     const auto list = archives.ReadRecipients(path);
     ASSERT_TRUE(list && list->List.GetCount() == 2);
     EXPECT_EQ(list->List.GetfieldCount(), 1) << "nobody counts as sent to";
+    EXPECT_EQ(list->SaidNo, saidNo);
   }
   ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
