@@ -173,17 +173,17 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
       KeepOwnLinks(folder, message, folders.Blacklists);
       KeepShownResults(folder);
       const auto renewed = ReadFileIfExists(folder + CampaignFile::Renewed); // who was deleted from it stays away
-      KeepReachedOfItsList(folder, ask);
+      leftOut = KeepReachedOfItsList(folder, ask, RecordPlacesOf(target, RecordIdOf(folder), data));
       if (renewed) WriteFile(folder + CampaignFile::Renewed, *renewed);
     }
   } else {
     ForgetForeignMessages(folder);
     if (!liesHere) {
       NoteGivenPeople(folder, target, data);
-      leftOut = KeepReachedOfItsList(folder, ask);
+      leftOut = KeepReachedOfItsList(folder, ask, RecordPlacesOf(target, RecordIdOf(folder), data));
       const bool takesItsPlace = DirectoryExists(target) && RecordIdOf(target) == RecordIdOf(folder);
-      if (takesItsPlace || IsLetterFromHere(folder, folders.Campaigns)) leftOut.clear();
-      else WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
+      if (!takesItsPlace && !IsLetterFromHere(folder, folders.Campaigns))
+        WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
     }
   }
   if (isOwn || isUnchanged == true) return leftOut;

@@ -126,6 +126,7 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
 
   // The archive that others get leaves no campaign behind, and comes back under any name.
   DeleteFile(Archive("Spring"));
+  Campaign().Record->Add(std::vector{KeyOfAddress("a@x.example", Campaign().Recipients)});
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Other")));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
@@ -135,13 +136,21 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   settings.EraseSection("Blacklists");
   settings.SaveTo(disk / "theirs/Preferences.ini");
   DeleteFile(disk / ("theirs/" + std::string(BlockedElsewhereFile)));
-  ForgetForeignMessages(disk / "theirs/"); // as their program does
-  WriteFile(disk / "theirs/Id", NewRecordId());
+  TCampaignDocument theirs; // they have sent it to somebody else
+  theirs.Load(disk / "theirs/");
+  theirs.Reached.SetState(theirs.Recipients.AddLine("carl@x.example"), SentState::Sent);
+  ASSERT_TRUE(theirs.SaveRecipients(ask));
   CompressStreams(given, ArchiveEntriesOf(disk / "theirs/"));
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
   ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
   EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("carl@x.example"), Not(HasSubstr("a@x.example"))));
+
+  ForgetForeignMessages(disk / "theirs/"); // as their program does
+  WriteFile(disk / "theirs/Id", NewRecordId());
+  EXPECT_THAT(MindedByGone(workspace->Folders.Campaigns, disk / "theirs/").value().Lists, ElementsAre("Beta.dbe"));
 
   ask.AnswerChoice(0); // beside the one that is there
   ask.AnswerText("Spring (2)");
@@ -217,6 +226,7 @@ TEST_F(Archives, TellOnOtherComputersWhomTheirLetterHasReached) {
   for (const std::string &records : {Folder(RecordsFolder), workspace->Folders.ApplicationData() + "Sent/"})
     DelTree(records);
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
   ASSERT_TRUE(Campaigns().LoadCampaign(given));
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
   EXPECT_EQ(Campaign().SentCount(), 2);
@@ -352,6 +362,7 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
   MovePath(Folder(RecordsFolder), disk / "agency/"); // what follows is on another computer
   DelTree(data + "Sent/");
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
   ASSERT_TRUE(Campaigns().LoadCampaign(given));
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
   EXPECT_NE(RecordIdOf(Folder("Spring")), id);
