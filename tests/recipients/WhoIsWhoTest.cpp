@@ -69,6 +69,13 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
        [](TCustomers &, TCustomers &now) { now[2] = {now[2].Number, "", "m@new.example", "Hugo", "Berg", "Gasse 9"}; },
        {},
        {"m@new.example"}},
+      {"the same, and both are doctors",
+       [](TCustomers &before, TCustomers &now) {
+         before[2] = {now[2].Number, "", "marie@x.example", "", "Dr. Marie Stein", "Weg 3"};
+         now[2] = {now[2].Number, "", "m@new.example", "", "Dr. Hugo Berg", "Gasse 9"};
+       },
+       {},
+       {"m@new.example"}},
       {"rows are counted anew, and one has left",
        [](TCustomers &before, TCustomers &now) {
          now[3] = {"", "", "m@new.example", "Marie", "Berg", "Gasse 9"};
@@ -261,6 +268,8 @@ TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
         "Jan García Gil;j@x.example;01001;Vitoria\nBegoña d'Ors Vila;new@x.example;08001;Sabadell\n",
         "Cliente;Email;CP;Ciudad\nMuñoz, Pilar;p@x.example;01067;León\n"
         "García Gil, Jan;j@x.example;01001;Vitoria\nd'Ors Vila, Begoña;new@x.example;08001;Sabadell\n",
+        "Contacto;Email;CP;Ciudad\nSra. Pilar Muñoz;p@x.example;01067;León\n"
+        "Sr. Jan García Gil;j@x.example;01001;Vitoria\nDra. Begoña d'Ors Vila;new@x.example;08001;Sabadell\n",
         "Nombre;Apellidos;Email;CP;Ciudad\nPILAR;MUÑOZ;p@x.example;1067;LEON\n"
         "JAN;GARCIA GIL;j@x.example;1001;VITORIA\nBEGOÑA;D'ORS VILA;new@x.example;8001;SABADELL\n"})
     for (const bool isBack : {false, true}) {
