@@ -140,6 +140,31 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
     }
 }
 
+/// A new shop program has given them others, also those of each other.
+TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
+  TCustomers people = Customers();
+  for (TCustomer &who : people) who.Other = std::exchange(who.Number, "");
+  const TFetchedTable table = Table(Text(people));
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  campaign.Reached.RazSent(List(), true);
+  std::set<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &all) {
+    for (const auto &[former, address] : all) moved.insert(former + " " + address);
+  });
+  for (size_t i = 0; i + 1 < people.size(); ++i) std::swap(people[i].Other, people[i + 1].Other);
+  people[2].Address = "m@new.example";
+  people[4] = {"", people[4].Other, "new@x.example", "Hugo", "Kurz", "Platz 1"};
+  for (int time = 0; time < 2; ++time) {
+    recipients.Refresh({Table(Text(people))});
+    std::vector<std::string> without;
+    for (const TRow row : List().Rows())
+      if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+    EXPECT_EQ(without, std::vector<std::string>{"new@x.example"});
+  }
+  EXPECT_EQ(moved, std::set<std::string>{"Marie@x.example m@new.example"});
+}
+
 /// Exports differ from month to month, and spreadsheets change what they open.
 TEST_F(WhoIsWho, ACustomerNumberIsKnownHoweverItIsWritten) {
   const struct {
