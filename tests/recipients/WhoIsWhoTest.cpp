@@ -1,3 +1,4 @@
+#include "campaign/RowAddress.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "shared/Strings.h"
@@ -319,6 +320,24 @@ TEST_F(WhoIsWho, SomebodyWhoIsAddedMayBeInTheListAlready) {
   const std::string added = "Email;Vorname;Name\nbirgit@new.example;Birgit;Hoffmann\ncleo@x.example;Cleo;Cramm\n";
   ASSERT_EQ(recipients.Complete(RecipientsTextImport(added, "june.csv")), 2);
   EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "1", ""));
+
+  TDataList others = List(); // for the next message
+  DropFormerAddresses(others);
+  std::vector<std::string> addresses;
+  for (const TRow row : others.Rows()) addresses.emplace_back(row.GetField(Field("Email")));
+  EXPECT_THAT(addresses, testing::ElementsAre("bob@x.example", "birgit@new.example", "cleo@x.example"));
+}
+
+TEST_F(WhoIsWho, WhoStaysAtASharedAddressIsWrittenToThere) {
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", "Kundennr;Email;Vorname;Name\n1;us@x.example;Ann;Lee\n"
+                                                     "2;us@x.example;Bob;Lee\n3;c@x.example;Cleo;Cramm\n")),
+            3);
+  campaign.Reached.RazSent(List(), true);
+  List().Get(1).SetField(Field("Email"), "bob@new.example"); // his row keeps the key by which he got it
+  TDataList others = List();
+  DropFormerAddresses(others);
+  EXPECT_EQ(others.GetCount(), 3);
 }
 
 } // namespace
