@@ -7,6 +7,7 @@
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
+#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListsElsewhere.h"
@@ -151,7 +152,10 @@ void TBlacklists::CloseBlacklist() {
   emit Changed();
 }
 
-void TBlacklists::Reload(TList &list) { OpenList(list, std::string(list.Edited.Path())); }
+void TBlacklists::Reload(TList &list) {
+  OpenList(list, std::string(list.Edited.Path()));
+  ForgetExpected(list);
+}
 
 void TBlacklists::AskToReload(TList &list) {
   const TAct act = AskAct(session_.Ask, {.text = Loc("qsReloadConfirmation"),
@@ -194,6 +198,7 @@ TBlacklists::Outcome TBlacklists::DirtyWork(TList &list, Question question) {
     if (!away.empty()) throw ETovarelle(away); // a file that is written there now would be gone when the share is back
     list.Shown.KeepGroups();
     edited.Save();
+    ForgetExpected(list);
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);
     return Outcome::Failed;
@@ -486,8 +491,29 @@ std::vector<std::string> TBlacklists::ListsWatchedForLosses() const {
   return paths;
 }
 
+/// Nobody would miss them after a power cut: the next send asks about whatever a list has lost.
+void TBlacklists::NoteEntered(TList &list) {
+  std::vector<std::string> entered = list.Edited.TakeEntered();
+  if (entered.empty() || !list.Edited.IsDirty() || !IsWatchedForLosses(list.Edited.Path())) return;
+  try {
+    const std::string &path = list.Edited.Path(), &ownData = session_.Folders.ApplicationData();
+    ReadLists(BytesToCompare(path, ownData), [&] { ExpectEntries(path, ownData, entered); });
+    std::ranges::move(entered, std::back_inserter(list.Expected));
+  } catch (const ETovarelle &) { // the next save tells it
+  }
+}
+
+/// The list was saved or given up: what it doesn't hold now was taken back by the person.
+void TBlacklists::ForgetExpected(TList &list) {
+  TEntrySet present;
+  for (const TRow row : list.Edited.Rows.Rows()) present.Add(row.GetField(list.Edited.EntryColumn()));
+  std::erase_if(list.Expected, [&](const std::string &entry) { return present.Has(entry); });
+  KeepRemoved(list.Edited.Path(), std::exchange(list.Expected, {}));
+}
+
 /// As soon as a list has changed: an older file may come back long before the next send.
 void TBlacklists::NoteLists() {
+  for (TList *list : {&Blacklist, &Abuses}) NoteEntered(*list);
   if (noting_.Running() || Pool.Items().empty()) return;
   std::vector<std::string> paths = ListsWatchedForLosses();
   std::vector<TFileStamp> stamps;
@@ -515,6 +541,11 @@ bool TBlacklists::SettleLosses() {
       ReadLists(BytesToCompare(path, ownData), [&] { lost = LostEntries(path, ownData); });
     } catch (const ETovarelle &) { // whoever reads the lists for the send tells it
     }
+    TEntrySet unsaved;
+    for (const TList *list : {&Blacklist, &Abuses})
+      if (list->Edited.Path() == path)
+        for (const std::string &entry : list->Expected) unsaved.Add(entry);
+    std::erase_if(lost, [&](const std::string &entry) { return unsaved.Has(entry); });
     if (lost.empty()) continue;
     const TAct act =
         AskAct(session_.Ask,

@@ -61,6 +61,7 @@ public:
     const std::string Name; // in the keys of texts: "Blacklist", "Bounces", "Abuses"
     TEditedList Edited;
     TShownRows Shown;
+    std::vector<std::string> Expected = {}; // entries that aren't saved yet
   };
   TBlacklistPool Pool;
   TBounceCauses Causes;
@@ -158,6 +159,8 @@ private:
   std::string SettleBeforeSend();
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
+  void NoteEntered(TList &list);
+  void ForgetExpected(TList &list);
   bool SettleLosses();
   bool SettleAnswers();
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text,

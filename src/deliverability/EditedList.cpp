@@ -180,6 +180,7 @@ TRow TEditedList::NewRow(int index, std::string_view entry) {
   row.SetField(EntryColumn(), entry);
   if (HasSources()) row.SetField(Columns().Date, ListDate());
   touched_.push_back(row);
+  if (!entry.empty()) entered_.emplace_back(entry);
   return row;
 }
 
@@ -232,6 +233,7 @@ void TEditedList::SetEntry(const TRow &row, std::string_view text) {
       }
   row.SetField(column, entry);
   touched_.push_back(row);
+  if (!entry.empty()) entered_.push_back(entry);
   Rows.EndUpdate();
 }
 

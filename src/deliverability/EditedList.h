@@ -62,6 +62,8 @@ public:
   int Changes() const { return changes_; }
   /// The few that came or got another address since the last call.
   std::vector<TRow> TakeTouched() { return std::exchange(touched_, {}); }
+  /// What a person has typed, pasted or imported since the last call.
+  std::vector<std::string> TakeEntered() { return std::exchange(entered_, {}); }
 
 private:
   void DropRowsWithoutEntry();
@@ -80,4 +82,5 @@ private:
   int64_t seenTime_ = 0;                   // at the last look
   int changes_ = 0;
   std::vector<TRow> touched_;
+  std::vector<std::string> entered_;
 };

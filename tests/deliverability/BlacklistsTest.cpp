@@ -10,6 +10,7 @@
 #include "shared/Loc.h"
 #include "support/ScriptedAsk.h"
 #include "support/TemporaryFolder.h"
+#include "support/WaitUntil.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <gmock/gmock.h>
@@ -304,6 +305,33 @@ TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
 }
 
 /// One wants no more, another one orders candles, and anybody can write in the names of many.
+TEST_F(Blacklists, WhatWasTypedBeforeAPowerCutIsAskedAbout) {
+  lists.Load();
+  const auto type = [&](const TRow &row, const std::string &address) {
+    lists.Blacklist.Edited.SetEntry(row, address);
+    EXPECT_TRUE(WaitUntil([&] {
+      for (const std::string &file : GetFiles(disk / "data/Blocked/", "*"))
+        if (ReadFile(file).find(address) != std::string::npos) return true;
+      return false;
+    })) << address;
+  };
+  const auto asked = [&] { // after the next start
+    TBlacklists next{session, recipients};
+    ask.Asked.clear();
+    EXPECT_TRUE(next.CreateRowlists(true).Lists->IsInBlackList("blocked@x.example"));
+    return ask.Asked;
+  };
+  const TRow row = lists.Blacklist.Edited.Insert();
+  type(row, "blocked@x.example");
+  ask.Answer(Modal::Yes);
+  EXPECT_THAT(asked(), ElementsAre(HasSubstr("blocked@x.example")));
+
+  type(row, "wrong@x.example");
+  type(row, "right@x.example");
+  ASSERT_EQ(lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None), TBlacklists::Outcome::Saved);
+  EXPECT_THAT(asked(), IsEmpty());
+}
+
 TEST_F(Blacklists, WhoHasAnsweredAMessageIsAskedAboutByHimself) {
   Open();
   lists.Load();

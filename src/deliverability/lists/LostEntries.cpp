@@ -89,6 +89,15 @@ bool TRemovals::IsFreedSince(std::string_view entry, int64_t moment) const {
   return moment > 0 && found != moments_.end() && moment < found->second;
 }
 
+void ExpectEntries(const std::string &listPath, const std::string &ownData, const std::vector<std::string> &entries) {
+  LostEntries(listPath, ownData); // what it holds now is known
+  const std::string path = KnownFile(listPath, ownData);
+  const TFolderLock otherLooks(FolderOf(path));
+  std::string text = ReadFileIfExists(path).value_or("");
+  for (const std::string &entry : entries) text += entry + "\n";
+  WritePrivateFile(path, text);
+}
+
 int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
   return FileSize(listPath) + FileSize(KnownFile(listPath, ownData));
 }

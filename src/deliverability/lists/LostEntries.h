@@ -38,5 +38,7 @@ private:
 /// Notes in the person's own data whom the list holds now, and gives who was lost. For any thread. Throws ETovarelle when the
 /// list can't be read.
 std::vector<std::string> LostEntries(const std::string &listPath, const std::string &ownData);
+/// The list will hold these once it is saved. When the program ends before, they are lost.
+void ExpectEntries(const std::string &listPath, const std::string &ownData, const std::vector<std::string> &entries);
 /// How much it would read.
 int64_t BytesToCompare(const std::string &listPath, const std::string &ownData);
