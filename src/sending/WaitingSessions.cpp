@@ -150,7 +150,13 @@ std::vector<std::string> TWaitingSessions::FindMissing() const {
   for (TNextDest next; walk.GetNextDest(next);) missing.push_back(next.Address);
   if (missing.empty()) return missing; // as after most saves
   std::unordered_set<std::string> people;
-  for (const TDelayedRoutingID &waiting : routing_.Waiting()) people.merge(PeopleOf(waiting.Id));
+  for (const TDelayedRoutingID &waiting : routing_.Waiting()) {
+    people.merge(PeopleOf(waiting.Id));
+    if (!IsRoutingId(waiting.Id)) continue;
+    // Whom the platform leaves out isn't new: his database, say, doesn't name him any more.
+    for (const std::string &address : TOpenSessions(session_.Folders.Blacklists).AddressesOf(waiting.Id))
+      people.insert(LowerText(address));
+  }
   if (people.empty()) return {};
   std::erase_if(missing, [&](const std::string &address) { return people.contains(LowerText(address)); });
   if (missing.empty()) return missing;
