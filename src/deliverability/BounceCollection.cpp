@@ -77,10 +77,10 @@ const std::vector<TRegExpr> RemoveMe = [] {
   const std::string wishes[] = {
       "(remove|unsubscribe|delete|strike) (me|us)",
       "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
-      "(your|the|this) ([a-z-]+ )?(lists?|newsletters?)",
+      "(your|the|this) ((e-?mail|mail|mailing|distribution|news|newsletter|contact|address) )?(lists?|newsletters?)",
       "melden sie (mich|uns) (bitte )?(vom newsletter )?ab",
       "(nehmen|streichen|löschen|entfernen|tragen) sie (mich|uns|meine adresse) (bitte )?(aus|von) "
-      "(dem|der|ihrem|ihrer) [a-z-]*(verteiler|liste)( aus)?",
+      "(dem|der|ihrem|ihrer) ((e-?mail-?|mail|mailing-?|newsletter-?|adress)?(verteiler|liste))( aus)?",
       "((me|nous) (désinscrire|désabonner|retirer|supprimer|enlever|rayer)|"
       "(désinscrivez|désabonnez|retirez|supprimez|enlevez|rayez)-(moi|nous))"
       "( de (votre|vos|cette|la) (listes?|newsletters?)( de diffusion| d'envoi)?)?",

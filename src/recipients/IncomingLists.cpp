@@ -14,6 +14,7 @@
 #include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
+#include "recipients/RenewedPeople.h"
 #include "shared/Acts.h"
 #include "shared/Dates.h"
 #include "shared/Emails.h"
@@ -305,6 +306,12 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
     if (!before) settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());
     settings.AutoUpdate = tables;
   });
+  if (!tables.empty() && !infos.IsPresent()) {
+    TRenewedPeople people(campaign_.Renewed);
+    const int email = imported.List.GetFieldByContent(ContentKind::Email);
+    for (const TRow row : imported.List.Rows()) people.Keep(KeyOfAddress(row.GetField(email), List()));
+    campaign_.Renewed = people.Text();
+  }
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
 }
 

@@ -113,6 +113,10 @@ bool TRenewedPeople::CameFromOther(const std::string &key, size_t table) const {
   return person != people_.end() && (person->second.Tables & ~BitOf(table));
 }
 
+void TRenewedPeople::Keep(const std::string &key) {
+  if (const auto person = people_.find(key); person != people_.end()) person->second.WasInList = true;
+}
+
 void TRenewedPeople::Add(const std::string &key, bool wasInList, size_t table) {
   TPerson &person = people_[key];
   if (!person.Tables) person = {.WasInList = wasInList};

@@ -40,6 +40,8 @@ public:
   bool CameFrom(const std::string &key, size_t table) const;
   /// Another table than this one has named him.
   bool CameFromOther(const std::string &key, size_t table) const;
+  /// A person has added him, too: he stays when the databases name him no more.
+  void Keep(const std::string &key);
   /// This table names him now.
   void Add(const std::string &key, bool wasInList, size_t table = 0);
   /// As SetNumber and Find take it. Where a table has no numbers, all values of a row but the address stand for one: "~", their

@@ -173,17 +173,17 @@ std::vector<std::string> KeepItsOwn(const std::string &folder, const std::string
       KeepOwnLinks(folder, message, folders.Blacklists);
       KeepShownResults(folder);
       const auto renewed = ReadFileIfExists(folder + CampaignFile::Renewed); // who was deleted from it stays away
-      KeepReachedOfItsList(folder, ask);
+      leftOut = KeepReachedOfItsList(folder, ask, RecordPlacesOf(target, RecordIdOf(folder), data));
       if (renewed) WriteFile(folder + CampaignFile::Renewed, *renewed);
     }
   } else {
     ForgetForeignMessages(folder);
     if (!liesHere) {
       NoteGivenPeople(folder, target, data);
-      leftOut = KeepReachedOfItsList(folder, ask);
+      leftOut = KeepReachedOfItsList(folder, ask, RecordPlacesOf(target, RecordIdOf(folder), data));
       const bool takesItsPlace = DirectoryExists(target) && RecordIdOf(target) == RecordIdOf(folder);
-      if (takesItsPlace || IsLetterFromHere(folder, folders.Campaigns)) leftOut.clear();
-      else WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
+      if (!takesItsPlace && !IsLetterFromHere(folder, folders.Campaigns))
+        WriteFile(folder + CampaignFile::Id, NewRecordId()); // else each would free the other's people
     }
   }
   if (isOwn || isUnchanged == true) return leftOut;
@@ -479,6 +479,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         } catch (const EFileError &) { // a colleague's, that this person may not read, or change
         }
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
+      minded = other.empty() ? MindedByGone(campaigns, campaign.Folder()) : MindedBy(other);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
       AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data, leftOut);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
@@ -492,8 +493,6 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder(), isFromHere);
         minded = MindedBy(target);
-      } else {
-        minded = other.empty() ? MindedByGone(campaigns, record) : MindedBy(other);
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);
@@ -607,7 +606,7 @@ std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string
           list.Fields()[column].IsOwn() || EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
         own.push_back(column);
     std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });
-    return TImportedList{.List = std::move(list), .Source = path};
+    return TImportedList{.List = std::move(list), .Source = path, .SaidNo = MindedBy(campaign.Folder()).Blocked};
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     w_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});

@@ -619,9 +619,15 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  TCampaignDocument document = NewDocumentOfSameSender();
+  TCampaignDocument document = NewDocument();
+  if (w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) GiveSender(w_.Campaign, document);
   document.Recipients = people;
-  return MakeCopy(document, source, folder, [&] { MakeCampaignFolders(folder); });
+  return MakeCopy(document, source, folder, [&] {
+    MakeCampaignFolders(folder);
+    for (const std::string_view file : {BlockedElsewhereFile, GivenPeopleFile})
+      if (const std::string known = source + std::string(file); FileExists(known))
+        CopyFile(known, folder + std::string(file));
+  });
 }
 
 bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,

@@ -203,7 +203,9 @@ void ForgetCampaignId(const std::string &campaignFolder) {
   settings.SaveTo(campaignFolder + CampaignFile::Preferences);
 }
 
-std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask) {
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask, const TRecordPlaces &known) {
+  TRecord record(known);
+  if (DirectoryExists(known.Shared)) record.Read();
   TCampaignDocument document;
   document.Load(folder);
   PrepareRecipients(document);
@@ -217,7 +219,7 @@ std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &a
     const std::string key = KeyOfAddress(row.GetField(email), document.Recipients);
     const bool isReached = document.Reached.Has(key) || ReadSentState(row.GetField(sent)) != SentState::NotSent;
     people.insert(key);
-    if (isReached && reachedPeople.insert(key).second)
+    if (isReached && !record.HasReached(key) && reachedPeople.insert(key).second)
       addresses.emplace_back(row.GetField(email)); // by any of his rows
     if (row.IsEmptyField(md5) || row.GetField(md5) == key) continue;
     hasWrongKeys = true; // of other people, who would never get it

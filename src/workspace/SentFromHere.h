@@ -47,8 +47,8 @@ void KeepOwnMessages(const std::string &campaignFolder, const std::string &ownDa
 /// It gets one when it is opened.
 void ForgetCampaignId(const std::string &campaignFolder);
 /// A stranger may know this person's customers, and say that they have got it already: only whom the campaign's own list shows
-/// counts as reached. Returns their addresses.
-std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask);
+/// counts as reached. Returns their addresses, but for those whom the `known` record has reached.
+std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &ask, const TRecordPlaces &known = {});
 /// The campaign was given another record than it had, `former`: it may be a corrected version of what people here have got.
 /// A person decides whether these get it, too, whatever its own list says: they aren't among the `leftOut` any more. Throws
 /// ETovarelle.

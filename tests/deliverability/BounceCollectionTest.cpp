@@ -227,6 +227,8 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
                                      "Opt out",
                                      "Delete my data",
                                      "Stop sending me this!",
+                                     "Please take us off the waiting list, thank you",
+                                     "Bitte streichen Sie mich von der Warteliste",
                                      "Remove",
                                      "STOP",
                                      "Bitte löschen Sie meine Adresse",

@@ -2,8 +2,10 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListChange.h"
 #include "recipients/Recipients.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
@@ -124,6 +126,7 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
 
   // The archive that others get leaves no campaign behind, and comes back under any name.
   DeleteFile(Archive("Spring"));
+  Campaign().Record->Add(std::vector{KeyOfAddress("a@x.example", Campaign().Recipients)});
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Other")));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
@@ -133,9 +136,26 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   settings.EraseSection("Blacklists");
   settings.SaveTo(disk / "theirs/Preferences.ini");
   DeleteFile(disk / ("theirs/" + std::string(BlockedElsewhereFile)));
+  TCampaignDocument theirs; // they have sent it to somebody else
+  theirs.Load(disk / "theirs/");
+  theirs.Reached.SetState(theirs.Recipients.AddLine("carl@x.example"), SentState::Sent);
+  ASSERT_TRUE(theirs.SaveRecipients(ask));
   CompressStreams(given, ArchiveEntriesOf(disk / "theirs/"));
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
   ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+  EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("carl@x.example"), Not(HasSubstr("a@x.example"))));
+
+  ForgetForeignMessages(disk / "theirs/"); // as their program does
+  WriteFile(disk / "theirs/Id", NewRecordId());
+  EXPECT_THAT(MindedByGone(workspace->Folders.Campaigns, disk / "theirs/").value().Lists, ElementsAre("Beta.dbe"));
+
+  ask.AnswerChoice(0); // beside the one that is there
+  ask.AnswerText("Spring (2)");
+  ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(Campaign().Folder, Folder("Spring (2)"));
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
   EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
 }
@@ -206,6 +226,7 @@ TEST_F(Archives, TellOnOtherComputersWhomTheirLetterHasReached) {
   for (const std::string &records : {Folder(RecordsFolder), workspace->Folders.ApplicationData() + "Sent/"})
     DelTree(records);
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
   ASSERT_TRUE(Campaigns().LoadCampaign(given));
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
   EXPECT_EQ(Campaign().SentCount(), 2);
@@ -341,6 +362,7 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
   MovePath(Folder(RecordsFolder), disk / "agency/"); // what follows is on another computer
   DelTree(data + "Sent/");
   ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // who has it already doesn't get it again
   ASSERT_TRUE(Campaigns().LoadCampaign(given));
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "");
   EXPECT_NE(RecordIdOf(Folder("Spring")), id);
@@ -368,7 +390,12 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
 
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string b = "b@x.example", saidNo = WithSender(BlockedElsewhereText({&b, 1}), "news@beta.example");
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {b});
   MakeCampaign("Other", "other");
+  WriteFile(Folder("Other") + std::string(BlockedElsewhereFile), saidNo);
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   const TCampaignArchives archives(*workspace);
@@ -376,6 +403,7 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
     const auto list = archives.ReadRecipients(path);
     ASSERT_TRUE(list && list->List.GetCount() == 2);
     EXPECT_EQ(list->List.GetfieldCount(), 1) << "nobody counts as sent to";
+    EXPECT_EQ(list->SaidNo, saidNo);
   }
   ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
@@ -407,9 +435,17 @@ TEST_F(Archives, MoveWhereTheOptionsSay) {
 
 TEST_F(Archives, ANewCampaignForMarkedPeople) {
   MakeCampaign("Spring", "Sale");
-  Campaign().ChangePreferences(
-      [](TCampaignPreferences &own) { own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"}); });
+  Campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"});
+    own.Blacklists = {"Beta.dbe"};
+    own.Smtp.Server = "smtp.beta.example";
+  });
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string blocked = "for news@beta.example\r\nAAAAAAAAAAAAAAAAAAAAAA\r\n";
+  WriteFile(Folder("Spring") + std::string(BlockedElsewhereFile), blocked);
+  workspace->Program.Sender = "hello@gamma.example"; // whoever has sent last
+  workspace->Program.Smtp.Server = "smtp.gamma.example";
   const TRowView &view = workspace->Recipients.View;
   EXPECT_FALSE(Campaigns().CreateFromMark(view)) << "nobody is marked";
   for (const int choice : {0, 1}) {
@@ -422,6 +458,11 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
     EXPECT_EQ(Campaign().Recipients.Get(0).GetField(EmailField()), "a@x.example");
     EXPECT_EQ(Campaign().SentCount(), 0);
     EXPECT_EQ(Campaign().Content.GetText(), choice ? "Sale" : "");
+    EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, choice ? "Sale" : "");
+    EXPECT_EQ(Campaign().Content.HeaderInfos.FromMail, "news@beta.example") << "some have said no to him";
+    EXPECT_EQ(Campaign().Preferences.Smtp.Server, "smtp.beta.example");
+    EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+    EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
     TCampaignDocument stored;
     stored.Load(Campaign().Folder);
     EXPECT_TRUE(stored.Preferences.AutoUpdate.empty()) << "the table would bring all others";
