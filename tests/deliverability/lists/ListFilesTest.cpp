@@ -47,7 +47,7 @@ TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
                {"eve@x.example", false},
                {"eve@example.com", true},
                {"eve@xn--mller-kva.example", true},
-               {"kai@xn--grn-hoa.example", true},
+               {"kai@xn--grn-ioa.example", true},
                {"eve@sub.example.com", false},
                {"eve@sub.example.ru", true},
                {"example.com", true},
