@@ -210,7 +210,26 @@ bool CorrectEmailAddress(std::string &address) {
   return address != before;
 }
 
-std::string Corrected(std::string_view text, bool mayHaveRemark) {
+/// "Jan <jan@müller.example>" with the domain as mail servers know it. What may be a note behind an address stays.
+std::string WithAsciiDomains(std::string_view text) {
+  const std::string ends = std::string(Wrapping) + ",;/|";
+  std::string ascii;
+  while (!text.empty()) {
+    const size_t at = std::min(text.find('@'), text.size() - 1) + 1;
+    ascii += text.substr(0, at);
+    text.remove_prefix(at);
+    const std::string_view domain = text.substr(0, text.find_first_of(ends));
+    text.remove_prefix(domain.size());
+    bool isDomain = !IsAscii(domain) && domain.size() <= longestAddress;
+    for (const char *next = domain.data(), *end = next + domain.size(); isDomain && next < end;)
+      isDomain = !IsBesideAddresses(NextCharacter(next, end));
+    const std::string known = isDomain ? AsciiDomain(domain) : "";
+    ascii += known.empty() ? domain : known;
+  }
+  return ascii;
+}
+
+std::string CorrectedAscii(std::string_view text, bool mayHaveRemark) {
   text = TrimView(text);
   if (IsPlainEmail(text)) return std::string(text);
   if (std::string plain = WithoutNeedlessQuotes(text); !plain.empty()) return plain;
@@ -239,6 +258,12 @@ std::string Corrected(std::string_view text, bool mayHaveRemark) {
     for (int round = 0; round < 10 && CorrectEmailAddress(address); ++round) {
     }
   return IsEmail(address) ? address : std::string(text);
+}
+
+std::string Corrected(std::string_view text, bool mayHaveRemark) {
+  if (!IsAscii(text) && text.size() <= longestTypo)
+    if (std::string address = CorrectedAscii(WithAsciiDomains(text), mayHaveRemark); IsEmail(address)) return address;
+  return CorrectedAscii(text, mayHaveRemark);
 }
 
 // By lower-case form, as they were written.

@@ -468,3 +468,25 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
     EXPECT_TRUE(stored.Preferences.AutoUpdate.empty()) << "the table would bring all others";
   }
 }
+
+/// Her new address came with the next month's list, and both stand there.
+TEST_F(Archives, ANewCampaignGoesToPresentAddressesAlone) {
+  MakeCampaign("Spring", "Sale");
+  const TDataList &list = Campaign().Recipients;
+  const int key = list.GetFieldByContent(ContentKind::Md5);
+  list.Get(1).SetField(EmailField(), "a@new.example");
+  list.Get(1).SetField(key, std::string(list.Get(0).GetField(key)));
+  SendTo(1);
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  for (const bool isForMarked : {true, false}) {
+    ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+    ASSERT_EQ(list.GetCount(), 2);
+    for (const TRow row : list.Rows()) workspace->Recipients.View.Mark(row, true);
+    if (isForMarked) ask.AnswerChoice(0);
+    ask.AnswerText(isForMarked ? "Marked" : "Copy");
+    ASSERT_TRUE(isForMarked ? Campaigns().CreateFromMark(workspace->Recipients.View)
+                            : Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
+    ASSERT_EQ(list.GetCount(), 1);
+    EXPECT_EQ(list.Get(0).GetField(EmailField()), "a@new.example");
+  }
+}

@@ -1,4 +1,5 @@
 #include "deliverability/lists/ListEntries.h"
+#include "base/Utf8.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
@@ -20,6 +21,8 @@ std::string DomainIn(std::string_view text) {
   if (domain.starts_with("*.")) domain.erase(0, 1);
   while (domain.ends_with('.')) domain.pop_back();
   if (domain.starts_with('.') && domain.find('.', 1) != domain.npos) domain.erase(0, 1);
+  if (!IsAscii(domain)) // "müller.example" as addresses have it
+    if (const std::string address = CorrectEmail("a@" + domain); IsEmail(address)) domain = EmailDomain(address);
   const bool isWord = domain.find_first_of(" \t\"<>()") == domain.npos;
   return isWord && domain.size() > 1 && domain.find('.') != domain.npos ? domain : "";
 }

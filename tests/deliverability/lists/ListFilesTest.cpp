@@ -31,8 +31,9 @@ protected:
 };
 
 TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
-  const auto emails = Put("Mine.dbe", "Email\r\nann@x.example\r\n ben@x.example \r\nzoé@x.example\r\n");
-  const auto domains = Put("Mine.dbd", "Example.COM\r\n.ru\r\n");
+  const auto emails =
+      Put("Mine.dbe", "Email\r\nann@x.example\r\n ben@x.example \r\nzoé@x.example\r\nkai@grün.example\r\n");
+  const auto domains = Put("Mine.dbd", "Example.COM\r\n.ru\r\nmüller.example\r\n");
   WriteFile(folder / "Utf8.dbe", "Email\r\nzoé@y.example\r\n");
   const TRowlistsAnswer answer = ReadRowlists(folder.Path(), {emails, domains, folder / "Utf8.dbe"});
   EXPECT_EQ(answer.Error + answer.Missing, "");
@@ -45,6 +46,8 @@ TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
                {"zoe@y.example", true},
                {"eve@x.example", false},
                {"eve@example.com", true},
+               {"eve@xn--mller-kva.example", true},
+               {"kai@xn--grn-ioa.example", true},
                {"eve@sub.example.com", false},
                {"eve@sub.example.ru", true},
                {"example.com", true},
