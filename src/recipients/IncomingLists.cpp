@@ -15,6 +15,7 @@
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
 #include "recipients/RenewedPeople.h"
+#include "recipients/SameValues.h"
 #include "shared/Acts.h"
 #include "shared/Dates.h"
 #include "shared/Emails.h"
@@ -56,6 +57,38 @@ std::vector<TMovedPerson> MovedBefore(const TDataList &list) {
     if (IsEmail(row.GetField(email)))
       moved.push_back({std::string(row.GetField(md5)), std::string(row.GetField(email))});
   return moved;
+}
+
+/// Those from `first` on get nothing at their present address, and nothing but their names tells so.
+std::vector<std::string> AddressesOfMoved(const TDataList &list, size_t first) {
+  std::vector<std::string> addresses;
+  for (const TMovedPerson &person : MovedBefore(list)) addresses.push_back(person.Address);
+  addresses.erase(addresses.begin(), addresses.begin() + static_cast<ptrdiff_t>(std::min(first, addresses.size())));
+  return addresses;
+}
+
+std::unordered_map<std::string_view, std::string_view> AddressesByKey(const TDataList &list) {
+  std::unordered_map<std::string_view, std::string_view> addresses;
+  const int md5 = list.GetFieldByContent(ContentKind::Md5), email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows()) addresses.emplace(row.GetField(md5), row.GetField(email));
+  return addresses;
+}
+
+/// This campaign's own list may come back with corrected addresses, and says that their people have the message.
+std::vector<TMovedPerson> FreeMistyped(const TDataList &list, const TReachedPeople &reached,
+                                       const std::unordered_map<std::string_view, std::string_view> &addresses) {
+  std::vector<TMovedPerson> people;
+  const int md5 = list.GetFieldByContent(ContentKind::Md5), email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow &row : RowsWithForeignKeys(list, true)) {
+    const std::string address(row.GetField(email));
+    const auto former = addresses.find(row.GetField(md5));
+    if (former == addresses.end() || !IsMistyped(former->second, address) || reached.Has(KeyOfAddress(address, list)))
+      continue;
+    people.push_back({std::string(row.GetField(md5)), address});
+    row.SetField(md5, KeyOfAddress(address, list));
+    row.SetField(list.GetFieldByContent(ContentKind::Sent), "");
+  }
+  return people;
 }
 
 } // namespace
@@ -173,6 +206,9 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
     const bool hasBounced = ReadSentState(row.GetField(sent)) == SentState::Bounced || campaign_.Reached.IsBarred(row);
     (hasBounced ? bounced : reached).emplace_back(row.GetField(email));
   }
+  const std::vector<std::string> moved = AddressesOfMoved(list, 0);
+  const std::unordered_set<std::string_view> first(moved.begin(), moved.end());
+  std::ranges::stable_partition(reached, [&](const std::string &address) { return first.contains(address); });
   if (!reached.empty()) result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   if (!bounced.empty()) result += "||" + LocFormat("qsImportBouncedRows", bounced.size(), NamesOf(bounced));
   TellImport(result, Picture::Information);
@@ -203,6 +239,7 @@ int TIncomingLists::Complete(TImportedList imported) {
   pairs.NeedsAddress = imported.NeedsAddress;
   if ((Dialogs && !Dialogs->PairColumns(pairs)) || pairs.IsEmpty()) return -1;
   const int before = List().GetCount();
+  const size_t moved = MovedBefore(List()).size();
   try {
     Append(imported, pairs);
   } catch (const EAbort &) {
@@ -221,6 +258,8 @@ int TIncomingLists::Complete(TImportedList imported) {
   if (imported.HiddenRows) result += "||" + LocFormat("qsImportHiddenRows", imported.HiddenRows);
   if (imported.LineBreaks) result += "||" + LocFormat("qsImportLineBreaks", imported.LineBreaks);
   if (!corrected.empty()) result += "||" + TextOfCorrected(corrected);
+  if (const std::vector<std::string> reached = AddressesOfMoved(List(), moved); !reached.empty())
+    result += "||" + LocFormat("qsImportSentRows", reached.size(), NamesOf(reached));
   if (!result.empty()) TellImport(result.substr(2), Picture::Information);
   return source.GetCount();
 }
@@ -230,40 +269,53 @@ void TIncomingLists::FindMoved(TImportedList &imported) {
   RunLong("qsCorrectingAddresses", imported.List.GetCount(), [&, before = List()](TProgress *) {
     TNumberedPeople people(campaign_.Renewed);
     if (people.IsEmpty()) people.Add(before); // older programs remembered none
-    std::vector<TMovedPerson> perhaps;
-    std::ranges::move(people.MovedIn(imported.List, perhaps), std::back_inserter(imported.Moved));
-    std::ranges::move(MovedBefore(before), std::back_inserter(imported.Moved));
-    std::unordered_set<std::string_view> known;
+    std::vector<TMovedPerson> perhaps, sure = std::exchange(imported.Moved, MovedBefore(before));
+    std::ranges::move(people.MovedIn(imported.List, perhaps), std::back_inserter(sure));
+    std::unordered_set<std::string> known; // addresses
     for (const TMovedPerson &person : imported.Moved) known.insert(person.Address);
+    const auto addresses = AddressesByKey(before);
+    std::ranges::move(FreeMistyped(imported.List, campaign_.Reached, addresses), std::back_inserter(perhaps));
+    for (const TMovedPerson &person : sure) {
+      if (known.contains(person.Address)) continue;
+      const auto former = addresses.find(person.Former);
+      const bool isSure = former == addresses.end() ? imported.NeedsAddress // contacts say it themselves
+                                                    : !IsMistyped(former->second, person.Address);
+      (isSure ? imported.Moved : perhaps).push_back(person);
+    }
+    for (const auto *those : {&imported.Moved, &perhaps})
+      for (const TMovedPerson &person : *those) known.insert(person.Address);
     imported.Namesakes = NamesakesIn(before, imported.List);
-    std::unordered_map<std::string_view, std::string_view> addresses; // by key
-    if (!perhaps.empty())
-      for (const TRow row : before.Rows())
-        addresses.emplace(row.GetField(before.GetFieldByContent(ContentKind::Md5)),
-                          row.GetField(before.GetFieldByContent(ContentKind::Email)));
-    for (const TMovedPerson &person : perhaps) known.insert(person.Address);
     std::erase_if(imported.Namesakes, [&](const TNamesake &person) { return known.contains(person.Address); });
-    for (const auto &[key, address] : perhaps)
-      imported.Namesakes.push_back({key, std::string(addresses[key]), address});
+    for (const auto &[key, address] : perhaps) {
+      const auto former = addresses.find(key);
+      imported.Namesakes.push_back({key, std::string(former == addresses.end() ? "" : former->second), address});
+    }
   });
 }
 
-/// Whose name alone tells that he has the campaign at another address. False when the person leaves that open.
+/// Who has the campaign at another address, if he is the same, and if it arrived there. False when the person leaves that
+/// open.
 bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPeople &reached) {
-  std::vector<std::string> names;
-  std::vector<TMovedPerson> people;
-  for (const auto &[key, former, address] : imported.Namesakes) {
-    if (!reached.HasReceived(key) || reached.Has(KeyOfAddress(address, imported.List))) continue;
-    if (people.empty() || people.back().Address != address)
-      names.push_back(former.empty() ? address : address + " (" + former + ")");
-    people.push_back({key, address});
-  }
-  if (names.empty()) return true;
-  const TAct act = AskAct(ask_, {.text = LocFormat("qsKeepNamesakes", names.size(), NamesOf(names)),
-                                 .caption = Loc("qsDialogCaptionAttention"),
-                                 .acts = {"qsKeepReachedYes", "qsKeepReachedNo"}});
-  if (act == "qsKeepReachedYes") std::ranges::move(people, std::back_inserter(imported.Moved));
-  return bool(act);
+  std::vector<TNamesake> others = imported.Namesakes;
+  std::erase_if(others, [&](const TNamesake &person) {
+    return !reached.HasReceived(person.Key) || reached.Has(KeyOfAddress(person.Address, imported.List));
+  });
+  const std::vector<TNamesake> mistyped = TakeMistyped(others);
+  const auto ask = [&](const std::vector<TNamesake> &people, const char *text, const std::vector<std::string> &acts) {
+    std::vector<std::string> names;
+    std::unordered_set<std::string_view> known; // one may be like two of the others
+    for (const auto &[key, former, address] : people)
+      if (known.insert(address).second) names.push_back(former.empty() ? address : address + " (" + former + ")");
+    if (names.empty()) return true;
+    const TAct act = AskAct(ask_, {.text = LocFormat(text, names.size(), NamesOf(names)),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .acts = acts});
+    for (const TNamesake &person : people)
+      if (act == "qsKeepReachedYes") imported.Moved.push_back({person.Key, person.Address});
+    return act.has_value();
+  };
+  return ask(mistyped, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}) &&
+         ask(others, "qsKeepNamesakes", {"qsKeepReachedYes", "qsKeepReachedNo"});
 }
 
 /// This campaign's own list may come back with corrected addresses: its rows have the keys of the former ones.

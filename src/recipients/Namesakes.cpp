@@ -5,6 +5,8 @@
 #include "shared/Emails.h"
 #include <algorithm>
 #include <array>
+#include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -29,14 +31,15 @@ class TSharedValues {
 public:
   TSharedValues(const TDataList &before, const TDataList &now) : names_{NamesOf(before), NamesOf(now)} {
     const TColumnPairs pairs(before, now);
+    const TPeople stayed = Stayed(before, now);
+    if (names_[Before].empty() && names_[Now].empty()) FindUnnamed(before, pairs, stayed);
+    FindNames(stayed, Before, Now);
+    FindNames(stayed, Now, Before);
     for (const TColumnPairs::TPair &pair : pairs.Pairs())
       if (pair.Source != TColumnPairs::Nothing && before.GetFieldContent(pair.Target) != ContentKind::Email &&
           std::ranges::find(names_[Before], pair.Target) == names_[Before].end() &&
           std::ranges::find(names_[Now], pair.Source) == names_[Now].end())
         columns_.push_back({{pair.Target, pair.Source}, before.GetFieldContent(pair.Target) == ContentKind::Company});
-    const TPeople stayed = Stayed(before, now);
-    FindNames(stayed, Before, Now);
-    FindNames(stayed, Now, Before);
     DropChanging(stayed);
   }
   bool HaveNames() const {
@@ -72,6 +75,37 @@ private:
       if (const auto known = people.find(row.GetField(md5Now)); known != people.end() && !known->first.empty())
         stayed.push_back({known->second, row});
     return stayed;
+  }
+
+  /// Nobody can list what a column of names may be called: "Nombre y apellidos", "Contact". It has words for nearly everybody,
+  /// hardly twice the same, and they stay with who keeps his address.
+  void FindUnnamed(const TDataList &before, const TColumnPairs &pairs, const TPeople &stayed) {
+    std::multimap<int, int, std::greater<>> fields; // by their different values
+    for (int field = 0; field < before.GetfieldCount(); ++field)
+      if (const int count = before.GetFieldContent(field) == ContentKind::None ? CountTelling(before, field) : 0)
+        fields.emplace(count, field);
+    for (const auto &[count, field] : fields) {
+      if (!names_[Now].empty()) return;
+      names_[Before] = {field};
+      FindNames(stayed, Before, Now);
+      const auto pair = std::ranges::find(pairs.Pairs(), field, &TColumnPairs::TPair::Target);
+      if (stayed.empty() && pair != pairs.Pairs().end() && pair->Source != TColumnPairs::Nothing)
+        names_[Now] = {pair->Source};
+    }
+    if (names_[Now].empty()) names_[Before].clear();
+  }
+
+  /// 0 when several people have the same, or many have none.
+  static int CountTelling(const TDataList &list, int field) {
+    constexpr int enough = 1000;
+    const int count = std::min(list.GetCount(), enough);
+    std::unordered_set<std::string> values;
+    for (int row = 0; row < count; ++row)
+      if (const std::string_view value = list.Get(row).GetField(field);
+          !WordsOf(value).empty() && value.find_first_of("0123456789@") == value.npos)
+        values.insert(Compared(value));
+    const auto telling = static_cast<int>(values.size());
+    return telling * 10 > count * 8 ? telling : 0;
   }
 
   /// A column with the names that the other list has for whoever has kept his address holds names, whatever it is called.
@@ -170,4 +204,21 @@ std::vector<TNamesake> NamesakesIn(const TDataList &before, const TDataList &now
         found.push_back(
             {std::string(row.GetField(md5)), std::string(row.GetField(email)), std::string(person.GetField(address))});
   return found;
+}
+
+std::vector<TNamesake> TakeMistyped(std::vector<TNamesake> &people) {
+  constexpr int most = 3; // else a company has renamed its domain, and the former one goes on for a while
+  std::map<std::pair<std::string, std::string>, int> renamed;
+  const auto domains = [](const TNamesake &person) {
+    return std::pair(EmailDomain(person.Former), EmailDomain(person.Address));
+  };
+  for (const TNamesake &person : people)
+    if (const auto both = domains(person); both.first != both.second) ++renamed[both];
+  const auto others = std::ranges::stable_partition(people, [&](const TNamesake &person) {
+    const auto found = renamed.find(domains(person));
+    return !IsMistyped(person.Former, person.Address) || (found != renamed.end() && found->second > most);
+  });
+  std::vector<TNamesake> mistyped(others.begin(), others.end());
+  people.erase(others.begin(), others.end());
+  return mistyped;
 }

@@ -18,6 +18,18 @@ std::unordered_set<std::string> ReadTitles() {
   return titles;
 }
 
+bool IsAlike(std::string_view one, std::string_view other, int slips) {
+  const auto differs = std::ranges::mismatch(one, other);
+  one.remove_prefix(static_cast<size_t>(differs.in1 - one.begin()));
+  other.remove_prefix(static_cast<size_t>(differs.in2 - other.begin()));
+  if (one.empty() && other.empty()) return true;
+  if (!slips--) return false;
+  const auto behind = [](std::string_view text, size_t letters) { return text.substr(std::min(letters, text.size())); };
+  const bool isSwapped = one.size() > 1 && other.size() > 1 && one[0] == other[1] && one[1] == other[0];
+  return IsAlike(behind(one, 1), behind(other, 1), slips) || IsAlike(behind(one, 1), other, slips) ||
+         IsAlike(one, behind(other, 1), slips) || (isSwapped && IsAlike(one.substr(2), other.substr(2), slips));
+}
+
 } // namespace
 
 std::string_view PlainNumber(std::string_view value) {
@@ -38,6 +50,14 @@ std::vector<std::string_view> WordsOf(std::string_view value) {
     if (!word.empty() && !(word[0] >= '0' && word[0] <= '9')) words.push_back(word);
   }
   return words;
+}
+
+bool IsMistyped(std::string_view address, std::string_view other) {
+  constexpr int most = 2;
+  const std::string one = LowerText(address), two = LowerText(other);
+  if (one.empty() || two.empty() || one == two) return false;
+  const auto withoutEnding = [](std::string_view text) { return text.substr(0, text.rfind('.')); };
+  return IsAlike(one, two, most) || withoutEnding(one) == withoutEnding(two);
 }
 
 bool IsTitle(std::string_view word) {

@@ -12,3 +12,6 @@ void AppendCompared(std::string &out, std::string_view value);
 std::vector<std::string_view> WordsOf(std::string_view value);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);
+/// One of these addresses is the other with a slip of typing: a letter or two more, less, other or swapped, or another ending of
+/// the domain.
+bool IsMistyped(std::string_view address, std::string_view other);

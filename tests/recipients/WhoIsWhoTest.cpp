@@ -8,6 +8,7 @@
 
 using testing::Contains;
 using testing::HasSubstr;
+using testing::Matcher;
 using testing::Not;
 
 namespace {
@@ -198,7 +199,7 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownHoweverItIsWritten) {
     ASSERT_EQ(recipients.SrcSelectText(File("may.csv", list(header, row, "old@x.example"))), 10);
     campaign.Reached.RazSent(List(), true);
     int questions = asked;
-    for (const char *address : {"new@x.example", "newer@x.example"}) {
+    for (const char *address : {"new@x.example", "latest@x.example"}) {
       ask.Asked.clear();
       for (int question = 0; question <= questions; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
       ASSERT_EQ(recipients.SrcSelectText(File("june.csv", list(headerNow, rowNow, address))), 10);
@@ -308,6 +309,97 @@ TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
       EXPECT_THAT(ask.Asked,
                   Contains(HasSubstr(isBack ? "old@x.example (new@x.example)" : "new@x.example (old@x.example)")));
       EXPECT_EQ(campaign.SentCount(), 3);
+    }
+}
+
+/// The shop has seen the message come back in its own mailbox, and the program hasn't.
+TEST_F(WhoIsWho, WhoseMistypedAddressWasCorrectedIsProposedToBeWrittenTo) {
+  const struct {
+    const char *what, *before, *now;
+    bool isMistyped;
+  } cases[] = {
+      {"swapped letters", "cleint3@x.example", "client3@x.example", true},
+      {"the domain", "client3@exmaple.example", "client3@example.example", true},
+      {"its ending", "client3@x.fr", "client3@x.com", true},
+      {"a letter too many and one too few", "clientt3@x.exmple", "client3@x.example", true},
+      {"another address", "client3@x.example", "marie@home.example", false},
+  };
+  for (const auto &[what, former, address, isMistyped] : cases)
+    for (const bool isNumbered : {true, false})
+      for (const char *way : {"replaced", "added", "its own list"}) {
+        SCOPED_TRACE(std::string(what) + (isNumbered ? ", with numbers, " : ", without, ") + way);
+        const auto list = [&](const std::string &third) {
+          std::string text = isNumbered ? "N° client;Email;Ville\n" : "Nom;Email;Ville\n";
+          for (int i = 0; i < 10; ++i)
+            text += (isNumbered ? std::to_string(107 + i * 11) : "Stein" + std::string(1, static_cast<char>('a' + i))) +
+                    ";" + (i == 3 ? third : "p" + std::to_string(i) + "@x.example") + ";Lyon" +
+                    std::string(1, static_cast<char>('a' + i)) + "\n";
+          return text;
+        };
+        Open("Email\r\n");
+        ASSERT_EQ(recipients.SrcSelectText(File("may.csv", list(former))), 10);
+        campaign.Reached.RazSent(List(), true);
+        ask.Asked.clear();
+        const bool isOwn = way == std::string("its own list"), isAdded = way == std::string("added");
+        if (!isAdded && !isOwn) ask.Answer(Modal::Yes); // who has the campaign keeps it
+        if (isMistyped || (!isNumbered && !isOwn)) ask.Answer(Modal::Yes);
+        if (isAdded) recipients.Complete(RecipientsTextImport(list(address), "june.csv"));
+        else
+          recipients.SrcSelectText(File("june.csv", isOwn ? Replace(List().Text(), former, address) : list(address)));
+        std::vector<std::string> without;
+        for (const TRow row : List().Rows())
+          if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+        EXPECT_EQ(without, isMistyped ? std::vector<std::string>{address} : std::vector<std::string>());
+        EXPECT_EQ(std::ranges::count_if(ask.Asked,
+                                        [&](const std::string &text) {
+                                          return text.find(std::string(address) + " (" + former + ")") != text.npos;
+                                        }),
+                  isMistyped || (!isNumbered && !isOwn));
+        const auto isNamed = AllOf(HasSubstr("nothing will be sent"), HasSubstr(address));
+        EXPECT_THAT(ask.Asked,
+                    isMistyped ? Matcher<std::vector<std::string>>(Not(Contains(isNamed))) : Contains(isNamed));
+      }
+}
+
+/// All of its people have new addresses, and nobody mistyped them.
+TEST_F(WhoIsWho, WhereACompanyRenamesItsDomainNobodyIsProposed) {
+  std::string people = "Kundennr;Email;Name\n9000;z@y.example;Zorn\n9020;y@y.example;Yps\n9031;x@y.example;Xaver\n";
+  for (int i = 0; i < 5; ++i)
+    people += std::to_string(107 + i * 11) + ";p" + std::to_string(i) + "@firma.de;Stein" + "abcde"[i] + "\n";
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", people)), 8);
+  campaign.Reached.RazSent(List(), true);
+  for (int question = 0; question < 2; ++question) ask.Answer(Modal::Yes);
+  ASSERT_EQ(recipients.SrcSelectText(File("june.csv", Replace(people, "firma.de", "firma.com"))), 8);
+  EXPECT_THAT(ask.Asked, Contains(HasSubstr("p4@firma.com (p4@firma.de)")));
+  EXPECT_EQ(campaign.SentCount(), 8);
+}
+
+/// Neither list has a column that is known to hold names.
+TEST_F(WhoIsWho, SomebodyIsKnownByHisNameWhateverItsColumnIsCalled) {
+  const std::string names[] = {"Ángel Ibáñez", "Sofía Sáez", "José Sáez",   "Andrés García-Núñez",
+                               "Pilar Muñoz",  "Jan García", "Begoña Vila", "Inés Ibáñez",
+                               "Luis Gil",     "Ana Gil"};
+  const auto list = [&](const std::string &header, const std::string &second, int balance) {
+    std::string text = header + ";Correo-e;Localidad;Saldo\n";
+    for (size_t i = 0; i < std::size(names); ++i)
+      text += names[i] + ";" + (i == 1 ? second : "cli0" + std::to_string(i) + "@x.example") + ";" +
+              (i % 2 ? "León" : "Vitoria") + ";" + std::to_string(balance + i % 3) + "\n";
+    return text;
+  };
+  for (const std::string header : {"Nombre y apellidos", "Nom et prénom", "Full name", "Vor- und Nachname", "Contact"})
+    for (const bool isAdded : {true, false}) {
+      SCOPED_TRACE(header + (isAdded ? ", added" : ", replaced"));
+      Open("Email\r\n");
+      ASSERT_EQ(recipients.SrcSelectText(File("may.csv", list(header, "saez@x.example", 10))), 10);
+      campaign.Reached.RazSent(List(), true);
+      ask.Asked.clear();
+      for (int question = isAdded; question < 2; ++question) ask.Answer(Modal::Yes); // who has the campaign keeps it
+      const std::string june = list(header, "sofia@new.example", 20);
+      if (isAdded) recipients.Complete(RecipientsTextImport(june, "june.csv"));
+      else recipients.SrcSelectText(File("june.csv", june));
+      EXPECT_THAT(ask.Asked, Contains(HasSubstr("sofia@new.example (saez@x.example)")));
+      EXPECT_EQ(campaign.SentCount(), List().GetCount());
     }
 }
 
