@@ -294,6 +294,19 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   if (!IsOfOneDomain(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
 }
 
+void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
+  THeaderInfos header = other.Content.HeaderInfos;
+  TSenderSettings his = SettingsIn(header, other.Preferences);
+  his[SenderPart::Signature] = his[SenderPart::WebCopy] = TCampaignPreferences::NoId; // they belong to the message
+  Put(his, header, campaign.Preferences);
+  campaign.Preferences.Blacklists = his.Blacklists;
+  header.Subject.clear();
+  campaign.Content.Change([&](TMessageRecords &message) {
+    message.HeaderInfos = header;
+    message.HeaderUse = other.Content.HeaderUse;
+  });
+}
+
 void FollowSender(TSession &session, const std::string &former) {
   TCampaign &campaign = session.Campaign;
   const TCampaignDocument &stored = campaign.Stored();

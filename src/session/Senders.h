@@ -77,6 +77,9 @@ private:
   const TSession &session_;
 };
 
+/// The campaign is for people of `other`, which stays as it is: they know its sender, and some have said no to him.
+void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign);
+
 /// The open campaign has another sender than `former`. What wasn't chosen since it was opened or saved follows him; a server, a
 /// signature and a web copy stay with one whom nobody knows yet, and the checklist names them. Blacklists only come:
 /// nobody knows whom else the people in them have said no to, so the checklist asks about those of another company.

@@ -2,8 +2,10 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "campaign/CampaignArchive.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/Record.h"
 #include "campaign/StoredText.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
@@ -73,6 +75,24 @@ bool SaysNo(const TRowlists &lists, const std::string &address) {
   return lists.IsInBlackList(address) || lists.IsInAbusesList(address);
 }
 
+/// Whoever closes the question doesn't.
+bool WritesAllTheSame(TAsk &ask, const std::vector<std::string> &people) {
+  return AskAct(ask, {.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
+                      .caption = Loc("qsUnArchiveTitle"),
+                      .acts = {"qsArchiveSaidNoWrite"},
+                      .leave = "qsArchiveSaidNoLeave",
+                      .enterLeaves = true})
+      .has_value();
+}
+
+void AddBlocked(const std::string &campaignFolder, const std::string &added) {
+  const std::string file = campaignFolder + std::string(BlockedElsewhereFile);
+  std::string text = ReadFileIfExists(file).value_or("");
+  for (const std::string &line : ParseTokens(added, "\r\n"))
+    if (text.find(line + "\r\n") == text.npos) text += line + "\r\n";
+  if (!text.empty()) WriteFile(file, text);
+}
+
 } // namespace
 
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
@@ -121,6 +141,29 @@ void AskAboutOtherSender(TWorkspace &workspace) {
   WriteFile(file, WithSender(text, sender, !writes));
 }
 
+void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::string &source) {
+  const TCampaign &campaign = workspace.Campaign;
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (WhomTheyBlock(saidNo, sender) == BlockedFor::Others) return;
+  std::vector<std::string> people = BlockedElsewhere(AddressesIn(campaign.Recipients), saidNo);
+  try {
+    const auto lists = Read(workspace.Folders.Blacklists, workspace.Blacklists.Pool.Selection());
+    std::erase_if(people, [&](const std::string &address) { return SaysNo(*lists, address); });
+  } catch (const ETovarelle &) { // then nobody is known, and the send tells why
+  }
+  if (people.empty()) return;
+  std::string text = WithSender(BlockedElsewhereText(people), WhoWasToldNo(saidNo));
+  if (IsArchive(source)) {
+    if (WritesAllTheSame(workspace.Ask, people)) return;
+    text = WithSender(text, sender); // else he would be asked again
+  }
+  try {
+    AddBlocked(campaign.Folder, text);
+  } catch (const EFileError &error) {
+    workspace.Ask.Tell(error.what(), Picture::Error);
+  }
+}
+
 TMindedPeople MindedBy(const std::string &campaignFolder) {
   return {UnsubscribeRulesOf(campaignFolder).Blacklists,
           ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("")};
@@ -138,26 +181,24 @@ void NoteMinded(const std::string &campaignFolder) {
   WriteFile(FileOfMinded(FolderAbove(campaignFolder), RecordIdOf(campaignFolder)), text + "\n" + minded.Blocked);
 }
 
-std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &record) {
-  const std::optional<std::string> text = ReadFileIfExists(FileOfMinded(campaignsFolder, record));
+std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder) {
+  const std::string former = TIni::FromFile(folder + CampaignFile::SentElsewhere).ReadString("General", "Record");
+  std::optional<std::string> text = ReadFileIfExists(FileOfMinded(campaignsFolder, RecordIdOf(folder)));
+  if (!text && IsRecordId(former)) text = ReadFileIfExists(FileOfMinded(campaignsFolder, former));
   if (!text) return {};
   const size_t end = text->starts_with('\n') ? 0 : text->find("\n\n") + 1;
   return TMindedPeople{ParseTokens(text->substr(0, end), "\n"), text->substr(end + 1)};
 }
 
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {
-  const std::string settingsFile = campaignFolder + CampaignFile::Preferences,
-                    blocked = campaignFolder + std::string(BlockedElsewhereFile);
+  const std::string settingsFile = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(settingsFile);
   settings.EraseSection("Blacklists");
   for (size_t i = 0; i < minded.Lists.size(); ++i)
     settings.WriteString("Blacklists", std::to_string(i),
                          EncodeStored(minded.Lists[i], CodePageOfFiles(campaignFolder)));
   settings.SaveTo(settingsFile);
-  std::string text = ReadFileIfExists(blocked).value_or("");
-  for (const std::string &line : ParseTokens(minded.Blocked, "\r\n"))
-    if (text.find(line + "\r\n") == text.npos) text += line + "\r\n";
-  if (!text.empty()) WriteFile(blocked, text);
+  AddBlocked(campaignFolder, minded.Blocked);
 } catch (const ETovarelle &error) {
   ask.Tell(error.what(), Picture::Error);
 }
@@ -179,12 +220,7 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
     };
     keep(BlockedElsewhereText(people) + own);
     if (people.empty()) return;
-    const TActQuestion question{.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
-                                .caption = Loc("qsUnArchiveTitle"),
-                                .acts = {"qsArchiveSaidNoWrite"},
-                                .leave = "qsArchiveSaidNoLeave",
-                                .enterLeaves = true};
-    if (AskAct(ask, question)) keep(own);
+    if (WritesAllTheSame(ask, people)) keep(own);
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

@@ -15,15 +15,19 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
 void NoteGivenPeople(const std::string &campaignFolder, const std::string &place, const std::string &ownData);
 /// The open campaign has another company as its sender than the one to which they have said no: a person decides, once.
 void AskAboutOtherSender(TWorkspace &workspace);
+/// People of another campaign have come into the open one, and so does who of them has said no. `source`: its folder or archive,
+/// of which nobody was asked yet.
+void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::string &source);
 /// Whom a campaign minds here. An archive that takes its place knows the lists of whoever wrote it.
 struct TMindedPeople {
   std::vector<std::string> Lists;
   std::string Blocked; // see BlockedElsewhereFile
 };
 TMindedPeople MindedBy(const std::string &campaignFolder);
-/// The campaign goes: whoever got its archive may give it back, under whatever name. `record`: its id.
+/// The campaign goes: whoever got its archive may give it back, under whatever name.
 void NoteMinded(const std::string &campaignFolder);
-std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &record);
+/// `folder`: what came back, as it was in its archive. Another program has given it a record of its own.
+std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder);
 /// The one that has taken its place minds them too.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.

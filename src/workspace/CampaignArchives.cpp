@@ -479,6 +479,7 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         } catch (const EFileError &) { // a colleague's, that this person may not read, or change
         }
       const std::string other = OtherWithItsIds(campaign.Folder(), campaigns, target);
+      minded = other.empty() ? MindedByGone(campaigns, campaign.Folder()) : MindedBy(other);
       leftOut = KeepItsOwn(campaign.Folder(), target, archive, w_.Folders, w_.Ask);
       AskAboutFormerReaders(w_.Ask, campaign.Folder(), record, data, leftOut);
       GiveBackMailPassword(campaign.Folder(), w_.Folders.ApplicationData(), w_.Program.Smtp);
@@ -492,8 +493,6 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
         KeepReached(target, campaign.Folder(), isFromHere);
         KeepResults(target, campaign.Folder(), isFromHere);
         minded = MindedBy(target);
-      } else {
-        minded = other.empty() ? MindedByGone(campaigns, record) : MindedBy(other);
       }
       campaign.MoveTo(target);
       ForgetGone(target, target, data);
@@ -607,7 +606,7 @@ std::optional<TImportedList> TCampaignArchives::ReadRecipients(const std::string
           list.Fields()[column].IsOwn() || EqualNoCase(caption, SentCaption) || EqualNoCase(caption, Md5Caption))
         own.push_back(column);
     std::for_each(own.rbegin(), own.rend(), [&](int column) { list.DeleteColumn(column); });
-    return TImportedList{.List = std::move(list), .Source = path};
+    return TImportedList{.List = std::move(list), .Source = path, .SaidNo = MindedBy(campaign.Folder()).Blocked};
   } catch (const EAbort &) {
   } catch (const ETovarelle &error) {
     w_.Ask.Ask({.text = error.what(), .caption = Loc("qsImportCaption"), .picture = Picture::Error});

@@ -8,6 +8,7 @@
 #include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/RowAddress.h"
 #include "campaign/SaveSending.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
@@ -576,6 +577,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
         document.Load(source);
         wasSent = !document.Preferences.Tracking.Id.empty();
         if (list) document.Recipients = *list;
+        else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
         if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
         if (list || people == CopiedPeople::Nobody) {                    // a refresh would bring all others back
           document.Preferences.AutoUpdate.clear();
@@ -608,6 +610,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   const bool isEmpty = *choice != 1;
   RunLong(Loc("qsSavingCampaign"), source, [&, all = view.Table()](TProgress *) {
     people.LoadFromDatalist(all, FlagMask(view.Marked));
+    DropFormerAddresses(people);
     for (int column = people.GetfieldCount(); isEmpty && column-- > 0;)
       if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);
   });
@@ -616,9 +619,15 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   const std::string folder = AskForFolder({.Numbered = true, .CanceledKey = "qsNewFromCanceled"});
   if (folder.empty()) return false;
   const TFlagged saving(w_.Flags, AppFlag::Saving);
-  TCampaignDocument document = NewDocumentOfSameSender();
+  TCampaignDocument document = NewDocument();
+  if (w_.Campaign.Preferences.CampaignId != TCampaignPreferences::SampleId) GiveSender(w_.Campaign, document);
   document.Recipients = people;
-  return MakeCopy(document, source, folder, [&] { MakeCampaignFolders(folder); });
+  return MakeCopy(document, source, folder, [&] {
+    MakeCampaignFolders(folder);
+    for (const std::string_view file : {BlockedElsewhereFile, GivenPeopleFile})
+      if (const std::string known = source + std::string(file); FileExists(known))
+        CopyFile(known, folder + std::string(file));
+  });
 }
 
 bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source, const std::string &folder,

@@ -2,8 +2,10 @@
 #include "base/Paths.h"
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
+#include "campaign/ForeignFiles.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListChange.h"
 #include "recipients/Recipients.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
@@ -145,6 +147,17 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
   EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("carl@x.example"), Not(HasSubstr("a@x.example"))));
+
+  ForgetForeignMessages(disk / "theirs/"); // as their program does
+  WriteFile(disk / "theirs/Id", NewRecordId());
+  EXPECT_THAT(MindedByGone(workspace->Folders.Campaigns, disk / "theirs/").value().Lists, ElementsAre("Beta.dbe"));
+
+  ask.AnswerChoice(0); // beside the one that is there
+  ask.AnswerText("Spring (2)");
+  ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(Campaign().Folder, Folder("Spring (2)"));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+  EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
 }
 
 TEST_F(Archives, TellOnOtherComputersWhomTheRecordKnows) {
@@ -377,7 +390,12 @@ TEST_F(Archives, ThatComeBackFromACustomerHaveTheirResults) {
 
 TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
   MakeCampaign("Spring", "Sale");
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string b = "b@x.example", saidNo = WithSender(BlockedElsewhereText({&b, 1}), "news@beta.example");
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {b});
   MakeCampaign("Other", "other");
+  WriteFile(Folder("Other") + std::string(BlockedElsewhereFile), saidNo);
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(ArchiveInLot({"Spring"}));
   const TCampaignArchives archives(*workspace);
@@ -385,6 +403,7 @@ TEST_F(Archives, GiveTheirRecipientsAndHeaders) {
     const auto list = archives.ReadRecipients(path);
     ASSERT_TRUE(list && list->List.GetCount() == 2);
     EXPECT_EQ(list->List.GetfieldCount(), 1) << "nobody counts as sent to";
+    EXPECT_EQ(list->SaidNo, saidNo);
   }
   ASSERT_TRUE(archives.ImportHeaders(Archive("Spring")));
   EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Sale");
@@ -416,9 +435,17 @@ TEST_F(Archives, MoveWhereTheOptionsSay) {
 
 TEST_F(Archives, ANewCampaignForMarkedPeople) {
   MakeCampaign("Spring", "Sale");
-  Campaign().ChangePreferences(
-      [](TCampaignPreferences &own) { own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"}); });
+  Campaign().ChangePreferences([](TCampaignPreferences &own) {
+    own.AutoUpdate.push_back({.List = "Recipients.txt", .Table = "customers"});
+    own.Blacklists = {"Beta.dbe"};
+    own.Smtp.Server = "smtp.beta.example";
+  });
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "news@beta.example"; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
+  const std::string blocked = "for news@beta.example\r\nAAAAAAAAAAAAAAAAAAAAAA\r\n";
+  WriteFile(Folder("Spring") + std::string(BlockedElsewhereFile), blocked);
+  workspace->Program.Sender = "hello@gamma.example"; // whoever has sent last
+  workspace->Program.Smtp.Server = "smtp.gamma.example";
   const TRowView &view = workspace->Recipients.View;
   EXPECT_FALSE(Campaigns().CreateFromMark(view)) << "nobody is marked";
   for (const int choice : {0, 1}) {
@@ -431,6 +458,11 @@ TEST_F(Archives, ANewCampaignForMarkedPeople) {
     EXPECT_EQ(Campaign().Recipients.Get(0).GetField(EmailField()), "a@x.example");
     EXPECT_EQ(Campaign().SentCount(), 0);
     EXPECT_EQ(Campaign().Content.GetText(), choice ? "Sale" : "");
+    EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, choice ? "Sale" : "");
+    EXPECT_EQ(Campaign().Content.HeaderInfos.FromMail, "news@beta.example") << "some have said no to him";
+    EXPECT_EQ(Campaign().Preferences.Smtp.Server, "smtp.beta.example");
+    EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));
+    EXPECT_EQ(MindedBy(Campaign().Folder).Blocked, blocked);
     TCampaignDocument stored;
     stored.Load(Campaign().Folder);
     EXPECT_TRUE(stored.Preferences.AutoUpdate.empty()) << "the table would bring all others";

@@ -22,6 +22,7 @@
 #include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "ui/grids/SortMenu.h"
+#include "workspace/BlockedPeople.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
 #include <QDragEnterEvent>
@@ -322,8 +323,10 @@ void TRecipientsPage::DestImportAddOrReplace(RecipientSource source, const std::
   if (!list) return;
   if (asksLater) mode = recipients.AddorReplaceDests();
   if (mode == TRecipients::ImportMode::Cancel) return;
+  const std::string saidNo = list->SaidNo, from = list->Source;
   if ((mode == TRecipients::ImportMode::Replace ? recipients.ReplaceWith(std::move(*list))
                                                 : recipients.Complete(std::move(*list))) > 0) {
+    TakeBlocked(workspace, saidNo, from); // the cleaning marks them
     recipients.OfferToClean();
     TCampaign &campaign = workspace.Campaign;
     const bool areSeen = !campaign.Seen.AreTouched(campaign.Folder);

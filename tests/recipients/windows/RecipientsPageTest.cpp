@@ -1,4 +1,7 @@
 #include "campaign/Pen.h"
+#include "deliverability/Blacklists.h"
+#include "deliverability/lists/BlockedElsewhere.h"
+#include "recipients/ListImport.h"
 #include "recipients/Recipients.h"
 #include "recipients/windows/PageFixture.h"
 #include "shared/Loc.h"
@@ -84,6 +87,35 @@ TEST_F(RecipientsPage, AnOnlineListIsChosenBeforeTheQuestionWhetherItReplacesThe
   page->DestImportAddOrReplace(RecipientSource::MailingLists);
   EXPECT_THAT(ask.Asked, ElementsAre(Loc("qsReplaceOrAddDests")));
   EXPECT_EQ(List().GetCount(), 3);
+}
+
+/// To the company of another campaign, whose people are taken for the next one.
+TEST_F(RecipientsPage, WhoHasSaidNoDoesSoInTheCampaignThatTakesHim) {
+  const std::string zoe = "zoe@x.example", beta = "news@beta.example";
+  const struct {
+    const char *From;
+    bool Asks, Writes;
+  } rows[] = {
+      {"/archives/July.tvz", true, true}, {"/archives/July.tvz", true, false}, {"/campaigns/July", false, false}};
+  for (const auto &row : rows) {
+    workspace.Sources.Add(RecipientSource::Archive, {.Read = [&](const TListRequest &) {
+                            TImportedList list = RecipientsTextImport("Email\na@x.example\n" + zoe + "\n", "July");
+                            list.SaidNo = WithSender(BlockedElsewhereText({&zoe, 1}), beta);
+                            list.Source = row.From;
+                            return std::optional(std::move(list));
+                          }});
+    Open("Email\r\n");
+    DeleteFile(folder + std::string(BlockedElsewhereFile));
+    workspace.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = beta; });
+    ask.Asked.clear();
+    ask.Answer(Modal::Ok); // the result
+    if (row.Asks) ask.Answer(row.Writes ? Modal::Yes : Modal::No);
+    if (!row.Writes) ask.Answer(Modal::No); // her row stays
+    page->DestImportAddOrReplace(RecipientSource::Archive);
+    EXPECT_EQ(ask.Asked.size(), 1u + row.Asks + !row.Writes) << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(row.Asks, ask.Asked.at(1).find(zoe) != std::string::npos);
+    EXPECT_EQ(workspace.Blacklists.CreateRowlists(true).Lists->IsInBlackList(zoe), !row.Writes);
+  }
 }
 
 TEST_F(RecipientsPage, ACellThatIsBeingEditedIsSaved) {

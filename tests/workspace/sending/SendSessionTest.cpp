@@ -27,6 +27,7 @@
 #include "session/Senders.h"
 #include "shared/Archive.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -1096,6 +1097,36 @@ TEST_F(SendSession, APlannedSendLeavesByItselfOnceNobodyIsAwaited) {
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
   EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("anna (vm)")));
   EXPECT_THAT(server.Mails(), SizeIs(2));
+  workspace.reset();
+}
+
+TEST_F(SendSession, APlannedSendWaitsForTheNewKeyOfTheService) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WriteFile(workspace->Folders.Blacklists + BesideLists::SentMessages, "1\t0\t1\t7\t\r\n");
+  const std::string key = NewSecretName(), no = "1700000000\t" + KeyOfAddress(Address(1), list()) + "\t5\r\n";
+  std::atomic<bool> isChanged = false;
+  const TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
+    const bool isKnown = request.find(key) != std::string::npos;
+    connection.Send(isKnown     ? TRawServer::Ok("*\t1\r\n" + no)
+                    : isChanged ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n"
+                                : TRawServer::Ok("*\t0\r\n"));
+  });
+  services.Addresses["~unsubscribed"] = service.Address("/unsubscribed");
+  services.ApplyCheatsHosts();
+  struct TPerson : TScriptedSendDialogs {
+    std::function<void()> Enter;
+    void EnterServiceKey() override { Enter(); }
+  } person;
+  person.Enter = [&] { SetServiceSecret(ServiceSecretFolder(disk / "data/"), key); };
+  workspace->Sending.Dialogs = &person;
+  QObject::connect(&workspace->Sending, &TSendSession::StageChanged,
+                   [&](SendStage stage) { isChanged = isChanged || stage == SendStage::Waiting; });
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("does not know this computer")));
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0)));
   workspace.reset();
 }
 
