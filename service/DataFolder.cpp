@@ -24,6 +24,25 @@ TDataFolderLock::TDataFolderLock(const std::string &folder, std::chrono::seconds
 
 TDataFolderLock::~TDataFolderLock() { close(handle_); }
 
+static std::string ReserveIn(const std::string &folder) { return folder + "Service.db-reserve"; }
+constexpr off_t mostReserved = 1 << 20, leastReserved = 1 << 16;
+
+void KeepReserve(const std::string &folder) {
+  const int file = open(ReserveIn(folder).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  struct stat kept {};
+  if (file < 0) return;
+  if (fstat(file, &kept) == 0)
+    for (off_t size = mostReserved; size > kept.st_size && size >= leastReserved; size /= 2)
+      if (posix_fallocate(file, 0, size) == 0 || ftruncate(file, kept.st_size) != 0) break;
+  close(file);
+}
+
+bool GiveUpReserve(const std::string &folder) {
+  struct stat kept {};
+  return stat(ReserveIn(folder).c_str(), &kept) == 0 && kept.st_size >= leastReserved &&
+         truncate(ReserveIn(folder).c_str(), kept.st_size / 2) == 0;
+}
+
 void GiveToService(const std::string &data, const std::string &path) {
   if (geteuid() != 0) return;
   struct stat owner {};

@@ -18,3 +18,9 @@ private:
 
 /// `path`, with all below it when it is a folder, gets the owner of the data folder. Does nothing for anybody but root.
 void GiveToService(const std::string &data, const std::string &path);
+
+/// Each start makes files beside the database. A full disk has no room for them, and nobody's links would lead anywhere: so
+/// some is kept, as much as there is.
+void KeepReserve(const std::string &folder);
+/// Half of it, as the next start may find the disk full, too. False when there is nothing left.
+bool GiveUpReserve(const std::string &folder);

@@ -206,11 +206,12 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   const auto count = [&] { store_.SetCounts(session.Id, pass.delivered, pass.bounced); };
   int64_t nextLook = 0; // for those who unsubscribe meanwhile
   int64_t &tried = tried_[session.Id];
+  const Delivery turn = pass.record.Count(Delivery::Waiting) > 0 ? Delivery::Waiting : Delivery::Tried;
   const auto sendTo = [&](int64_t from, int64_t to) {
     std::string_view lines = people;
     for (int64_t number = 0; number < to && !pass.isStopped && !thread_.get_stop_token().stop_requested(); ++number) {
       const std::string_view line = next(lines);
-      if (number < from || pass.record.Get(number) != Delivery::Waiting) continue;
+      if (number < from || pass.record.Get(number) != turn) continue;
       tried = number + 1;
       if (const int64_t now = std::time(nullptr); now >= nextLook) {
         store_.TakeUnsubscriptions();
@@ -242,7 +243,8 @@ TDeliverer::Outcome TDeliverer::Deliver(const TSessionRow &session) {
   // Before the files go, and others may be put off for a day; what is known already changes nothing.
   if (pass.record.Count(Delivery::InDoubt) + pass.record.Count(Delivery::LeftOut) > 0)
     store_.AddMissed(session.Id, MissedPeople(pass.record, recipients.Pieces().front(), session.Recipients));
-  return pass.record.Count(Delivery::Waiting) > 0 ? Outcome::Later : Outcome::Done;
+  const int64_t left = pass.record.Count(Delivery::Waiting) + pass.record.Count(Delivery::Tried);
+  return left > 0 ? Outcome::Later : Outcome::Done;
 }
 
 /// Since the session came, perhaps weeks ago. What was before is known to the program that made its list.
@@ -270,6 +272,7 @@ void TDeliverer::TakeRefusals(TPass &pass) {
 /// Whoever can't be reached now is left for another pass, unless the server takes nothing from anybody.
 void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   pass.record.Announce(number);
+  pass.record.Set(number, Delivery::Tried);
   pass.message->Fill(line, pass.built);
   std::vector<TDelivery> deliveries = {{std::string(line.substr(0, line.find('\t')))}};
   const TDelivery &delivery = deliveries.front();
@@ -283,7 +286,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
   } catch (const ESpamError &failure) {
     error = failure.what();
   } catch (...) {
-    pass.record.Set(number, Delivery::Waiting);
+    pass.record.Set(number, Delivery::Tried);
     throw;
   }
   if (delivery.State == DeliveryState::Delivered || delivery.State == DeliveryState::Unconfirmed) {
@@ -294,7 +297,7 @@ void TDeliverer::Send(TPass &pass, int64_t number, std::string_view line) {
     if (std::exchange(pass.hasProblem, false)) store_.SetProblem(pass.session.Id, "");
     return TakeRefusals(pass);
   }
-  pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Waiting);
+  pass.record.Set(number, delivery.State == DeliveryState::LeftOut ? Delivery::LeftOut : Delivery::Tried);
   if (pass.isStopped || delivery.State == DeliveryState::LeftOut) return;
   if (!error.empty()) {
     problem_ = WordsOf(error);

@@ -47,7 +47,7 @@ private:
   const int retrySeconds_;
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when
   /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it
-  /// refuses their messages alone.
+  /// refuses their messages alone. Nobody is tried again before everybody was tried.
   std::map<std::string, int64_t> tried_;
   int64_t nextCleaning_ = 0;
   TBusyTime busy_;

@@ -30,7 +30,7 @@ TDeliveryRecord::TDeliveryRecord(const std::string &path, int64_t recipients) : 
   SyncFolder(FolderOf(path));
   const bool isOther = head_->start[0] != '\0' && std::memcmp(head_->start, now, sizeof now) != 0;
   for (int64_t i = head_->first; isOther && i < std::min(head_->last, recipients); ++i)
-    if (Get(i) == Delivery::Waiting) Set(i, Delivery::InDoubt);
+    if (IsLeft(Get(i))) Set(i, Delivery::InDoubt);
   if (isOther) Flush(); // before the group is forgotten
   std::memcpy(head_->start, now, sizeof now);
   head_->first = head_->last = 0;

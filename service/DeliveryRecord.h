@@ -16,7 +16,11 @@ enum class Delivery : uint8_t {
   Refused = 2, // the address will never work
   LeftOut = 3, // the person has unsubscribed or was blocked meanwhile
   InDoubt = 4, // sent, but the answer is missing
+  Tried = 5,   // in vain, and will be again
 };
+
+/// Still to be written to.
+inline bool IsLeft(Delivery state) { return state == Delivery::Waiting || state == Delivery::Tried; }
 
 class TDeliveryRecord {
 public:

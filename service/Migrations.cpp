@@ -111,6 +111,11 @@ constexpr const char *migrations[] = {
   CREATE TABLE records(id TEXT PRIMARY KEY, size INTEGER NOT NULL, people INTEGER NOT NULL, time INTEGER NOT NULL)
     WITHOUT ROWID;
 )",
+    // 20: visits of the question whether to unsubscribe; see Scanners.h.
+    R"(
+  CREATE TABLE questions(campaign INTEGER, recipient TEXT, link INTEGER, time INTEGER, isAnswered INTEGER NOT NULL,
+    PRIMARY KEY(campaign, recipient, link, time)) WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -13,7 +13,7 @@ TMissedPeople MissedPeople(const TDeliveryRecord &record, std::string_view lines
   for (int64_t number = -1; number < recipients; ++number) { // the columns come first
     const std::string_view line = lines.substr(0, lines.find("\r\n"));
     const Delivery state = number < 0 ? Delivery::Sent : record.Get(number);
-    if (state == Delivery::InDoubt || (sentOnElsewhere && state == Delivery::Waiting))
+    if (state == Delivery::InDoubt || (sentOnElsewhere && IsLeft(state)))
       people.Doubtful.emplace_back(line.substr(0, line.find('\t')));
     if (state == Delivery::LeftOut) people.LeftOut.emplace_back(line.substr(0, line.find('\t')));
     lines.remove_prefix(std::min(line.size() + 2, lines.size()));

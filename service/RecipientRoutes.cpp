@@ -115,9 +115,11 @@ TVisitAnswer TRecipientRoutes::Unsubscribe(const TVisit &visit, TPageVisitor vis
   if (address.Recipient.empty()) return {.Status = 404, .Page = pages_.Damaged(visitor)};
   // The page posts to where it was opened, which a web server before this one may have under another path.
   const std::string here = "?" + std::string(QueryOf(visit));
-  if (visit.Method != "POST") return {.Page = pages_.Question(visitor, here, confirmation)};
   THit hit = HitOf(address, link);
-  hit.Unsubscribes = true;
+  hit.IsQuestion = visit.Method == "GET";
+  hit.Unsubscribes = visit.Method == "POST";
+  if (hit.IsQuestion) return {.Page = pages_.Question(visitor, here, confirmation), .Hit = hit};
+  if (!hit.Unsubscribes) return {.Page = pages_.Question(visitor, here, confirmation)};
   return {.Page = pages_.Unsubscribed(visitor),
           .Hit = hit,
           .PageIfLost = pages_.Question(visitor, here, Confirmation::Again)};

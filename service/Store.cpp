@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "service/Migrations.h"
 #include "service/SaidNo.h"
+#include "service/Scanners.h"
 #include "shared/Ciphers.h"
 #include "shared/ServiceSecret.h"
 #include <algorithm>
@@ -41,14 +42,25 @@ std::string LineOfHit(TStatement &hits) {
                      place.empty() ? "" : "\t", place, hits.Number(0));
 }
 
+std::unique_ptr<TDatabase> Open(const std::string &folder) {
+  auto database = std::make_unique<TDatabase>(folder + "Service.db");
+  database->Execute(settings);
+  Migrate(*database);
+  return database;
+}
+
 } // namespace
 
-TStore::TStore(const std::string &folder) {
+TStore::TStore(const std::string &folder) : folder_(folder) {
   ForcePath(folder);
   lock_ = std::make_unique<TDataFolderLock>(folder);
-  database_ = std::make_unique<TDatabase>(folder + "Service.db");
-  database_->Execute(settings);
-  Migrate(*database_);
+  while (!database_) try {
+      database_ = Open(folder);
+    } catch (const ETovarelle &error) {
+      if (!GiveUpReserve(folder)) throw;
+      fmt::print(stderr, "{}. Trying with the room that is kept for this\n", error.what());
+    }
+  KeepReserve(folder);
   TStatement key = database_->Prepare("SELECT key FROM ownKey");
   key.Run();
   ownKey_ = key.Text(0);
@@ -61,6 +73,7 @@ TStore::~TStore() {
   writer_.request_stop();
   writer_.join();
   database_.reset();
+  KeepReserve(folder_); // of the room that its files leave
 }
 
 void TStore::LoadCampaigns() {
@@ -208,9 +221,14 @@ bool TStore::WriteHits(const std::vector<TTimedHit> &hits) {
     last.Reset();
     for (const auto &[hit, time] : hits) {
       const std::string_view recipient(hit.Recipient.data(), hit.Recipient.size());
+      if (hit.IsQuestion) {
+        NoteQuestion(*database_, hit.Campaign, recipient, hit.Link, time);
+        continue;
+      }
       insert.Run(hit.Campaign, ++number, time, static_cast<int64_t>(hit.Link), recipient, hit.Place);
       if (hit.Unsubscribes && idOf.Run(hit.Campaign))
         NoteSaidNo(*database_, idOf.Text(0), recipient, NotBeforeOpenSessions(*database_, time));
+      if (hit.Unsubscribes) NoteAnswer(*database_, hit.Campaign, recipient, hit.Link, time);
       idOf.Reset(); // while it reads, the log of the database only grows
       if (!hit.Unsubscribes) clicked.Run(hit.Campaign, static_cast<int64_t>(hit.Link), recipient);
     }
@@ -237,6 +255,7 @@ TPreparedResults TStore::PrepareDelivery(std::string_view campaign) {
   const std::lock_guard lock(databaseMutex_);
   TStatement existing = database_->Prepare("SELECT name, count FROM deliveries WHERE campaign = ?");
   if (existing.Run(number)) return {std::string(existing.Text(0)), existing.Number(1), true};
+  DropClicksOfScanners(*database_, number, std::time(nullptr));
   TStatement hits = database_->Prepare("SELECT count(*), max(hit) FROM hits WHERE campaign = ?");
   hits.Run(number);
   const TPreparedResults delivery{NewSecretName(), hits.Number(0), false};

@@ -32,7 +32,8 @@ struct THit {
   int32_t Link = 0;
   std::array<char, 22> Recipient = {};
   bool Unsubscribes = false;
-  std::string Place = {}; // as TVisitorPlaces tells it
+  bool IsQuestion = false; // whether to unsubscribe: no program fetches it
+  std::string Place = {};  // as TVisitorPlaces tells it
 };
 
 struct TRegisteredLink {
@@ -136,6 +137,7 @@ private:
   bool WriteHits(const std::vector<TTimedHit> &hits);
   void TryAgainLater(const std::vector<TTimedHit> &hits, const std::stop_token &stop);
 
+  const std::string folder_;
   std::unique_ptr<TDataFolderLock> lock_; // goes last
   mutable std::shared_mutex campaignsMutex_;
   std::unordered_map<std::string, TCampaign, THash, std::equal_to<>> campaigns_;

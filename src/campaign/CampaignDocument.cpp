@@ -450,8 +450,11 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
   for (const std::string &object : Content.ObjList())
     if (const auto path = PathOfReference(object)) included.push_back(FileNameOf(*path));
     else cached.push_back(TObjectCache::NameOf(object));
-  for (const std::string &attachment : Content.Attachments) attached.push_back(FileNameOf(attachment));
-  included.insert(included.end(), attached.begin(), attached.end());
+  for (const std::string &attachment : Content.Attachments) {
+    const std::string place = Folder + CampaignFolder::Attached;
+    attached.push_back(BeginsNoCase(attachment, place) ? attachment.substr(place.size()) : FileNameOf(attachment));
+    included.push_back(FileNameOf(attachment));
+  }
 
   // Comments for some mail programs, and conditional contents, show pictures that are no objects of the page.
   std::string texts = HTTPDecode(Content.GetSource(), true);
@@ -460,8 +463,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
 
   const auto clear = [&](const std::string &part, const std::vector<std::string> &used) {
     try {
-      for (const std::string &file : GetFiles(folder + part, "*.*")) {
-        const std::string name = FileNameOf(file);
+      for (const std::string &file : GetFiles(folder + part, "*.*", part == CampaignFolder::Attached)) {
+        const std::string name = file.substr((folder + part).size());
         const bool isUsed =
             std::any_of(used.begin(), used.end(), [&](const std::string &other) { return EqualNoCase(other, name); });
         if (isUsed || PosFromNoCase(name, texts) != std::string::npos) continue;

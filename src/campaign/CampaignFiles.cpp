@@ -49,26 +49,31 @@ bool WasAnother(const std::string &path, std::string_view content) {
 }
 
 std::string Keep(const std::string &campaignFolder, const std::string &part, const std::string &name,
-                 std::string_view content) {
+                 std::string_view content, TNextName *next = NumberBehindDash) {
   MakeFolderIn(campaignFolder, part);
-  return KeepFile(campaignFolder + part, name, content);
+  return KeepFile(campaignFolder + part, name, content, next);
 }
+
+std::string InNumberedFolder(const std::string &name, int others) { return std::to_string(others + 1) + "/" + name; }
 
 } // namespace
 
-std::string NumberBehindDash(int others) { return "-" + std::to_string(others + 1); }
+std::string NumberBehindDash(const std::string &name, int others) {
+  const std::string stem = ExtractFilenameNoExt(name);
+  return stem + "-" + std::to_string(others + 1) + name.substr(stem.size());
+}
 
-std::string KeepFile(const std::string &folder, const std::string &name, std::string_view content,
-                     std::string (*number)(int others)) {
+std::string KeepFile(const std::string &folder, const std::string &name, std::string_view content, TNextName *next) {
   const std::lock_guard lock(naming);
-  const std::string stem = ExtractFilenameNoExt(name), extension = name.substr(stem.size());
   std::string path = folder + name;
   for (int others = 1;; ++others) {
-    const std::string taken = FileExists(path) ? path : folder + OtherCaseOf(NamesIn(folder), FileNameOf(path));
+    const std::string place = FolderOf(path);
+    const std::string taken = FileExists(path) ? path : place + OtherCaseOf(NamesIn(place), FileNameOf(path));
     if (FileExists(taken) && ReadFile(taken) == content) return taken;
-    if (taken == folder && !WasAnother(path, content)) break;
-    path = folder + stem + number(others) + extension;
+    if (taken == place && !WasAnother(path, content)) break;
+    path = folder + next(name, others);
   }
+  MakeLastFolder(FolderOf(path));
   WriteFile(path, content);
   NoteContent(path, content);
   return path;
@@ -146,11 +151,22 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
     DeleteFile(campaignFolder + CampaignFile::RecipientColumns); // those of the former list
     return target;
   }
-  const std::string name = part == CampaignPart::Attached ? CampaignFolder::Attached : CampaignFolder::Included;
-  if (FolderOf(source) == campaignFolder + name) return source;
+  if (part == CampaignPart::Attached) return CopyAttachment(campaignFolder, source);
+  if (FolderOf(source) == campaignFolder + CampaignFolder::Included) return source;
+  return Keep(campaignFolder, CampaignFolder::Included, FileNameOf(source), WithoutPhotoNotes(ReadFile(source)));
+}
+
+std::string CopyAttachment(const std::string &campaignFolder, const std::string &source,
+                           std::span<const std::string> others) {
+  if (BeginsNoCase(source, campaignFolder + CampaignFolder::Attached)) return source;
   const std::string content = ReadFile(source);
-  return Keep(campaignFolder, name, FileNameOf(source),
-              part == CampaignPart::Included ? WithoutPhotoNotes(content) : content);
+  std::string name = FileNameOf(source);
+  for (int met = 1;; ++met) {
+    const auto other = std::ranges::find_if(others, [&](auto &file) { return EqualNoCase(FileNameOf(file), name); });
+    if (other == others.end()) return Keep(campaignFolder, CampaignFolder::Attached, name, content, InNumberedFolder);
+    if (FileExists(*other) && ReadFile(*other) == content) return *other;
+    name = NumberBehindDash(FileNameOf(source), met);
+  }
 }
 
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,

@@ -5,7 +5,7 @@
 //   Html/Content.html, Html/Included.ini  the message and the lists of its objects, attachments and links
 //   Html/Included/, Html/Cache/           pictures that travel with it; copies of outside objects
 //   Text/Content.txt                      text version
-//   Attached/                             attachments
+//   Attached/                             attachments; in numbered folders those whose name another file had
 //   Recipients/Recipients.txt             the list, with the definitions of its columns beside it
 //   Recipients/Received.txt               addresses that a send reached and that aren't marked in the list yet
 //   Recipients/Sending.txt                who is about to get the message while a send runs
@@ -24,6 +24,7 @@
 // Campaign folders travel between machines, whose file systems don't care for letter case. NormaliseNames gives
 // the files the names above before a campaign is read; from then on these names can be relied upon.
 #pragma once
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -63,11 +64,18 @@ std::string CopyFile2Campaign(const std::string &campaignFolder, CampaignPart pa
 std::string CopyFile2Campaign(const std::string &campaignFolder, std::string_view nameOrAddress,
                               std::string_view content);
 
-std::string NumberBehindDash(int others); // "-2" for the first that meets another
+/// The customers see the name of an attachment: it keeps it when none of the `others` of the message has it. A file that went
+/// from the message holds its own until the campaign is saved.
+std::string CopyAttachment(const std::string &campaignFolder, const std::string &source,
+                           std::span<const std::string> others = {});
+
+/// What a file is called that meets so many others of its name.
+using TNextName = std::string(const std::string &name, int others);
+TNextName NumberBehindDash; // "a-2.png" for the first
 /// Writes a file that the campaign shows and gives its path. It gets its name, or that with a number when another file has
 /// it or had it since the program was started, in whatever letter case: a step that is taken back means the former one, and
-/// the page goes on showing it. `number` tells it from that many others.
+/// the page goes on showing it.
 std::string KeepFile(const std::string &folder, const std::string &name, std::string_view content,
-                     std::string (*number)(int others) = NumberBehindDash);
+                     TNextName *next = NumberBehindDash);
 /// The file is about to be deleted: KeepFile gives its name to no other one.
 void NoteDeletedFile(const std::string &path);

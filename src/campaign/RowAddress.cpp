@@ -1,7 +1,24 @@
 #include "campaign/RowAddress.h"
 #include "data/RowsWhere.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Strings.h"
+#include <algorithm>
 #include <string>
+#include <unordered_map>
+
+namespace {
+
+/// Couples share a mailbox, and one of them moves out.
+bool MayBeSamePerson(const TRow &row, const TRow &other) {
+  for (const ContentKind name : {ContentKind::FirstName, ContentKind::LastName})
+    if (const int field = row.Table().GetFieldByContent(name);
+        field >= 0 && !row.IsEmptyField(field) && !other.IsEmptyField(field))
+      return SameText(row.GetField(field), other.GetField(field));
+  return true;
+}
+
+} // namespace
 
 void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row, std::string_view address,
                 PersonOfRow person) {
@@ -39,4 +56,20 @@ std::vector<TRow> RowsWithForeignKeys(const TDataList &list, bool areSent) {
     return !row.IsEmptyField(md5) && IsSent(row, sent) == areSent &&
            row.GetField(md5) != KeyOfAddress(row.GetField(email), list);
   });
+}
+
+void DropFormerAddresses(TDataList &list) {
+  const int email = list.GetFieldByContent(ContentKind::Email), md5 = list.GetFieldByContent(ContentKind::Md5);
+  std::unordered_multimap<std::string_view, TRow> moved; // by the keys of their former addresses
+  for (const TRow &row : RowsWithForeignKeys(list, true))
+    if (IsEmail(row.GetField(email))) moved.emplace(row.GetField(md5), row);
+  if (moved.empty()) return;
+  const std::vector<TRow> former = RowsWhere(list.Rows(), [&](const TRow &row) {
+    const auto [first, end] = moved.equal_range(row.GetField(md5));
+    return first != end && row.GetField(md5) == KeyOfAddress(row.GetField(email), list) &&
+           std::any_of(first, end, [&](const auto &person) { return MayBeSamePerson(row, person.second); });
+  });
+  list.SetFlagOfAll(RowFlag::ToDelete, false);
+  for (const TRow &row : former) row.SetFlag(RowFlag::ToDelete, true);
+  list.Rows().PackToDelete();
 }

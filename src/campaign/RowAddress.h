@@ -18,3 +18,5 @@ void SetAddress(TReachedPeople &reached, const TDataList &list, const TRow &row,
 void DropUnknownKeys(TDataList &list, const TReachedPeople &reached);
 /// Whose key isn't that of his address. Who has the message has moved since. Who is to get it needs his own: it opens his links.
 std::vector<TRow> RowsWithForeignKeys(const TDataList &list, bool areSent);
+/// Who has moved since may stand there with both addresses. Another message goes to the present one alone.
+void DropFormerAddresses(TDataList &list);

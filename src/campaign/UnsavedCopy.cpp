@@ -72,9 +72,9 @@ std::string DigestOf(const TCampaignDocument &campaign, const std::string &text)
 void CopyMissingFiles(const std::string &source, const std::string &target) {
   for (const char *part : {CampaignFolder::Included, CampaignFolder::Cache, CampaignFolder::Attached}) {
     if (!DirectoryExists(source + part)) continue;
-    for (const std::string &file : GetFiles(source + part, "*.*"))
-      if (const std::string copy = target + part + FileNameOf(file); !FileExists(copy)) {
-        ForcePath(target + part);
+    for (const std::string &file : GetFiles(source + part, "*.*", true))
+      if (const std::string copy = target + file.substr(source.size()); !FileExists(copy)) {
+        ForcePath(FolderOf(copy));
         CopyFile(file, copy);
       }
   }

@@ -9,7 +9,7 @@ std::vector<TAttachment> Attachments(const TMessageContent &content) {
   std::vector<TAttachment> attachments;
   for (const std::string &file : content.Attachments) {
     TAttachment attachment{file, FileNameOf(file), FolderOf(file), {}};
-    if (EqualNoCase(attachment.Place, content.CampaignFolder + CampaignFolder::Attached)) attachment.Place.clear();
+    if (BeginsNoCase(attachment.Place, content.CampaignFolder + CampaignFolder::Attached)) attachment.Place.clear();
     if (FileExists(file)) attachment.Bytes = FileSize(file);
     attachments.push_back(std::move(attachment));
   }
@@ -17,16 +17,14 @@ std::vector<TAttachment> Attachments(const TMessageContent &content) {
 }
 
 std::vector<std::string> Attach(TMessageContent &content, const std::vector<std::string> &files) {
-  std::vector<std::string> copies, errors;
+  std::vector<std::string> all = content.Attachments, errors;
   for (const std::string &file : files) try {
-      copies.push_back(CopyFile2Campaign(content.CampaignFolder, CampaignPart::Attached, file));
+      all.push_back(CopyAttachment(content.CampaignFolder, file, all));
     } catch (const EFileError &error) {
       errors.emplace_back(error.what());
     }
-  if (!copies.empty())
-    content.Change([&](TMessageRecords &message) {
-      message.Attachments.insert(message.Attachments.end(), copies.begin(), copies.end());
-    });
+  if (all.size() > content.Attachments.size())
+    content.Change([&](TMessageRecords &message) { message.Attachments = std::move(all); });
   return errors;
 }
 

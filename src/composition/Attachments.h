@@ -1,5 +1,5 @@
 // The files that are sent with the message. Each lies in the campaign's folder "Attached", under its own name or a free one
-// when another file bears that; a save drops those that no entry names any more.
+// when another of the message bears that; a save drops those that no entry names any more.
 #pragma once
 #include "campaign/MessageContent.h"
 #include <cstdint>

@@ -19,7 +19,10 @@ int BitsOf(const TPictureTransforms &transforms) {
                                       int(transforms.MirrorLeftRight) + 2 * int(transforms.MirrorTopBottom));
 }
 
-std::string FourDigits(int others) { return fmt::format("{:04}", others); }
+std::string FourDigits(const std::string &name, int others) {
+  const std::string stem = ExtractFilenameNoExt(name);
+  return fmt::format("{}{:04}{}", stem, others, name.substr(stem.size()));
+}
 
 TPictureKind KindOf(const std::string &file, const TPictureInfo &info) {
   const TPictureKind named = GetFileType(file);

@@ -31,6 +31,13 @@ std::string WithoutSize(std::string_view style) {
   return result;
 }
 
+std::string StyleFor(const std::string &style, const TPictureSize &size) {
+  const bool isFluid = PosFromNoCase("max-width", style) != std::string::npos && size.IsProportional();
+  if (isFluid) return FluidPictureStyle(style, size.Pixels().width());
+  const std::string rest = WithoutSize(style);
+  return rest.size() < style.size() ? rest : style;
+}
+
 } // namespace
 
 std::string FluidPictureStyle(std::string_view style, int width) {
@@ -72,10 +79,8 @@ TPictureProperties::TChanges TPictureProperties::ChangesSince(const TPictureProp
   if (sameFile && Size.Width() == before.Size.Width() && Size.Height() == before.Size.Height()) return changes;
   set("width", Size.WidthAttribute());
   set("height", Size.HeightAttribute());
-  const std::string style = ValueOf(element, "style"), rest = WithoutSize(style);
-  const bool isFluid = PosFromNoCase("max-width", style) != std::string::npos && Size.IsProportional();
-  if (isFluid) set("style", FluidPictureStyle(style, Size.Pixels().width()));
-  else if (rest.size() < style.size()) set("style", rest);
+  const std::string style = ValueOf(element, "style"), sized = StyleFor(style, Size);
+  if (sized != style) set("style", sized);
   return changes;
 }
 
@@ -86,17 +91,14 @@ TPictureProperties::TAttributes TPictureProperties::Attributes() const {
   return attributes;
 }
 
-std::string WithPictureSize(std::string_view html, std::string_view address, const TPictureSize &size) {
+std::string WithPictureSize(std::string_view html, std::string_view address, QSize before, QSize own) {
   return THTMLPARSER::Rewrite(html, [&](THTMLITEM &picture) {
     if (!picture.Opens(HtmlTag::IMG) || picture.StringbyName("src") != address) return;
-    std::string missing;
+    const auto value = [&](const char *name) { return std::string(picture.StringbyName(name)); };
+    const TPictureSize shown(before, value("width"), value("height")), size = shown.InFile(own);
     for (const auto &[name, pixels] : {std::pair("width", size.Pixels().width()), {"height", size.Pixels().height()}})
-      if (!picture.Find(name) && !size.IsOwn())
-        missing += " " + std::string(name) + "=\"" + std::to_string(pixels) + "\"";
-      else if (picture.StringbyName(name).find('%') == std::string_view::npos)
-        picture.ChangeParam(name, std::to_string(pixels));
-    if (missing.empty()) return;
-    constexpr size_t Name = std::string_view("<img").size();
-    picture.Replace(std::string(picture.Source.substr(0, Name)) + missing + std::string(picture.Source.substr(Name)));
+      if (!picture.Find(name) && !size.IsOwn()) picture.AddParam(name, std::to_string(pixels));
+      else if (value(name).find('%') == std::string::npos) picture.ChangeParam(name, std::to_string(pixels));
+    if (shown.CanKeepProportions()) picture.ChangeParam("style", Replace(StyleFor(value("style"), size), "&", "&amp;"));
   });
 }

@@ -23,8 +23,8 @@ inline constexpr std::array<TPictureAlignment, 11> PictureAlignments{{{"", "qsIM
                                                                       {"top", "qsIMGAligntop"},
                                                                       {"center", "qsIMGAligncenter"}}};
 
-/// Pictures of a page take that size, after their file got other proportions. Percents stay.
-std::string WithPictureSize(std::string_view html, std::string_view address, const TPictureSize &size);
+/// A file has other pixels than before: each of its pictures in the page keeps its place as far as they fill it. Percents stay.
+std::string WithPictureSize(std::string_view html, std::string_view address, QSize before, QSize own);
 
 /// That wide where there is room, and narrower on telephones. Some mail programs heed "max-width" in tables only beside a
 /// width in percent. The rest of the style stays.

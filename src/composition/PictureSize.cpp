@@ -80,6 +80,12 @@ TPictureSize TPictureSize::For(QSize own) const {
   return size;
 }
 
+TPictureSize TPictureSize::InFile(QSize own) const {
+  TPictureSize size(own);
+  if (!width_.IsPercent && width_.Value > 0 && width_.Value < own.width()) size.SetWidth(width_.Value);
+  return size;
+}
+
 bool TPictureSize::IsOwn() const { return WidthAttribute().empty() && HeightAttribute().empty(); }
 
 QSize TPictureSize::Pixels() const {

@@ -40,6 +40,9 @@ public:
 
   /// The same width for another picture, whose height follows.
   TPictureSize For(QSize own) const;
+  /// The picture after work on its file: a photo may have many more pixels than its place in the message, which stays, but
+  /// none is shown larger than it is.
+  TPictureSize InFile(QSize own) const;
   /// The picture is shown as it is.
   bool IsOwn() const;
   /// How many pixels a file in this size has: percents are those of the picture.

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
 #include "campaign/SaveIt.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
@@ -234,6 +235,22 @@ TBlacklists::ImportMode TBlacklists::AddOrReplaceBLOrNPAI(TList &list) {
   return act == "qsReplace" ? ImportMode::Replace : ImportMode::Complete;
 }
 
+/// Whoever has unsubscribed here, or complained, is in no file of a shop.
+void TBlacklists::DeleteReplaced(TList &list) const {
+  const TAskedPeople asked(Pool.Folder());
+  const TEditedList::TPart isInPart = list.Shown.IsInPart();
+  const int entry = list.Edited.EntryColumn(), source = list.Edited.Columns().Source;
+  const auto saysNo = [&](const TRow &row) {
+    switch (list.Edited.Kind()) {
+    case ListKind::Emails: return asked.Has(row.GetField(entry));
+    case ListKind::Abuses:
+      return row.GetField(source) != ListSource::File && row.GetField(source) != ListSource::Manual;
+    default: return false;
+    }
+  };
+  list.Edited.DeleteAll([&](const TRow &row) { return isInPart(row) && !saysNo(row); });
+}
+
 int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveOrAbandon) >= Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
@@ -254,7 +271,7 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   }
   list.Shown.KeepGroups();
   list.Edited.Rows.BeginUpdate();
-  if (mode == ImportMode::Replace) list.Edited.DeleteAll(list.Shown.IsInPart());
+  if (mode == ImportMode::Replace) DeleteReplaced(list);
   std::vector<std::string> added;
   const int count = list.Edited.Import(read.Entries, &added);
   list.Edited.Rows.EndUpdate();

@@ -149,6 +149,7 @@ signals:
 private:
   std::vector<TList *> Lists() { return {&Blacklist, &Bounces, &Abuses}; }
   bool OpenList(TList &list, const std::string &path);
+  void DeleteReplaced(TList &list) const;
   void ReadChangedFiles();
   void RemoveExpired();
   void ReadLists(int64_t bytes, const std::function<void()> &read);

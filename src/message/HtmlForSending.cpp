@@ -13,6 +13,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
 #include <optional>
 
 namespace {
@@ -48,17 +49,24 @@ private:
     }
   }
 
-  /// Design doesn't show that of the page, which may be left of the letter from which this one was made.
+  /// Design doesn't show that of the page, which may be left of the letter from which this one was made. The subject has its
+  /// fields here, too, but for texts for some people, which are HTML.
   std::string Title() const {
     for (const auto &[name, value] : campaign_.HeaderLines) {
       if (!EqualNoCase(name, "Subject")) continue;
       std::string title = value;
-      for (const std::string_view field : FieldsOf(value)) title = Replace(title, "{" + std::string(field) + "}", "");
+      for (const std::string_view field : FieldsOf(value))
+        if (IsTextForSome(field)) title = Replace(title, "{" + std::string(field) + "}", "");
       constexpr std::string_view leftOver = " ,:;-"; // beside a name
       title.erase(0, title.find_first_not_of(leftOver));
       return HtmlToText(TrimRightChars(title, leftOver));
     }
     return "";
+  }
+
+  bool IsTextForSome(std::string_view field) const {
+    const auto isIt = [&](const TReference &text) { return EqualNoCase(text.ID(), field); };
+    return campaign_.References && std::ranges::any_of(campaign_.References->Items, isIt);
   }
 
   std::optional<std::string> Address(std::string_view address, AddressPlace place) const {

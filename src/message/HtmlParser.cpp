@@ -141,6 +141,11 @@ void THTMLITEM::ChangeParam(std::string_view name, std::string_view value) {
   changes_.insert(place, {param->From, param->Length, std::move(text)});
 }
 
+void THTMLITEM::AddParam(std::string_view name, std::string_view value) {
+  const size_t place = std::min(Source.find_first_of(" \t\r\n\f/>", 1), Source.size());
+  const auto next = std::ranges::find_if(changes_, [&](const TChange &change) { return change.from > place; });
+  changes_.insert(next, {place, 0, " " + std::string(name) + "=\"" + ::Replace(value, "\"", "&quot;") + "\""});
+}
 void THTMLITEM::Replace(std::string text) {
   replacement_ = std::move(text);
   replaced_ = true;

@@ -12,3 +12,7 @@ bool LacksProtocol(std::string_view address) {
   return host.find_first_of(" @{") == std::string_view::npos &&
          !IsOneOf(host.substr(last + 1), {"htm", "html", "php", "asp", "aspx", "pdf", "jpg", "jpeg", "png", "gif"});
 }
+
+bool LacksBeginning(std::string_view address) {
+  return KindOfReference(address) == ReferenceKind::SitePath && !LacksProtocol(address);
+}

@@ -47,7 +47,9 @@ TTrackingAnswer EndHttpPost(TSession &, THttpAnswer &result) {
 
 } // namespace
 
-bool IsServiceRefusal(int status) { return status == wrongKey || status == HttpResult::NotTrusted; }
+bool IsServiceRefusal(int status) { return IsKeyRefused(status) || status == HttpResult::NotTrusted; }
+
+bool IsKeyRefused(int status) { return status == wrongKey; }
 
 std::string ServiceFailure(int status) {
   if (status == wrongKey) return Loc("qsServiceSecretUnknown");
@@ -60,13 +62,15 @@ TCredentials TTrackingActions::ProxyLogin() const {
   return TProxyAuthenticate::InitProxyAuthenticate(session_.Folders.ApplicationData()).Authenticate();
 }
 
-std::string TTrackingActions::Secret() const {
+std::string SecretIn(const std::string &applicationData) {
   try {
-    return ServiceSecret(ServiceSecretFolder(session_.Folders.ApplicationData()));
+    return ServiceSecret(ServiceSecretFolder(applicationData));
   } catch (const ETovarelle &) {
     return "";
   }
 }
+
+std::string TTrackingActions::Secret() const { return SecretIn(session_.Folders.ApplicationData()); }
 
 std::shared_ptr<void> TTrackingActions::Wait() {
   if (++*running_ == 1 && OnWaiting) OnWaiting(true);

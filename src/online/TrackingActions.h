@@ -38,6 +38,10 @@ struct TTrackingAnswer {
 std::string ServiceFailure(int status);
 /// It goes on until somebody does what ServiceFailure says.
 bool IsServiceRefusal(int status);
+/// It has another key than this program.
+bool IsKeyRefused(int status);
+/// See TTrackingActions::Secret. On any thread.
+std::string SecretIn(const std::string &applicationData);
 
 struct TTestUrlInfos {
   std::string Url = {};   // empty: the server of the results

@@ -89,8 +89,8 @@ TLinkVerdict VerdictOf(const TMessageLink &link) {
   const std::string &result = link.Check;
   if (BeginsNoCase(link.Address, "mailto:"))
     return {TLinkVerdict::Untested, Loc("qsCannotTestLinkType"), Loc("qsCannotTestLinkType")};
-  if (LacksProtocol(link.Address)) {
-    const std::string text = Loc("qsLinkWithoutProtocol");
+  if (LacksProtocol(link.Address) || LacksBeginning(link.Address)) {
+    const std::string text = Loc(LacksProtocol(link.Address) ? "qsLinkWithoutProtocol" : "qsLinkWithoutBeginning");
     return {TLinkVerdict::Bad, text, text};
   }
   if (result.empty()) return {};

@@ -111,7 +111,8 @@ private:
     return compared;
   }
   static void AddWords(std::vector<std::string> &words, std::string_view value) {
-    for (const std::string_view word : WordsOf(value)) words.push_back(Compared(word));
+    for (const std::string_view word : WordsOf(value))
+      if (!IsTitle(word)) words.push_back(Compared(word));
   }
   /// Sorted.
   std::vector<std::string> NamesIn(const TRow &row, TList list) const {

@@ -253,7 +253,9 @@ TTellingValues::Answer TTellingValues::AreSame(const TFilledColumns &filled, con
   bool areTelling = names.size() > 1;
   for (const std::string_view value : WithWords(areTelling ? names : filled.ValuesOfAnswer(answer))) {
     const auto known = counts_.find(TTraits(value).Text());
-    if (LooksLikeNumber(value) || (known != counts_.end() && known->second > std::max(2, people_ / 50))) continue;
+    if (LooksLikeNumber(value) || IsTitle(value) ||
+        (known != counts_.end() && known->second > std::max(2, people_ / 50)))
+      continue;
     if (isKnown(value)) return Answer::Yes;
     areTelling = true;
   }

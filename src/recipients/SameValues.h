@@ -10,3 +10,5 @@ std::string_view PlainNumber(std::string_view value);
 void AppendCompared(std::string &out, std::string_view value);
 /// Names stand in one column or in two, and the last one may come first. Numbers are no words.
 std::vector<std::string_view> WordsOf(std::string_view value);
+/// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
+bool IsTitle(std::string_view word);

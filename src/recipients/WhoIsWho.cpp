@@ -69,7 +69,29 @@ void TWhoIsWho::NumberThem() {
       for (const TNumbers &each : numbers)
         if (!each[i].empty()) person.Numbers.push_back(each[i]);
     }
+    areOthers_.push_back(HaveOtherNumbers(table));
   }
+}
+
+bool TWhoIsWho::HaveOtherNumbers(size_t table) {
+  size_t stayed = 0, same = 0;
+  for (const TNamed &person : named_) {
+    if (person.Table != table || person.Number.empty() || !before_.Has(person.Key)) continue;
+    const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
+    ++stayed;
+    same += known && (known->Key == person.Key || AreSame(person, *known) == TTellingValues::Answer::Yes);
+  }
+  return same * 2 < stayed;
+}
+
+TTellingValues::Answer TWhoIsWho::AreSame(const TNamed &person, const TRenewedPeople::TKnown &known) {
+  if (telling_.empty()) {
+    telling_.resize(tables_.size());
+    TKeys counted;
+    for (const TNamed &each : named_)
+      if (counted.insert(each.Key).second) telling_[each.Table].Add(fillings_[each.Table], AnswerOf(each));
+  }
+  return telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known.Traits);
 }
 
 std::string TWhoIsWho::KeyOf(int row) const {
@@ -119,16 +141,10 @@ std::unordered_map<std::string, std::string> TWhoIsWho::KeptKeys() const {
 }
 
 const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
-  if (TRenewedPeople::IsOfValues(person.Number)) return OnlyNamesake(person);
+  if (IsKnownByValues(person.Number, person.Table)) return OnlyNamesake(person);
   const TRenewedPeople::TKnown *const known = before_.Find(person.Number);
   if (!known || known->Key == person.Key) return nullptr;
-  if (telling_.empty()) {
-    telling_.resize(tables_.size());
-    TKeys counted;
-    for (const TNamed &each : named_)
-      if (counted.insert(each.Key).second) telling_[each.Table].Add(fillings_[each.Table], AnswerOf(each));
-  }
-  const auto same = telling_[person.Table].AreSame(fillings_[person.Table], AnswerOf(person), known->Traits);
+  const TTellingValues::Answer same = AreSame(person, *known);
   if (same == TTellingValues::Answer::Perhaps && !before_.Has(person.Key)) person.Perhaps = {known};
   return same == TTellingValues::Answer::Yes ? known : nullptr;
 }
@@ -136,7 +152,7 @@ const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
 void TWhoIsWho::FindNamesakes(const TKeys &named) {
   std::vector<const TNamed *> newcomers;
   for (const TNamed &person : named_)
-    if (person.Old == None && TRenewedPeople::IsOfValues(person.Number) && !before_.Has(person.Key))
+    if (person.Old == None && IsKnownByValues(person.Number, person.Table) && !before_.Has(person.Key))
       newcomers.push_back(&person);
   if (newcomers.empty()) return;
   for (const TFilledColumns &filling : fillings_) lasting_.emplace_back(filling);
@@ -148,7 +164,7 @@ void TWhoIsWho::FindNamesakes(const TKeys &named) {
   for (const TNamed *person : newcomers) newcomers_[LastingOf(*person)].insert(person->Key);
   for (size_t table = 0; table < tables_.size(); ++table)
     for (const auto &[number, known] : before_.Numbers()) {
-      if (!TRenewedPeople::IsOfValues(number) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
+      if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
           named.contains(known.Key))
         continue;
       auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsIn(known.Traits))];

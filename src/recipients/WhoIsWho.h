@@ -57,15 +57,22 @@ private:
   /// Older programs knew none: those in the list say whom the tables have named.
   void LearnNumbers();
   void NumberThem();
+  /// Rows were put into another database, say, and the numbers of the last answer tell nothing of this one.
+  bool HaveOtherNumbers(size_t table);
+  bool IsKnownByValues(std::string_view number, size_t table) const {
+    return TRenewedPeople::IsOfValues(number) || areOthers_[table];
+  }
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved();
+  /// The one who had his number.
+  TTellingValues::Answer AreSame(const TNamed &person, const TRenewedPeople::TKnown &known);
   /// By his number, when he had another address before.
   const TRenewedPeople::TKnown *KnownAs(TNamed &person);
   /// Who had the campaign before he moved stands at his address under his former key: by the keys of their addresses.
   std::unordered_map<std::string, std::string> KeptKeys() const;
 
-  /// Who has come with an address that nobody knows, and who isn't named any more, in tables without numbers.
+  /// Who has come with an address that nobody knows, and who isn't named any more, where no numbers tell.
   void FindNamesakes(const TKeys &named);
   std::string LastingOf(const TNamed &person) const;
   /// The one who has gone with the same values, when nobody else has come who has them.
@@ -77,7 +84,8 @@ private:
   const int email_, md5_;
   std::vector<TFilledColumns> fillings_; // of each table
   std::vector<TTellingValues> telling_;  // the same, once somebody asks
-  // Of people without numbers, by the values that last: see FindNamesakes.
+  std::vector<bool> areOthers_;          // of each table: see HaveOtherNumbers
+  // Of people whom no number tells, by the values that last: see FindNamesakes.
   std::vector<TLastingColumns> lasting_;
   std::unordered_map<std::string, TKeys> newcomers_;
   std::unordered_map<std::string, std::vector<const TRenewedPeople::TKnown *>> gone_;

@@ -1,6 +1,6 @@
 // Programs of mail servers click all links of a message, also that to unsubscribe. Unless the person at the screen has said that
 // such clicks were meant, nobody did anything by them, and they count nowhere: neither in lists nor in exports, reports or the
-// contact manager.
+// contact manager. Those that also opened the online service's own page to unsubscribe never come here: it leaves them out.
 #pragma once
 #include "message/UnsubscribeClicks.h"
 #include "reports/Hits.h"

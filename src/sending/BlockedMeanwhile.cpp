@@ -7,6 +7,7 @@
 #include "routing/OpenSessions.h"
 #include "routing/Patience.h"
 #include "routing/SessionPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "sending/WaitingSessions.h"
 #include "shared/Acts.h"
@@ -63,6 +64,7 @@ TBlockedMeanwhile::TLook TBlockedMeanwhile::NextLook() {
              .Seen = seen_,
              .Forgetful = Forgetful()};
   if (look.Forgetful) look.Seen.clear();
+  look.AsksAll = look.Former.empty();
   return look;
 }
 
@@ -137,7 +139,7 @@ void TBlockedMeanwhile::Find(TLook &look) {
                       [&](const std::string &address) { return MayBeWrittenTo(address, known.Lists.get()); });
       }
       std::ranges::move(sessions.Gone(session.Id), std::back_inserter(people.Addresses));
-      if (!people.Addresses.empty() || isDue(session)) look.People.push_back(std::move(people));
+      if (!people.Addresses.empty() || isDue(session) || look.AsksAll) look.People.push_back(std::move(people));
       if (session.Start <= now || !(look.Former.empty() || isDue(session))) continue; // at each start, and in the end
       if (const std::string name = CampaignOf(session.Id, look.CampaignsFolder); !name.empty())
         look.Planned.insert(look.CampaignsFolder + name + "/");
@@ -255,13 +257,16 @@ std::string TBlockedMeanwhile::NameOf(const TLook &told, const std::string &id) 
   return !name.empty() ? name : open == told.Open.end() || open->second.Campaign.empty() ? id : open->second.Campaign;
 }
 
-/// A service that has got another key says nothing of them any more, and may wait for this program before they leave.
+/// A service that has got another key says nothing of them any more, nor who has unsubscribed, and may wait for this program
+/// before they leave.
 void TBlockedMeanwhile::NameRefused(const TLook &told, int status) {
-  if (told.Open.empty()) return;
-  if (status == 200) isRefused_ = false;
-  if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
   std::set<std::string> campaigns;
   for (const auto &[id, open] : told.Open) campaigns.insert(NameOf(told, id));
+  for (const TPlannedSend &planned : PlannedSends(session_.Settings))
+    if (!planned.HasBegun) campaigns.insert(LastFolder(planned.CampaignFolder));
+  if (campaigns.empty()) return;
+  if (status == 200) isRefused_ = false;
+  if (!IsServiceRefusal(status) || std::exchange(isRefused_, true)) return;
   std::string text;
   for (const std::string &name : campaigns) text += "|\t" + name;
   routing_.Ask();
@@ -316,14 +321,15 @@ void TBlockedMeanwhile::Name(const TLook &told) {
   if (!doubtful.empty()) session_.Ask.Tell(LocFormat("qsDoubtfulGoneCampaigns", files(doubtful)), Picture::Stopped);
 }
 
-TBlockedMeanwhile::TLook TBlockedMeanwhile::FindAtOnce() {
+TBlockedMeanwhile::TLook TBlockedMeanwhile::FindAtOnce(bool asksAll) {
   finding_.Drop();
   looking_.Drop();
   timer_.start(interval_); // the end may be called off
   TLook look = NextLook();
   look.Forgetful.reset(); // the next start has more time
+  look.AsksAll = asksAll;
   Find(look);
-  std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
+  if (!asksAll) std::erase_if(look.People, [](const TPeople &people) { return people.Addresses.empty(); });
   return look;
 }
 
@@ -335,7 +341,7 @@ void TBlockedMeanwhile::TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPl
 void TBlockedMeanwhile::TellAtOnce() {
   const std::shared_ptr<TRoutingPlatform> platform = routing_.Platform();
   if (!platform) return;
-  TLook look = FindAtOnce();
+  TLook look = FindAtOnce(false);
   if (look.People.empty()) return;
   TellAtOnce(look, platform);
   seen_ = look.IsComplete ? look.Seen : "";
@@ -381,7 +387,7 @@ std::string TBlockedMeanwhile::TextOfUntold(const TLook &look) {
 
 bool TBlockedMeanwhile::MayEnd() {
   for (;;) {
-    TLook look = FindAtOnce();
+    TLook look = FindAtOnce(true);
     if (look.People.empty()) return true;
     const std::shared_ptr<TRoutingPlatform> platform = FindPlatformAtOnce();
     session_.Ask.RunWithProgress(Loc("qsWaitingSessionAsked"), false, [&](TProgress &) { TellAtOnce(look, platform); });

@@ -26,7 +26,8 @@ public:
                     const std::chrono::milliseconds &interval);
   /// The program ends. Waits a few seconds at most, and only when there is somebody to tell of.
   void TellAtOnce();
-  /// The same while there is a person, who hears whom the platform would still write to. False when the program stays.
+  /// While there is a person, who hears whom the platform would still write to. Also asks what became of sessions that are still
+  /// to come. False when the program stays.
   bool MayEnd();
 
 private:
@@ -42,6 +43,9 @@ private:
     std::function<void()> Renew = {};     // those that come from databases
     std::set<std::string> Planned = {};   // folders of campaigns whose people may have left their database meanwhile
     bool IsComplete = true;
+    /// Also whether sessions are over that are still to come: people cancel them in the browser, and a platform that is restored
+    /// later must hear it. At each start, and when a person ends the program.
+    bool AsksAll = false;
     std::vector<TPeople> People = {};          // nobody: whether the session is over is asked
     std::vector<TPeople> Untold = {};          // those of whom the platform hasn't heard
     std::vector<std::string> WithLeftOut = {}; // sessions of the campaign whose people are to be freed
@@ -67,7 +71,7 @@ private:
   static std::string NameOf(const TLook &told, const std::string &id);
   void NameRefused(const TLook &told, int status);
   void Name(const TLook &told);
-  TLook FindAtOnce();
+  TLook FindAtOnce(bool asksAll);
   void TellAtOnce(TLook &look, const std::shared_ptr<TRoutingPlatform> &platform);
   std::shared_ptr<TRoutingPlatform> FindPlatformAtOnce();
   static std::string TextOfUntold(const TLook &look);

@@ -92,10 +92,12 @@ void AddInventedTexts(const std::string &html, std::vector<std::string> &found) 
   });
 }
 
+std::string SelectorOf(const std::string &link) { return "a[href=\"" + link + "\"]"; }
+
 /// What templates and the example campaign have for people to replace.
 std::vector<std::string> SamplesIn(const TMessageContent &content) {
   std::vector<std::string> samples;
-  for (const std::string &link : SampleLinks(content)) samples.push_back("a[href=\"" + link + "\"]");
+  for (const std::string &link : SampleLinks(content)) samples.push_back(SelectorOf(link));
   AddInventedTexts(content.GetSource(), samples);
   return samples;
 }
@@ -242,6 +244,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),
       missing_(html ? FirstOf(session.Campaign.Content.MissingObjects(), 3) : ""),
+      nowhere_(html ? LinksWithoutBeginning(session.Campaign) : std::vector<std::string>()),
       values_(html ? TValuesInMessage(session, recipients.List()) : TValuesInMessage()),
       told_(html ? FirstOf(HostsThatAreTold(WholeHtml(session.Campaign), session.Snapshot(BuildPurpose::Send)), 20)
                  : "") {}
@@ -338,6 +341,7 @@ int TChecklist::Content(std::string_view section) const {
   if (is("SectionContentAdviceNoTextVersion")) return html_ && !hasText_;
   if (is("SectionContentAdviceHTMLImpact") || is("SectionContentNoTrackingForTEXT")) return !html_ && hasText_;
   if (is("SectionContentSample")) return !built_.Samples.empty();
+  if (is("SectionContentNowhere")) return !nowhere_.empty();
   if (is("SectionContentHidden")) return !built_.Hidden.empty();
   if (is("SectionContentMissing")) return !missing_.empty();
   if (is("SectionContentTold")) return !told_.empty();
@@ -443,6 +447,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%HIDDEN%", HtmlToText(built_.Hidden));
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));
+  put("%NOWHERE%", HtmlToText(FirstOf(nowhere_, 3)));
   put("%TOLD%", HtmlToText(told_));
   put("%NOADDRESS%", HtmlToText(NamesInLine(values_.WithoutAddress)));
   put("%BROUGHT%", HtmlToText(NamesInLine(values_.WithLinks)));
@@ -450,6 +455,11 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   put("%UNFOLLOWED%", HtmlToText(built_.Unfollowed));
   put("%MSGDNLTIME%", DownloadTime(built_.Size));
   return shown;
+}
+
+std::string TChecklist::FieldToMend(std::string_view word) const {
+  if (word == "sample" && !built_.Samples.empty()) return built_.Samples[0];
+  return word == "nowhere" && !nowhere_.empty() ? SelectorOf(nowhere_[0]) : "";
 }
 
 SendPlace PlaceOfLink(std::string_view address) {

@@ -19,8 +19,8 @@ public:
   /// Whether the section is shown; for sections that tell a number, the number. 0 for one that nobody knows.
   int ShowSection(std::string_view name) const;
   std::string ReplaceText(std::string_view text) const;
-  /// Where the message still has something of its template; see SelectInMessage.
-  std::string SamplePlace() const { return built_.Samples.empty() ? "" : built_.Samples[0]; }
+  /// What a link of the page with this word asks to mend, as SelectInMessage finds it; empty when it leads to a whole tab.
+  std::string FieldToMend(std::string_view word) const;
 
 private:
   int Recipients(std::string_view section) const;
@@ -63,7 +63,8 @@ private:
   const int tests_;
   const bool isStrangeServer_, hasStrangeBounces_;
   const std::string strangeAnswers_;
-  const std::string missing_; // pictures that could not be loaded
+  const std::string missing_;              // pictures that could not be loaded
+  const std::vector<std::string> nowhere_; // links that open nothing in a mail
   const TValuesInMessage values_;
   const std::string told_; // the hosts to which addresses of pictures pass on values of recipients
 };

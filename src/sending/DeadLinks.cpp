@@ -2,6 +2,7 @@
 #include "message/HtmlReferences.h"
 #include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
+#include "message/PhysicalUrl.h"
 #include "message/WrittenAddresses.h"
 #include "sending/Checklist.h"
 #include "shared/Acts.h"
@@ -56,6 +57,18 @@ bool MendUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   return false;
 }
 
+/// Those of the texts for some people that the message shows, with the name of the text.
+std::map<std::string, std::string> LinksOfTexts(const TCampaign &campaign) {
+  std::map<std::string, std::string> links;
+  for (const TReference *text : ReferencesIn({campaign.Content.GetSource()}, campaign.References))
+    for (const TContenu &content : text->Contents)
+      ChangeAddressesOf(content.Text, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
+        if (IsLink(place)) links.try_emplace(std::string(address), text->Name);
+        return std::nullopt;
+      });
+  return links;
+}
+
 } // namespace
 
 std::string OwnAddress(const TCampaign &campaign) {
@@ -86,6 +99,14 @@ static bool IsOfSample(std::string_view address) {
                              [&](const char *site) { return PosFromNoCase(site, address) != std::string::npos; });
 }
 
+std::vector<std::string> LinksWithoutBeginning(const TCampaign &campaign) {
+  std::vector<std::string> links;
+  std::ranges::copy_if(campaign.Content.ContentLinks(), std::back_inserter(links), LacksBeginning);
+  for (const auto &[address, text] : LinksOfTexts(campaign))
+    if (LacksBeginning(PhysicalUrl(address, campaign.Content.HtmlBase()))) links.push_back(address);
+  return links;
+}
+
 std::vector<std::string> SampleLinks(const TMessageContent &content) {
   std::vector<std::string> links;
   std::ranges::copy_if(content.ContentLinks(), std::back_inserter(links), IsOfSample);
@@ -93,13 +114,8 @@ std::vector<std::string> SampleLinks(const TMessageContent &content) {
 }
 
 std::map<std::string, std::string> SampleLinksOfTexts(const TCampaign &campaign) {
-  std::map<std::string, std::string> links;
-  for (const TReference *text : ReferencesIn({campaign.Content.GetSource()}, campaign.References))
-    for (const TContenu &content : text->Contents)
-      ChangeAddressesOf(content.Text, [&](std::string_view address, AddressPlace place) -> std::optional<std::string> {
-        if (IsLink(place) && IsOfSample(address)) links.try_emplace(std::string(address), text->Name);
-        return std::nullopt;
-      });
+  std::map<std::string, std::string> links = LinksOfTexts(campaign);
+  std::erase_if(links, [](const auto &link) { return !IsOfSample(link.first); });
   return links;
 }
 

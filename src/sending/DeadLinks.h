@@ -8,6 +8,8 @@
 #include <vector>
 
 std::vector<std::string> LinksWithoutProtocol(const TMessageContent &content);
+/// "/shop" and "page.html" of a page that was made for a site, also in the texts for some people that the message shows.
+std::vector<std::string> LinksWithoutBeginning(const TCampaign &campaign);
 
 /// Nobody sees where a button leads: who has changed all texts of a template may still have these.
 std::vector<std::string> SampleLinks(const TMessageContent &content);

@@ -95,6 +95,7 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, record);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;
   TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, plan_.Lists);
+  if (!plan_.IsTest) walk.TakeLast(TTriedPeople(plan_.CampaignFolder).Before());
   std::string line;
   constexpr size_t Told = 100; // addresses between two looks at the page
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {

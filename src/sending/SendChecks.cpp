@@ -245,14 +245,36 @@ bool TSendChecks::SaveIncludedAgain() {
   return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
+/// A copy may be there to go on with a send that was stopped.
 bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
-  const std::vector<std::string> people = AddressesOf(session_.Campaign.Recipients, WhoWouldGetItAgain(session_));
-  return people.empty() || AskAct(session_.Ask, {.text = LocFormat("qsSendSameAgain", people.size(), NamesOf(people)),
-                                                 .caption = Loc("qsDialogCaptionAttention"),
-                                                 .acts = {"qsSendOnceMore"},
-                                                 .leave = "qsDontSend",
-                                                 .enterLeaves = true});
+  TCampaign &campaign = session_.Campaign;
+  const std::vector<std::string> people = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_));
+  if (people.empty()) return true;
+  using TActs = std::vector<std::string>;
+  const bool hasOthers = WritesToOthersThan(people);
+  const TAct act =
+      AskAct(session_.Ask,
+             {.text = LocFormat(hasOthers ? "qsSendSameToSome" : "qsSendSameAgain", people.size(), NamesOf(people)),
+              .caption = Loc("qsDialogCaptionAttention"),
+              .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
+              .leave = "qsDontSend",
+              .enterLeaves = true});
+  if (act != "qsSendToOthers") return act.has_value();
+  recipients_.History.Follow([&] { campaign.Reached.Reach(campaign.Recipients, people); });
+  campaign.SetDirty(true);
+  emit recipients_.DestFileChanged();
+  return CountPeople();
+}
+
+bool TSendChecks::WritesToOthersThan(const std::vector<std::string> &people) const {
+  const TDataList &list = session_.Campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  const std::unordered_set<std::string_view> known(people.begin(), people.end());
+  TRecipientWalk walk(list, order_.Tests, false, order_.Lists);
+  for (TNextDest next; walk.GetNextDest(next);)
+    if (!known.contains(next.Row.GetField(email))) return true;
+  return false;
 }
 
 /// After another list was imported, say, "Dear {First name}" would go to everybody.

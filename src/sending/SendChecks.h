@@ -60,6 +60,7 @@ private:
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
   bool MayRepeat();
+  bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();
   bool CheckRows();

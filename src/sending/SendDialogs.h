@@ -68,6 +68,8 @@ public:
   }
   /// Lets a person choose another site for the campaign's web copy. False when it stays as it is.
   virtual bool EditWebCopy() { return false; }
+  /// Lets a person enter the key of the online service.
+  virtual void EnterServiceKey() {}
   /// The checklist: false when the person gave up, or went to mend something.
   virtual bool CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) {
     return (void)numbers, (void)html, (void)faults, true;
@@ -103,7 +105,8 @@ public:
   /// What a planned send asks at its time, on any thread: people in the database, and who has unsubscribed.
   struct TLatest {
     std::vector<std::string> Failures = {}; // for the history: perhaps nobody is there to be told
-    std::string Awaited = {};               // whose computers know of a "no" that a restored service has forgotten
+    std::string Awaited = {};               // why the latest "no"s aren't known yet; else empty
+    bool IsKeyRefused = false;              // they are once somebody has entered the service's key
     /// On the interface thread, when there are any. Who is new and has to wait for a person. Throws ETovarelle.
     std::function<std::vector<std::string>()> TakePeople = {};
   };

@@ -59,10 +59,12 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
                            TRoutingSessions &routing, TSendRooms &rooms)
     : session_(session), tracking_(tracking), recipients_(recipients), routing_(routing), rooms_(rooms),
       checks_(session, tracking, recipients, routing, rooms), registration_(session, tracking),
-      report_(session, tracking), waiting_(session, routing),
+      report_(session, tracking), waiting_(session, routing, rooms),
       blocked_(session, tracking, routing, rooms, ListsInterval) {
-  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time) {
-    replacesPlan_ = stage_ == SendStage::Idle;
+  connect(&waiting_, &TWaitingSessions::PlanAnew, this, [this](TDateTime time, const std::string &message) {
+    const TCampaign &campaign = session_.Campaign;
+    if (stage_ != SendStage::Idle || !campaign.IsOpen()) return; // the next start asks
+    replaced_ = {{campaign.Folder, time, campaign.Preferences.CampaignId}, message};
     DoSendCampaign(false, time);
   });
   // What was sent of one campaign says nothing about another.
@@ -113,9 +115,10 @@ void TSendSession::SetStage(SendStage stage) {
 void TSendSession::GiveUp() {
   checks_.OfferToPutBack();
   emit HistoryChanged(); // it names whom the checks have deleted
-  const bool isUnplanned = std::exchange(replacesPlan_, false);
+  const std::optional<TReplaced> replaced = std::exchange(replaced_, std::nullopt);
+  if (replaced) ForgetPlannedSend(session_.Settings, replaced->Plan); // perhaps another campaign is open by now
   Finish("");
-  if (isUnplanned && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
+  if (replaced && !routing_.HasScheduled()) session_.Ask.Tell(Loc("qsNoLongerPlanned"));
 }
 
 void TSendSession::Finish(const std::string &status) {
@@ -137,6 +140,10 @@ void TSendSession::DoSendCampaign(bool test, TDateTime scheduled) {
   view_.ScheduledTime = scheduled;
   SetStage(SendStage::Checking);
   if (rooms_.LookAtOthers() != TSendRooms::Others::Settled || !MayStart(test)) return GiveUp();
+  if (replaced_ && replaced_->Message != DigestOfMessage(session_)) { // others have written meanwhile
+    Refuse(Loc("qsSendOtherVersion"));
+    return GiveUp();
+  }
   if (!test && !waiting_.MaySend(scheduled)) return GiveUp();
   checks_.Start(test, scheduled, *Dialogs, [this](std::optional<TSendOrder> order) { Checked(std::move(order)); });
 }
@@ -227,7 +234,7 @@ void TSendSession::EndFirstSending() {
 
 void TSendSession::Begin() {
   checks_.ForgetDeleted();
-  replacesPlan_ = false;
+  replaced_.reset();
   endsWithProgram_ = false;
   mendAt_ = MendAt::Nowhere;
   TCampaign &campaign = session_.Campaign;
@@ -374,7 +381,8 @@ void TSendSession::TakeLatest(const TSendRooms::TLatest &latest) {
   for (const std::string &line : failures) History(Replace(Replace(line, "\r\n", " "), "|", " "));
 }
 
-/// It stays planned until somebody answers, or the service has told who said no, and the computers that it awaits. False when it doesn't leave now.
+/// It stays planned until somebody answers, or the service has told who said no, and the computers that it awaits. False when
+/// it doesn't leave now.
 bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
   std::optional<TSendRooms::TLatest> heard;
   bool isSettled = false; // a person may answer just then
@@ -389,11 +397,13 @@ bool TSendSession::MayLeaveUnheard(TSendRooms::TLatest &latest) {
         }});
   });
   again.start(3 * ListsInterval);
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = {"qsRetry", "qsSendAnyway"},
-                                         .leave = "qsDontSend",
-                                         .isSettled = [&] { return isSettled = heard.has_value(); }});
+  const TAct act =
+      AskAct(session_.Ask, {.text = LocFormat("qsUnsubscribedUnknown", latest.Awaited),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {latest.IsKeyRefused ? "qsEnterServiceKey" : "qsRetry", "qsSendAnyway"},
+                            .leave = "qsDontSend",
+                            .isSettled = [&] { return isSettled = heard.has_value(); }});
+  if (act == "qsEnterServiceKey") Dialogs->EnterServiceKey();
   if (stage_ != SendStage::Waiting) return false; // stopped meanwhile
   if (isSettled) latest = std::move(*heard);
   if (isSettled || act == "qsSendAnyway") return true;

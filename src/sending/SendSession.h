@@ -161,9 +161,13 @@ private:
   QTimer clock_;     // of a scheduled start, then of the progress
   std::shared_ptr<TSendRun> run_;
   bool endsWithProgram_ = false;
-  bool replacesPlan_ = false;       // of a session that was withdrawn, until this one begins
-  MendAt mendAt_ = MendAt::Nowhere; // what stopped it
-  std::string plannedMessage_;      // its digest when the send began to wait
+  struct TReplaced {
+    TPlannedSend Plan;
+    std::string Message; // the digest of what shall leave instead
+  };
+  std::optional<TReplaced> replaced_; // a session that was withdrawn, until this one begins
+  MendAt mendAt_ = MendAt::Nowhere;   // what stopped it
+  std::string plannedMessage_;        // its digest when the send began to wait
   TSmtpSetup plannedSender_;
   std::string routingId_;            // of a session of the routing platform
   std::optional<int> reachedBefore_; // people, when the campaign was never sent before

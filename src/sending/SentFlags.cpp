@@ -37,14 +37,18 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
-  if (!campaign.Record || campaign.Reached.Count() > 0) return {};
+  if (!campaign.Record) return {};
+  const bool hasBegun = campaign.Reached.Count() > 0;
   const std::string message = DigestOfMessage(session);
   std::set<std::string> people; // whoever copies a campaign may forget to write the new text
   for (const std::string &id : RecordsWithMessage(session.Folders.Campaigns, message)) {
+    if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     record.Follow({message});
     record.Read();
-    record.EachOfLetter([&](std::string_view key) { people.emplace(key); });
+    record.EachOfLetter([&](std::string_view key) {
+      if (!campaign.Reached.Has(key)) people.emplace(key);
+    });
   }
   return {people.begin(), people.end()};
 }

@@ -14,8 +14,9 @@ class TSession;
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists);
 /// Who has got this very message, or nobody knows which one, while others have only got earlier ones: keys. Throws EFileError.
 std::vector<std::string> WhoHasThisMessage(const TSession &session);
-/// The same of a campaign that has reached nobody, by whichever campaign: perhaps a colleague has included everybody again and is
-/// about to write another message, or it is a copy in which somebody forgot to do so.
+/// Who isn't reached here and has got this very message by whichever campaign: it is a copy in which somebody forgot to write
+/// another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by this one: perhaps
+/// a colleague has included everybody again and is about to write another message.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
 /// is about to forget doesn't concern the other. Throws EFileError.

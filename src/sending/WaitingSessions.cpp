@@ -20,8 +20,8 @@ struct TVerdict {
 
 } // namespace
 
-TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
-    : session_(session), routing_(routing) {
+TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing, TRowlistSource &lists)
+    : session_(session), routing_(routing), lists_(lists) {
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     finding_.Drop();
     telling_.Drop();
@@ -30,7 +30,7 @@ TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing)
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (isDirty) return;
     LookAtPeople(); // it was saved
-    LookAtMessage();
+    LookAtCampaign();
   });
 }
 
@@ -40,12 +40,13 @@ void TWaitingSessions::Lost(TDateTime planned, const std::vector<std::string> &p
     return;
   }
   const std::string text = LocFormat("qsWaitingSessionLost", DateAndTimeInWords(planned));
+  const std::string message = DigestOfMessage(session_);
   if (planned <= TDateTime::Now()) return session_.Ask.Tell(text, Picture::Stopped);
   if (AskAct(session_.Ask, {.text = text + "||" + Loc("qsWaitingSessionLostQuestion"),
                             .caption = Loc("qsDialogCaptionAttention"),
                             .acts = {"qsWaitingSessionLostYes"},
                             .leave = "qsWaitingSessionLostNo"}))
-    emit PlanAnew(planned);
+    emit PlanAnew(planned, message);
 }
 
 /// Once a session has begun, nobody leaves it with a whole list: another one comes for the next message.
@@ -97,24 +98,39 @@ bool TWaitingSessions::StillWaits(const TDelayedRoutingID &waiting) {
   return false;
 }
 
-void TWaitingSessions::LookAtMessage() {
+void TWaitingSessions::LookAtCampaign() {
   const auto isBusy = [this](AppFlag flag) { return session_.Flags.GetAppFlag(flag); };
   if (isAsking_ || isBusy(AppFlag::Sending) || isBusy(AppFlag::Loading) || routing_.Waiting().empty()) return;
   const QScopedValueRollback asking(isAsking_, true);
   const std::string message = DigestOfMessage(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
+  const std::vector<std::string> unreached = FindMissing();
   for (const TDelayedRoutingID &waiting : sessions) {
-    if (waiting.Message.empty() || waiting.Message == message || waiting.SendDate <= TDateTime::Now()) continue;
-    if (!answered_.insert(waiting.Id + message).second || !StillWaits(waiting)) continue;
-    if (MayWithdraw(waiting)) Withdraw(waiting, waiting.SendDate);
+    if (waiting.Message.empty() || waiting.SendDate <= TDateTime::Now()) continue;
+    const auto isNew = [&](const std::string &what) { return answered_.insert(waiting.Id + " " + what).second; };
+    const bool isOther = waiting.Message != message && isNew(message);
+    std::vector<std::string> missing;
+    std::ranges::copy_if(unreached, std::back_inserter(missing), isNew);
+    if ((!isOther && missing.empty()) || !StillWaits(waiting)) continue;
+    if (MayWithdraw(waiting, missing)) Withdraw(waiting, {waiting.SendDate, message});
   }
+}
+
+/// Once everybody was included again only the list that all campaigns share knows them.
+std::unordered_set<std::string> TWaitingSessions::PeopleOf(const std::string &id) const {
+  std::unordered_set<std::string> people;
+  if (!IsRoutingId(id)) return people;
+  const TSessionPeople known(session_.Campaign.Folder, id);
+  for (const std::string &address :
+       known.Exist() ? known.Read() : TOpenSessions(session_.Folders.Blacklists).AddressesOf(id))
+    people.insert(LowerText(address));
+  return people;
 }
 
 /// How many of its people a send would write to: another list came, say, or everybody was included again.
 int TWaitingSessions::CountTwice(const std::string &id) const {
   const TCampaign &campaign = session_.Campaign;
-  std::unordered_set<std::string> people;
-  for (const std::string &address : TSessionPeople(campaign.Folder, id).Read()) people.insert(LowerText(address));
+  const std::unordered_set<std::string> people = PeopleOf(id);
   if (people.empty()) return 0;
   const TTestAddresses tests(campaign.Preferences.TestEmails);
   TRecipientWalk walk(campaign.Recipients, tests, false, nullptr);
@@ -123,7 +139,28 @@ int TWaitingSessions::CountTwice(const std::string &id) const {
   return count;
 }
 
+/// Who would get the message now, and stands in no session. When a send ended before its list did, the others are for the
+/// next one.
+std::vector<std::string> TWaitingSessions::FindMissing() const {
+  const TCampaign &campaign = session_.Campaign;
+  if (campaign.Record && !campaign.Record->HasSendEnded()) return {};
+  const TTestAddresses tests(campaign.Preferences.TestEmails);
+  TRecipientWalk walk(campaign.Recipients, tests, false, nullptr);
+  std::vector<std::string> missing;
+  for (TNextDest next; walk.GetNextDest(next);) missing.push_back(next.Address);
+  if (missing.empty()) return missing; // as after most saves
+  std::unordered_set<std::string> people;
+  for (const TDelayedRoutingID &waiting : routing_.Waiting()) people.merge(PeopleOf(waiting.Id));
+  if (people.empty()) return {};
+  std::erase_if(missing, [&](const std::string &address) { return people.contains(LowerText(address)); });
+  if (missing.empty()) return missing;
+  const TRowlistsAnswer lists = lists_.CreateRowlists(false);
+  std::erase_if(missing, [&](const std::string &address) { return !MayBeWrittenTo(address, lists.Lists.get()); });
+  return missing;
+}
+
 bool TWaitingSessions::MaySend(TDateTime scheduled) {
+  const std::string message = DigestOfMessage(session_);
   const std::vector<TDelayedRoutingID> sessions = routing_.Waiting();
   for (const TDelayedRoutingID &waiting : sessions) {
     const int count = IsRoutingId(waiting.Id) ? CountTwice(waiting.Id) : 0;
@@ -132,26 +169,37 @@ bool TWaitingSessions::MaySend(TDateTime scheduled) {
                           .caption = Loc("qsDialogCaptionAttention"),
                           .acts = {"qsWaitingSessionTooWithdraw"},
                           .leave = "qsDontSend"};
-    if (waiting.Message != DigestOfMessage(session_)) question.acts.push_back("qsWaitingSessionTooBoth");
+    if (waiting.Message != message) question.acts.push_back("qsWaitingSessionTooBoth");
     const TAct act = AskAct(session_.Ask, question);
     if (act == "qsWaitingSessionTooBoth") continue;
-    if (act) Withdraw(waiting, scheduled);
+    if (act) Withdraw(waiting, {scheduled, message});
     return false;
   }
   return true;
 }
 
-bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting) const {
-  return AskAct(session_.Ask, {.text = LocFormat("qsWaitingSessionChanged", DateAndTimeInWords(waiting.SendDate)),
-                               .caption = Loc("qsDialogCaptionAttention"),
-                               .acts = {"qsWaitingSessionChangedYes"},
-                               .leave = "qsWaitingSessionChangedNo"})
-      .has_value();
+/// `missing`: who gets nothing from it.
+bool TWaitingSessions::MayWithdraw(const TDelayedRoutingID &waiting, const std::vector<std::string> &missing) const {
+  const std::string time = DateAndTimeInWords(waiting.SendDate);
+  TActQuestion question{.text = LocFormat("qsWaitingSessionChanged", time),
+                        .caption = Loc("qsDialogCaptionAttention"),
+                        .acts = {"qsWaitingSessionChangedYes"},
+                        .leave = "qsWaitingSessionChangedNo"};
+  if (!missing.empty()) {
+    question.text = LocFormat("qsWaitingSessionWithout", time, static_cast<int>(missing.size()), NamesOf(missing));
+    question.leave = "qsWaitingSessionWithoutNo";
+  }
+  return AskAct(session_.Ask, question).has_value();
 }
 
 /// The program may end right after this save: then its next start asks for the new plan.
-void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, TDateTime next) {
+void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, const TNext &next) {
   const TCampaign &campaign = session_.Campaign;
+  if (campaign.Seen.AreTouched(campaign.Folder)) { // somebody wrote there while the question stood open
+    answered_.clear();
+    return session_.Ask.Tell(LocFormat("qsWaitingSessionOther", DateAndTimeInWords(waiting.SendDate)),
+                             Picture::Stopped);
+  }
   RememberPlannedSend(session_.Settings, {campaign.Folder, waiting.SendDate, campaign.Preferences.CampaignId});
   const auto withdraw = [id = waiting.Id](TRoutingPlatform &platform) {
     return platform.Withdraw(id, TRoutingPlatform::TakeBack::NotBegun, {});
@@ -171,12 +219,12 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, TDateTime next
   });
 }
 
-void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, TDateTime next, RoutingVerdict verdict) {
+void TWaitingSessions::Withdrawn(const TDelayedRoutingID &waiting, const TNext &next, RoutingVerdict verdict) {
   if (verdict != RoutingVerdict::Refused) {
     const TCampaign &campaign = session_.Campaign;
     ForgetPlannedSend(session_.Settings, {campaign.Folder, {}, campaign.Preferences.CampaignId});
     return session_.Ask.Tell(Loc("qsWaitingSessionStays"), Picture::Stopped);
   }
   routing_.Withdrawn(waiting.Id);
-  emit PlanAnew(next);
+  emit PlanAnew(next.Time, next.Message);
 }

@@ -1,15 +1,18 @@
-// A session that waits for its time at the platform holds the message as it was when it was planned, while people go on
-// working. When another one is saved, the person hears that the former will leave, and may withdraw the session and plan it
-// anew. He is also asked when the platform has lost the session. Who was deleted from the list doesn't get it: TBlockedMeanwhile
-// tells the platform.
+// A session that waits for its time at the platform holds the message and the people as they were when it was planned, while
+// people go on working. When another message is saved, or somebody whom the session won't reach since he is new or has got
+// another address, the person hears it, and may withdraw the session and plan it anew. He is also asked when the platform has
+// lost the session. Who was deleted from the list doesn't get it: TBlockedMeanwhile tells the platform.
 //
 // It also holds its people, whatever becomes of the list: when another send would write to them too, it is withdrawn first.
 #pragma once
+#include "deliverability/lists/Rowlists.h"
 #include "routing/RoutingSessions.h"
 #include "session/Session.h"
 #include <QObject>
 #include <set>
 #include <string>
+#include <unordered_set>
+#include <vector>
 
 /// A campaign's list for the sessions that it has at the platform.
 struct TListNow {
@@ -23,7 +26,7 @@ void FindGone(const TListNow &now);
 class TWaitingSessions : public QObject {
   Q_OBJECT
 public:
-  TWaitingSessions(TSession &session, TRoutingSessions &routing);
+  TWaitingSessions(TSession &session, TRoutingSessions &routing, TRowlistSource &lists);
 
   /// Whether a send of now, or of that time, may begin. When it has to wait for the withdrawal of another, PlanAnew follows.
   bool MaySend(TDateTime scheduled);
@@ -31,23 +34,32 @@ public:
   void EndAtOnce();
 
 signals:
-  /// A session was withdrawn, and the person wants another one for this time, or at once without a time.
-  void PlanAnew(TDateTime time);
+  /// A session was withdrawn, and the person wants another one for this time, or at once without a time. `message`: the digest
+  /// of what he has agreed to.
+  void PlanAnew(TDateTime time, const std::string &message);
 
 private:
-  void LookAtMessage();
+  void LookAtCampaign();
   void LookAtPeople();
   bool StillWaits(const TDelayedRoutingID &waiting);
   void Lost(TDateTime planned, const std::vector<std::string> &people);
-  bool MayWithdraw(const TDelayedRoutingID &waiting) const;
+  bool MayWithdraw(const TDelayedRoutingID &waiting, const std::vector<std::string> &missing) const;
+  /// In lower case.
+  std::unordered_set<std::string> PeopleOf(const std::string &id) const;
   int CountTwice(const std::string &id) const;
-  void Withdraw(const TDelayedRoutingID &waiting, TDateTime next);
-  void Withdrawn(const TDelayedRoutingID &waiting, TDateTime next, RoutingVerdict verdict);
+  std::vector<std::string> FindMissing() const;
+  struct TNext {
+    TDateTime Time;
+    std::string Message;
+  };
+  void Withdraw(const TDelayedRoutingID &waiting, const TNext &next);
+  void Withdrawn(const TDelayedRoutingID &waiting, const TNext &next, RoutingVerdict verdict);
 
   TSession &session_;
   TRoutingSessions &routing_;
+  TRowlistSource &lists_;
   TListNow saved_; // what is being compared
   TJobHandle finding_, telling_, comparing_;
-  std::set<std::string> answered_; // ids and messages about which the person has decided
+  std::set<std::string> answered_; // messages and people about which the person has decided, behind the ids
   bool isAsking_ = false;
 };

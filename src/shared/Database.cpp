@@ -2,14 +2,18 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/SharedRights.h"
+#include <cstring>
 #include <fcntl.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
 namespace {
 void Check(int result, sqlite3 *database) {
-  if (result != SQLITE_OK && result != SQLITE_ROW && result != SQLITE_DONE)
-    throw ETovarelle(std::string("Database: ") + sqlite3_errmsg(database));
+  if (result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE) return;
+  std::string text = std::string("Database: ") + sqlite3_errmsg(database);
+  if (const int cause = sqlite3_system_errno(database); (result & 0xFF) == SQLITE_IOERR && cause != 0)
+    text += std::string(", ") + std::strerror(cause);
+  throw ETovarelle(text);
 }
 } // namespace
 

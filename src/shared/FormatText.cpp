@@ -166,8 +166,9 @@ std::string FormatText(std::string_view format, const TFormatValue *values, size
     format.remove_prefix(percent);
     if (format.empty()) return result;
     if (const auto choice = ReadWordChoice(format)) {
-      // The words follow their number, but for a text that begins with them.
-      const TFormatValue *number = used > 0 ? &values[std::min(used, count) - 1] : values;
+      // The words follow their number, perhaps behind names, but for a text that begins with them.
+      const TFormatValue *number = values + std::min(used, count) - (used > 0 && count > 0);
+      while (number > values && number->kind_ == TFormatValue::Text) --number;
       const bool isOne = count > 0 && number->kind_ == TFormatValue::Integer && IsSingular(number->integer_);
       result += isOne ? choice->one : choice->more;
       format.remove_prefix(choice->length);

@@ -209,8 +209,7 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file,
         return FileUrl(copy);
       });
   std::vector<std::string> attachments;
-  for (const std::string &file : named.Attachments)
-    attachments.push_back(CopyFile2Campaign(folder, CampaignPart::Attached, file));
+  for (const std::string &file : named.Attachments) attachments.push_back(CopyAttachment(folder, file, attachments));
   std::optional<TImportedList> people;
   if (!named.List.empty()) people = RecipientsFileImport(named.List, w_.Ask);
 

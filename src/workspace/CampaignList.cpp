@@ -86,9 +86,10 @@ TCampaignSummary SummaryOf(const std::string &campaign) {
   const auto messages = static_cast<int>(ini->ReadInteger("History", "SendCount"));
   summary.SendCount = IsArchive(campaign) ? messages : std::max(messages, CountReached(campaign));
   if (ini->Find("Others", "DestCount")) summary.DestCount = static_cast<int>(ini->ReadInteger("Others", "DestCount"));
-  if (summary.SendCount) // else the date is that of a plan
-    summary.FirstSend =
-        FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
+  const TDateTime first =
+      FirstSending(ini->ReadString("Others", "StartSendCmp"), ini->ReadString("Others", "StartSendZone"));
+  if (first > TDateTime::Now()) summary.Planned = first, summary.SendCount = 0; // the platform may have all its people
+  else if (summary.SendCount) summary.FirstSend = first;                        // else a plan came to nothing
   summary.Tracked = ini->ReadBool("Tracking", "Active", true);
   return summary;
 }

@@ -22,7 +22,7 @@ bool isThereArchives(const std::string &archivesFolder);
 struct TCampaignSummary {
   int64_t Size = 0; // bytes
   std::optional<int> DestCount, SendCount;
-  TDateTime FirstSend;
+  TDateTime FirstSend, Planned; // the one or the other
   bool Tracked = false;
 };
 /// Of a folder or an archive.

@@ -8,6 +8,7 @@
 #include "campaign/FormerMessages.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
+#include "campaign/RowAddress.h"
 #include "campaign/SaveSending.h"
 #include "contents/ConditionalContents.h"
 #include "deliverability/Blacklists.h"
@@ -576,6 +577,7 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
         document.Load(source);
         wasSent = !document.Preferences.Tracking.Id.empty();
         if (list) document.Recipients = *list;
+        else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
         if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
         if (list || people == CopiedPeople::Nobody) {                    // a refresh would bring all others back
           document.Preferences.AutoUpdate.clear();
@@ -608,6 +610,7 @@ bool TCampaigns::CreateFromMark(const TRowView &view) {
   const bool isEmpty = *choice != 1;
   RunLong(Loc("qsSavingCampaign"), source, [&, all = view.Table()](TProgress *) {
     people.LoadFromDatalist(all, FlagMask(view.Marked));
+    DropFormerAddresses(people);
     for (int column = people.GetfieldCount(); isEmpty && column-- > 0;)
       if (people.Fields()[column].IsOwn()) people.DeleteColumn(column);
   });

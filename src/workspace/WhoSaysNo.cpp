@@ -32,11 +32,13 @@ struct TServiceNews {
 
   THeard Ask(std::stop_token stop) const {
     TDownloadTrackingJob unsubscribed = Unsubscribed;
-    unsubscribed.Silent = std::make_shared<TSilentServers>(); // anew each time
+    unsubscribed.Silent = std::make_shared<TSilentServers>();            // anew each time
+    unsubscribed.Secret = SecretIn(unsubscribed.Places.ApplicationData); // a person may have entered another meanwhile
     THeard heard = AskWhoUnsubscribed(unsubscribed, stop);
     if (Complaints && heard.NoAnswer.empty()) {
       TAbusesRequest complaints = *Complaints;
       complaints.Silent = unsubscribed.Silent;
+      complaints.Secret = unsubscribed.Secret;
       heard.NoAnswer = AskForAbuses(complaints, stop).Error;
     }
     if (heard.NoAnswer.empty() && !heard.Awaited.empty()) heard.NoAnswer = AwaitedText(heard.Awaited);
@@ -83,7 +85,9 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
           fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
-    latest.Awaited = service.Ask({}).NoAnswer;
+    const THeard heard = service.Ask({});
+    latest.Awaited = heard.NoAnswer;
+    latest.IsKeyRefused = IsKeyRefused(heard.Status);
     const auto fetched = std::make_shared<const TSqlImports::TFetched>(fetch());
     if (!fetched->Error.empty())
       latest.Failures.push_back(

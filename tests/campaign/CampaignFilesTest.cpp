@@ -50,7 +50,10 @@ TEST(CampaignFiles, DifferentFilesOfOneNameAreAllKept) {
   WriteFile(disk / "1/Prix.pdf", "first");
   WriteFile(disk / "2/prix.pdf", "second");
   WriteFile(disk / "3/Prix.pdf", "first");
-  const auto copy = [&](const char *file) { return CopyFile2Campaign(campaign, CampaignPart::Attached, disk / file); };
+  std::vector<std::string> attached;
+  const auto copy = [&](const char *file) {
+    return attached.emplace_back(CopyAttachment(campaign, disk / file, attached));
+  };
   EXPECT_EQ(copy("1/Prix.pdf"), campaign + "Attached/Prix.pdf");
   EXPECT_EQ(copy("2/prix.pdf"), campaign + "Attached/prix-2.pdf") << "the same name for Windows";
   EXPECT_EQ(copy("3/Prix.pdf"), campaign + "Attached/Prix.pdf") << "the same file again";

@@ -41,6 +41,24 @@ TEST_F(AttachmentsOfACampaign, FilesOfOneNameStayApart) {
   EXPECT_TRUE(attached[0].Place.empty());
 }
 
+TEST_F(AttachmentsOfACampaign, ACorrectedFileKeepsTheNameThatCustomersSee) {
+  Attach(document.Content, {disk / "one/a.pdf"});
+  for (const char *corrected : {"better", "best"}) {
+    const std::string former = document.Content.Attachments[0], before = ReadFile(former);
+    WriteFile(disk / "one/a.pdf", corrected);
+    Detach(document.Content, 0);
+    Attach(document.Content, {disk / "one/a.pdf"});
+    const TAttachment now = Attachments(document.Content)[0];
+    EXPECT_EQ(now.Name + ReadFile(now.File) + now.Place, std::string("a.pdf") + corrected);
+    EXPECT_EQ(ReadFile(former), before) << "the saved campaign has it until the next save";
+    document.ClearUnusedFromHtmlCacheIncluded(document.Folder);
+    EXPECT_FALSE(FileExists(former));
+    EXPECT_TRUE(FileExists(now.File));
+  }
+  Attach(document.Content, {disk / "two/a.pdf"});
+  EXPECT_EQ(Attachments(document.Content)[1].Name, "a-2.pdf") << "two in one message";
+}
+
 TEST_F(AttachmentsOfACampaign, AFileGoesWithItsLastEntryOnceThatIsSaved) {
   Attach(document.Content, {disk / "one/a.pdf", disk / "two/a.pdf", disk / "one/a.pdf"});
   ASSERT_EQ(document.Content.Attachments.size(), 3u);

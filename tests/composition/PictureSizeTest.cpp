@@ -72,13 +72,22 @@ TEST(PictureProperties, OnlyWhatAPersonChangedChangesTheElement) {
 }
 
 TEST(PictureProperties, APageFollowsTheProportionsOfAFile) {
-  const char *page = "<IMG src=a.png><img width='9' src=\"a.png\" height=8><img src=b.png><img src=a.png width=50%>";
-  TPictureSize size({400, 300});
-  EXPECT_EQ(WithPictureSize(page, "a.png", size),
-            "<IMG src=a.png><img width='400' src=\"a.png\" height=\"300\"><img src=b.png>"
-            "<img src=a.png width=50%>");
-  size.SetWidth(200);
-  EXPECT_EQ(WithPictureSize("<IMG src=a.png>", "a.png", size), "<IMG width=\"200\" height=\"150\" src=a.png>");
+  const struct {
+    const char *Before;
+    QSize Own;
+    const char *After;
+  } cases[] = {
+      {"<IMG src=a.png>", {200, 300}, "<IMG src=a.png>"},
+      {"<IMG src=a.png>", {1200, 900}, "<IMG width=\"600\" height=\"450\" src=a.png>"},
+      {"<img width='100' src=\"a.png\" height=50>", {200, 300}, "<img width='100' src=\"a.png\" height=\"150\">"},
+      {"<img width='600' src=\"a.png\" height=300>", {200, 300}, "<img width='200' src=\"a.png\" height=\"300\">"},
+      {"<img src=a.png style='width:100%;max-width:600px;height:auto;'>",
+       {200, 300},
+       "<img src=a.png style='width:100%;max-width:200px;height:auto;'>"},
+      {"<img src=a.png width=50%>", {200, 300}, "<img src=a.png width=50%>"},
+      {"<img src=b.png width=600>", {200, 300}, "<img src=b.png width=600>"},
+  };
+  for (const auto &[before, own, after] : cases) EXPECT_EQ(WithPictureSize(before, "a.png", {600, 300}, own), after);
 }
 
 TEST(PictureProperties, ANewPhotoFitsIntoAMail) {

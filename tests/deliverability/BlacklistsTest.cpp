@@ -558,7 +558,34 @@ TEST_F(Blacklists, AFileCompletesOrReplacesTheListAndNothingReplacesNothing) {
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 3);
   lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None);
   EXPECT_EQ(import("some.csv", Modal::No), 2);
-  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 2);
+  EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 3) << "a@x.example has said no";
+}
+
+/// Last month's file is replaced by this month's, which knows nobody who clicked here.
+TEST_F(Blacklists, AFileFreesNobodyWhoHasSaidNo) {
+  Open();
+  AddToBlacklist(folder + ListName::DefaultEmails, {"link@x.example"});
+  AddEntries(folder + ListName::DefaultEmails, {"may@x.example", "heard@x.example"});
+  WriteFile(folder + BesideLists::SaidNo, "1798607076\t" + lowercaseStringToMd5("heard@x.example") + "\t1-abc\r\n");
+  ChangeList(folder + ListName::Abuses, [](TDataList &list) {
+    for (const char *row : {"typed@x.example\t", "collected@x.example\t¤POP¤"}) list.AddLine(row);
+    return true;
+  });
+  WriteFile(disk / "june.csv", "Email\njune@x.example\n");
+  lists.Load();
+  TListSources sources;
+  AddFileSources(sources, ask);
+  lists.Sources = &sources;
+  for (const auto &[list, expected] :
+       {std::pair(&lists.Blacklist, std::set<std::string>{"heard@x.example", "june@x.example", "link@x.example"}),
+        std::pair(&lists.Abuses, std::set<std::string>{"collected@x.example", "june@x.example"})}) {
+    ask.Answer(Modal::No);
+    ask.AnswerFile(disk / "june.csv");
+    EXPECT_EQ(lists.ImportFrom(*list, RecipientSource::Text), 1);
+    std::set<std::string> entries;
+    for (const TRow row : list->Edited.Rows.Rows()) entries.emplace(row.GetField(list->Edited.EntryColumn()));
+    EXPECT_EQ(entries, expected);
+  }
 }
 
 TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {

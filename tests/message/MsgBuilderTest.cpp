@@ -197,7 +197,7 @@ TEST(MsgBuilder, OutlookReadsTheRecipientsValuesToo) {
   EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<!--[if mso]><a href=\"http://a.fr/Zo%C3%A9\">Zoé</a><![endif]-->"
                                               "<!--[if !mso]><!-->Zoé<!--<![endif]-->"));
   EXPECT_THAT(Build(campaign, Zoe), Not(HasSubstr("Eva"))) << "only the source shows it";
-  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<title>our news</title>"));
+  EXPECT_THAT(Build(campaign, Zoe), HasSubstr("<title>Zoé, our news</title>"));
 }
 
 TEST(MsgBuilder, MailProgramsMayUnsubscribeByAPost) {

@@ -181,6 +181,7 @@ TEST(LinkVerdict, TellsPeopleWhatServersSaid) {
       {"http://a/", "503", TLinkVerdict::Bad, "Site error (503)"},
       {"http://a/", "999", TLinkVerdict::None, "Unknown error (999)"},
       {"http://a/", "Timeout", TLinkVerdict::Bad, "Timeout"},
+      {"/shop", "-1", TLinkVerdict::Bad, "The beginning of the address is missing: nobody could open it."},
       {"mailto:a@b.c", "", TLinkVerdict::Untested, "This kind of link can't be checked"},
       {"ftp://a/", "OK 250 there", TLinkVerdict::Good, "OK 250 there"},
       {"ftp://a/", "[530] no", TLinkVerdict::Bad, "[530] no"},

@@ -1,3 +1,4 @@
+#include "campaign/RowAddress.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
 #include "shared/Strings.h"
@@ -69,6 +70,13 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
        [](TCustomers &, TCustomers &now) { now[2] = {now[2].Number, "", "m@new.example", "Hugo", "Berg", "Gasse 9"}; },
        {},
        {"m@new.example"}},
+      {"the same, and both are doctors",
+       [](TCustomers &before, TCustomers &now) {
+         before[2] = {now[2].Number, "", "marie@x.example", "", "Dr. Marie Stein", "Weg 3"};
+         now[2] = {now[2].Number, "", "m@new.example", "", "Dr. Hugo Berg", "Gasse 9"};
+       },
+       {},
+       {"m@new.example"}},
       {"rows are counted anew, and one has left",
        [](TCustomers &before, TCustomers &now) {
          now[3] = {"", "", "m@new.example", "Marie", "Berg", "Gasse 9"};
@@ -131,6 +139,31 @@ TEST_F(WhoIsWho, ACustomerNumberIsKnownByWhatItsColumnHolds) {
       }
       EXPECT_EQ(moved, expected);
     }
+}
+
+/// A new shop program has given them others, also those of each other.
+TEST_F(WhoIsWho, WhereAllHaveOtherNumbersSomebodyIsKnownByAllElse) {
+  TCustomers people = Customers();
+  for (TCustomer &who : people) who.Other = std::exchange(who.Number, "");
+  const TFetchedTable table = Table(Text(people));
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.ReplaceWith({.List = table.People, .Refresh = table.Infos}), 10);
+  campaign.Reached.RazSent(List(), true);
+  std::set<std::string> moved;
+  QObject::connect(&recipients, &TRecipients::PeopleMoved, [&](const std::vector<TMovedPerson> &all) {
+    for (const auto &[former, address] : all) moved.insert(former + " " + address);
+  });
+  for (size_t i = 0; i + 1 < people.size(); ++i) std::swap(people[i].Other, people[i + 1].Other);
+  people[2].Address = "m@new.example";
+  people[4] = {"", people[4].Other, "new@x.example", "Hugo", "Kurz", "Platz 1"};
+  for (int time = 0; time < 2; ++time) {
+    recipients.Refresh({Table(Text(people))});
+    std::vector<std::string> without;
+    for (const TRow row : List().Rows())
+      if (!IsSent(row)) without.emplace_back(row.GetField(Field("Email")));
+    EXPECT_EQ(without, std::vector<std::string>{"new@x.example"});
+  }
+  EXPECT_EQ(moved, std::set<std::string>{"Marie@x.example m@new.example"});
 }
 
 /// Exports differ from month to month, and spreadsheets change what they open.
@@ -261,6 +294,8 @@ TEST_F(WhoIsWho, SomebodyIsKnownByTheWordsOfHisName) {
         "Jan García Gil;j@x.example;01001;Vitoria\nBegoña d'Ors Vila;new@x.example;08001;Sabadell\n",
         "Cliente;Email;CP;Ciudad\nMuñoz, Pilar;p@x.example;01067;León\n"
         "García Gil, Jan;j@x.example;01001;Vitoria\nd'Ors Vila, Begoña;new@x.example;08001;Sabadell\n",
+        "Contacto;Email;CP;Ciudad\nSra. Pilar Muñoz;p@x.example;01067;León\n"
+        "Sr. Jan García Gil;j@x.example;01001;Vitoria\nDra. Begoña d'Ors Vila;new@x.example;08001;Sabadell\n",
         "Nombre;Apellidos;Email;CP;Ciudad\nPILAR;MUÑOZ;p@x.example;1067;LEON\n"
         "JAN;GARCIA GIL;j@x.example;1001;VITORIA\nBEGOÑA;D'ORS VILA;new@x.example;8001;SABADELL\n"})
     for (const bool isBack : {false, true}) {
@@ -285,6 +320,24 @@ TEST_F(WhoIsWho, SomebodyWhoIsAddedMayBeInTheListAlready) {
   const std::string added = "Email;Vorname;Name\nbirgit@new.example;Birgit;Hoffmann\ncleo@x.example;Cleo;Cramm\n";
   ASSERT_EQ(recipients.Complete(RecipientsTextImport(added, "june.csv")), 2);
   EXPECT_THAT(Values("Envoyé"), testing::ElementsAre("1", "1", "1", ""));
+
+  TDataList others = List(); // for the next message
+  DropFormerAddresses(others);
+  std::vector<std::string> addresses;
+  for (const TRow row : others.Rows()) addresses.emplace_back(row.GetField(Field("Email")));
+  EXPECT_THAT(addresses, testing::ElementsAre("bob@x.example", "birgit@new.example", "cleo@x.example"));
+}
+
+TEST_F(WhoIsWho, WhoStaysAtASharedAddressIsWrittenToThere) {
+  Open("Email\r\n");
+  ASSERT_EQ(recipients.SrcSelectText(File("may.csv", "Kundennr;Email;Vorname;Name\n1;us@x.example;Ann;Lee\n"
+                                                     "2;us@x.example;Bob;Lee\n3;c@x.example;Cleo;Cramm\n")),
+            3);
+  campaign.Reached.RazSent(List(), true);
+  List().Get(1).SetField(Field("Email"), "bob@new.example"); // his row keeps the key by which he got it
+  TDataList others = List();
+  DropFormerAddresses(others);
+  EXPECT_EQ(others.GetCount(), 3);
 }
 
 } // namespace

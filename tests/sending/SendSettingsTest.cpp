@@ -530,6 +530,18 @@ TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {
       << "who keeps the first one hears of the address";
 }
 
+TEST_F(Checklist, NamesLinksThatOpenOnlyOnASite) {
+  TMessageContent &content = session.Campaign.Content;
+  content.SetSource(
+      "<a href=\"https://firm.example/shop\">Shop</a> <a href=\"#top\">Top</a> <a href=\"{Page}\">Page</a>");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentNowhere"));
+  content.SetSource("<a href=\"/imprint.html\">Imprint</a> <a href=\"Map.pdf\">Map</a>");
+  const TChecklist checklist(session, recipients, true, {});
+  EXPECT_TRUE(checklist.ShowSection("SectionContentNowhere"));
+  EXPECT_EQ(checklist.ReplaceText("%NOWHERE%"), "/imprint.html, Map.pdf");
+  EXPECT_EQ(checklist.FieldToMend("nowhere"), "a[href=\"/imprint.html\"]");
+}
+
 TEST_F(Checklist, TellsThatTheTextVersionIsOlder) {
   TMessageContent &content = session.Campaign.Content;
   const std::string link = "<a href=\"http://example.org/\">look</a>";

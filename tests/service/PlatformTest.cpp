@@ -221,6 +221,33 @@ TEST_F(Platform, WhoseMessagesAreRefusedHoldUpNobodyBehindThem) {
   EXPECT_THAT(mails.Reached(), ElementsAre("d@x.example"));
 }
 
+TEST_F(Platform, WhoWasNeverTriedComesFirstAlsoAfterARestart) {
+  const std::string settings = service.Data() + "../Service.ini";
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=3"));
+  service.Start();
+  std::atomic<int> refused = 0;
+  mails.OnRecipient = [&](const std::string &address) {
+    if (address[0] != 'r') return "";
+    ++refused;
+    return "554 5.7.1 message refused as spam";
+  };
+  const std::string id = Announce();
+  std::string list = "Email\tName\r\n";
+  for (const char *name : {"r1", "r2", "a", "r3", "r4", "r5", "b"}) list += std::string(name) + "@x.example\tA\r\n";
+  EXPECT_EQ(Submit(id, Archive("Hello", list), {}, 7), 200);
+  EXPECT_EQ(Confirm(id), "Upload Confirmed");
+  const auto waitFor = [&](const auto &condition) {
+    for (int i = 0; i < 200 && !condition(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  };
+  waitFor([&] { return refused == 5; });
+  service.Kill();
+  service.Start();
+  waitFor([&] { return mails.Reached().size() == 2; });
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example", "b@x.example"));
+  EXPECT_EQ(refused, 5) << "they wait behind the others";
+}
+
 TEST_F(Platform, WhoUnsubscribesOrComplainsWhileASessionWaitsIsLeftOut) {
   const std::string campaign = CreateCampaign(service);
   SaveLinks(service, {{campaign, 1, service.RecipientsUrl() + "/usb/3/usb.htm?p=cf&mel=us@x.example&adm=us"}});

@@ -7,20 +7,24 @@
 #include "online/LinksList.h"
 #include "peers/HitClient.h"
 #include "peers/ServiceClient.h"
+#include "service/Store.h"
 #include "shared/Ciphers.h"
 #include "shared/Database.h"
 #include "shared/ServiceSecret.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include "support/TemporaryFolder.h"
 #include "support/TestFolders.h"
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
 #include <gmock/gmock.h>
 #include <map>
 #include <netinet/in.h>
 #include <set>
 #include <sstream>
+#include <sys/mount.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -219,6 +223,38 @@ TEST(Service, TellsEverybodyWhenItCanNotWrite) {
   EXPECT_THAT(service.Output(), HasSubstr("All hits are written again"));
 }
 
+/// Something else has filled it while the service was stopped.
+TEST(Service, StartsOnAFullDisk) {
+  const TTemporaryFolder folder;
+  if (mount("tmpfs", folder.Path().c_str(), "tmpfs", 0, "size=4m") != 0) GTEST_SKIP() << "may not mount";
+  const struct TMounted {
+    const std::string place;
+    ~TMounted() { umount2(place.c_str(), MNT_DETACH); }
+  } mounted{folder.Path()};
+  std::string campaign;
+  {
+    TStore store(folder.Path());
+    campaign = store.CreateCampaign();
+    store.SaveLinks(campaign, {{1, "http://shop.example.com/"}});
+  }
+  for (int start = 1; start <= 3; ++start) {
+    std::ofstream(folder / "log" + std::to_string(start)) << std::string(8 << 20, 'x');
+    TStore store(folder.Path());
+    const auto link = store.FindLink(campaign, 1);
+    ASSERT_TRUE(link);
+    store.AddHits(std::vector(20'000, THit{.Campaign = link->Campaign, .Link = 1}));
+    if (start < 3) continue;
+    for (int log = 1; log <= start; ++log) DeleteFile(folder / "log" + std::to_string(log));
+    int64_t count = 0;
+    for (int tries = 0; tries < 100 && count < 20'000; ++tries) try {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        count = store.PrepareDelivery(campaign).Count;
+      } catch (const ETovarelle &) { // they aren't written yet
+      }
+    EXPECT_GE(count, 20'000);
+  }
+}
+
 TEST(Service, FollowsLinksOfMessages) {
   const TServicePeer &service = Service();
   const std::string url = "http://shop.example.com/{Town}/a?n={Name}&b={x}", link = "<a href=\"";
@@ -288,6 +324,28 @@ TEST(Service, UnsubscribesByEveryKindOfLink) {
         EXPECT_THAT(followed.page, HasSubstr("Dieser Link ist beschädigt"));
       }
     }
+}
+
+TEST(Service, LeavesOutClicksOfProgramsThatCheckMails) {
+  const TServicePeer &service = Service();
+  const std::string bye = "http://shop.example.com/bye", links[] = {"http://a.example.com/", "http://b.example.com/"};
+  TMessageSnapshot campaign = TrackedCampaign(service);
+  campaign.Tracking.UsbKind = UnsubscribeKind::Service;
+  for (const std::string &link : links) campaign.Links.AddTrackedLink(link, false);
+  campaign.Links.AddTrackedLink(bye, true);
+  ASSERT_THAT(Ask(service, "/qv/ev", CalcLinksStream(campaign)), StartsWith("LinksList Saved"));
+  const std::string program = RecipientKey(1), reader = RecipientKey(2), leaving = RecipientKey(3);
+  const auto click = [&](const std::string &url, const std::string &who) {
+    Follow(SentAddress(campaign, url, url == bye, who));
+  };
+  for (const std::string &url : {links[0], bye, links[1]}) click(url, program);
+  click(links[0], reader);
+  for (const std::string &url : {links[0], bye}) click(url, leaving);
+  Follow(SentAddress(campaign, bye, true, leaving), "x"); // as the page does by itself
+  const auto idOf = [&](const std::string &url) { return std::to_string(campaign.Links.Find(url)->LinkId); };
+  EXPECT_THAT(
+      HitsOf(FetchResults(service, campaign.Tracking.CampaignId)),
+      UnorderedElementsAre(Pair(idOf(links[0]), reader), Pair(idOf(links[0]), leaving), Pair(idOf(bye), leaving)));
 }
 
 TEST(Service, LeadsNowhereButToRegisteredLinks) {

@@ -55,6 +55,7 @@ TEST(FormatText, ChoosesTheWordThatGoesWithTheNumber) {
   }
   EXPECT_EQ(Filled("%(Link/Links): %d", 1), "Link: 1");
   EXPECT_EQ(Filled("%d %(link/links) in %d %(text/texts)", 1, 4), "1 link in 4 texts");
+  EXPECT_EQ(Filled("%d of \"%s\" %(has/have)", 1, "a|b"), "1 of \"a b\" has") << "a name stands between";
   EXPECT_EQ(Filled("5 %(no choice)", 1), "5 %(no choice)");
 }
 

@@ -64,4 +64,12 @@ TEST(CampaignList, NamesDatesAndSummaries) {
   for (const char person : std::string_view("abcdefghi")) keys += " " + std::string(22, person);
   WriteFile(record + "1-2.sent", "sent 1 1-2 there 1 - 1\n?" + keys + "\n+\ne 1-2\n");
   EXPECT_EQ(SummaryOf(disk / "été/").SendCount, 9) << "colleagues have sent the rest";
+
+  TIni settings = TIni::FromFile(disk / "été/PREFERENCES.INI");
+  settings.WriteString("Others", "StartSendCmp", "299903051130");
+  settings.SaveTo(disk / "été/PREFERENCES.INI");
+  const TCampaignSummary planned = SummaryOf(disk / "été/");
+  EXPECT_EQ(planned.SendCount, 0) << "the platform has them, nobody has got it";
+  EXPECT_EQ(planned.Planned, TDateTime(2999, 3, 5, 11, 30));
+  EXPECT_FALSE(planned.FirstSend);
 }

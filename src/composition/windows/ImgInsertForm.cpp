@@ -306,14 +306,9 @@ void TImgInsertForm::JobDone(const TMade &made, const TPictureOrder &order) {
     return session_.Ask.Tell(made.Error, Picture::Stopped);
   }
   const QSize own = ReadPictureInfo(ReadFile(made.File)).Size;
-  const int shownWidth = picture_.Size.Width().IsPercent ? own.width() : picture_.Size.Width().Value;
   file_ = made.File;
   picture_.Address = FileUrl(made.File);
-  if (own != picture_.Size.Own()) {
-    picture_.Size = TPictureSize(own);
-    // A photo may have many more pixels than its place in the message, which stays.
-    if (shownWidth > 0 && shownWidth < own.width()) picture_.Size.SetWidth(shownWidth);
-  }
+  if (own != picture_.Size.Own()) picture_.Size = picture_.Size.InFile(own);
   {
     const QSignalBlocker quiet(ui_->Editurl);
     ui_->Editurl->setText(QString::fromStdString(ShownSource(picture_.Address)));

@@ -219,7 +219,7 @@ void TPictureCommands::EditIncluded() {
   form.OnFileChanged = [&](const TPictureProperties &now) {
     workspace_.Campaign.ReplaceEverywhere(address, now.Address);
     if (now.Size.Own() != picture.Size.Own())
-      content.SetSource(WithPictureSize(content.GetSource(), now.Address, now.Size));
+      content.SetSource(WithPictureSize(content.GetSource(), now.Address, picture.Size.Own(), now.Size.Own()));
     address = now.Address;
     picture = now;
     objects_->Choose(address);

@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/FolderLock.h"
 #include "base/Paths.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/LostEntries.h"
@@ -57,6 +58,12 @@ std::vector<std::string> ListsOfAddresses(const std::string &folder) {
 }
 
 std::vector<std::string> AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {
+  std::vector<std::string> added = AddEntries(path, entries);
+  KeepAsked(FolderOf(path), entries);
+  return added;
+}
+
+std::vector<std::string> AddEntries(const std::string &path, const std::vector<std::string> &entries) {
   std::vector<std::string> added;
   ChangeList(path, [&](TDataList &list) {
     KeepFromRenewal(path, entries);

@@ -1,6 +1,7 @@
 #include "deliverability/lists/ListsElsewhere.h"
 #include "base/Files.h"
 #include "base/Paths.h"
+#include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -51,7 +52,7 @@ void AddList(const std::string &from, const std::string &to) {
   if (kind == ListKind::Bounces || kind == ListKind::Abuses) return AddBounces(from, to);
   std::vector<std::string> entries;
   ForEachEntry(from, [&](std::string_view entry) { entries.emplace_back(entry); });
-  AddToBlacklist(to, entries);
+  AddEntries(to, entries);
 }
 
 } // namespace
@@ -124,4 +125,5 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
       if (std::ranges::find(people, person) == people.end()) people.push_back(person);
   });
   KeepMoved(to, MovedPeople(from));
+  KeepAsked(to, AskedPeople(from));
 }

@@ -114,10 +114,10 @@ bool TCheckForm::ViewerBeforeNavigate2(const std::string &address) {
   const size_t link = address.find("DLL?");
   if (link == std::string::npos) return true;
   PostOnce(this, "link", [this, word = address.substr(link + 4)] {
-    const bool isSample = word == "sample";
-    const SendPlace place = isSample ? SendPlace::Html : PlaceOfLink(word);
+    const std::string field = checklist_.FieldToMend(word);
+    const SendPlace place = field.empty() ? PlaceOfLink(word) : SendPlace::Html;
     if (place == SendPlace::None) return;
-    if (isSample) field_ = checklist_.SamplePlace();
+    field_ = field;
     place_ = place;
     done(Rejected);
   });

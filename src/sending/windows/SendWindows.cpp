@@ -7,6 +7,7 @@
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/ShowTracking.h"
 #include "workspace/Workspace.h"
+#include "workspace/windows/ConnectionOptionsPage.h"
 #include <QApplication>
 #include <QListWidget>
 #include <QTimer>
@@ -87,6 +88,13 @@ void TSendWindows::ShowPlace(SendPlace place) {
 
 int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address) {
   return ::ShowTrackingForm(workspace_, static_cast<int>(page), address);
+}
+
+void TSendWindows::EnterServiceKey() {
+  TFormOptionsAffichage(
+      {{ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }}},
+      ConnectionOptions)
+      .Run();
 }
 
 bool TSendWindows::CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) {

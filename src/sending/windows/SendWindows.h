@@ -18,6 +18,7 @@ public:
   int ShowTrackingForm(ServicePage page, const std::string &address) override;
   bool EditWebCopy() override { return EditOwnCopy && EditOwnCopy(); }
   std::function<bool()> EditOwnCopy;
+  void EnterServiceKey() override;
   bool CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) override;
   /// The checklist for somebody who isn't sending: it names all that is missing.
   void ShowChecklist();

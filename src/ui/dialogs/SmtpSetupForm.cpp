@@ -15,8 +15,10 @@ TSmtpSetupForm::TSmtpSetupForm(const TSmtpSetupFields &fields)
     connect(ui_->AuthCb, &QCheckBox::toggled, field, &QWidget::setEnabled);
   }
   ui_->AuthCb->setChecked(fields.authenticated);
-  if (fields.authenticated && fields.userName.empty()) ui_->AuthUsername->setFocus(); // what most people come for
-  else if (fields.authenticated && fields.password.empty()) ui_->AuthPassword->setFocus();
+  if (!fields.authenticated) return;
+  QLineEdit *const field = fields.userName.empty() ? ui_->AuthUsername : ui_->AuthPassword; // what most people come for
+  field->setFocus();
+  field->selectAll();
 }
 
 TSmtpSetupForm::~TSmtpSetupForm() = default;
@@ -25,6 +27,6 @@ TSmtpSetupFields TSmtpSetupForm::Fields() const {
   return {.port = ui_->PortEdit->value(),
           .timeout = ui_->TimeoutEdit->value(),
           .authenticated = ui_->AuthCb->isChecked(),
-          .userName = ui_->AuthUsername->text().toStdString(),
+          .userName = ui_->AuthUsername->text().trimmed().toStdString(), // it was copied, say
           .password = ui_->AuthPassword->text().toStdString()};
 }

@@ -246,8 +246,10 @@ void TSelCmpFrame::ShowSummary() {
   }
   destCount_->setText(NumberOrNone(summary.DestCount));
   sendCount_->setText(NumberOrNone(summary.SendCount));
-  firstSend_->setText(
-      QString::fromStdString(summary.FirstSend ? InterfaceDate(summary.FirstSend) : Loc("qsnoneAvailable")));
+  firstSend_->setText(QString::fromStdString(summary.Planned
+                                                 ? LocFormat("qsPlannedFor", InterfaceDateTime(summary.Planned))
+                                             : summary.FirstSend ? InterfaceDate(summary.FirstSend)
+                                                                 : Loc("qsnoneAvailable")));
   size_->setText(QString::fromStdString(GetStrSize(summary.Size)));
   tracking_->setText(QString::fromStdString(Loc(summary.Tracked ? "qsactive" : "qsinactive")));
 }

@@ -13,6 +13,7 @@
 #include "recipients/Recipients.h"
 #include "routing/RoutingSessions.h"
 #include "routing/SessionPeople.h"
+#include "sending/PlannedSend.h"
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "shared/Archive.h"
@@ -21,6 +22,7 @@
 #include "shared/ServiceSecret.h"
 #include "workspace/Campaigns.h"
 #include "workspace/sending/SendFixture.h"
+#include <QCoreApplication>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -486,12 +488,14 @@ TEST_F(PlatformSend, WhoHasAFormerKeyOfTheServiceHearsIt) {
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   SetServiceSecret(ServiceSecretFolder(disk / "data/"), NewSecretName());
   ask.Asked.clear();
+  RememberPlannedSend(settings,
+                      {disk / "CampaignPath/Autumn/", IncMinute(TDateTime::Now(), 90)}); // by one's own server
   Start();
   ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
   workspace->RoutingSessions.SetShown(true);
   workspace->Tracking.AskForAccount(); // as each start does
   ASSERT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }, 20'000)) << "the plan may not leave";
-  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring")));
+  EXPECT_THAT(ask.Asked.front(), AllOf(HasSubstr("Enter its key"), HasSubstr("\tSpring"), HasSubstr("\tAutumn")));
   ASSERT_THAT(workspace->RoutingSessions.Items(), SizeIs(1));
   EXPECT_THAT(workspace->RoutingSessions.Items().front().Problem, HasSubstr("Enter its key"));
 }
@@ -617,6 +621,62 @@ TEST_F(PlatformSend, WhoIsInASessionThatWaitsGetsTheMessageOnceWhicheverListCome
   EXPECT_THAT(workspace->RoutingSessions.Waiting(), IsEmpty());
 }
 
+TEST_F(PlatformSend, WhoIsNewOrHasAnotherAddressWhileASessionWaitsIsNamedAndComesAlong) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {"never@x.example"});
+  const int email = list().GetFieldByContent(ContentKind::Email);
+  workspace->Recipients.SetCell(workspace->Recipients.InsertPerson(TRow()), email, "never@x.example");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "asks nothing";
+  workspace->Recipients.SetCell(list().Get(1), email, "moved@x.example");
+  ask.Answer(Modal::No);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("whose address has changed since: 1"), HasSubstr("moved@x.example")));
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "asked once";
+
+  std::optional<std::string> status;
+  QObject::connect(&workspace->Sending, &TSendSession::Ended, [&](const std::string &told) { status = told; });
+  workspace->Recipients.SetCell(list().Get(2), email, "moved2@x.example");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("moved2@x.example"), Not(HasSubstr("moved@x.example"))));
+  ASSERT_TRUE(WaitUntil([&] { return status.has_value(); }));
+  EXPECT_EQ(*status, "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_THAT(workspace->RoutingSessions.Waiting(), SizeIs(1));
+  EXPECT_THAT(TSessionPeople(Folder(), workspace->RoutingSessions.Waiting().front().Id).Read(),
+              ElementsAre(Address(0), "moved@x.example", "moved2@x.example"));
+}
+
+TEST_F(PlatformSend, WhoIsIncludedAgainStillStandsInTheSessionThatWaits) {
+  MakeList(3);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  TrackingAndEmailsDBClear(campaign());
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  campaign().SetDirty(true);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign()) << "nobody is new";
+  ask.Answer(Modal::No);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("It will reach these recipients too: 3"));
+}
+
+/// Else a few whose messages a filter refuses hold up everybody.
+TEST_F(PlatformSend, WhomADirectSendTriedInVainComesLast) {
+  MakeList(3);
+  server.OnRecipient = [](const std::string &address) {
+    return address == Address(0) ? "554 5.7.1 message refused as spam" : "";
+  };
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
+  Send();
+  ASSERT_THAT(server.Reached(), ElementsAre(Address(1)));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(TSessionPeople(Folder(), workspace->RoutingSessions.Waiting().front().Id).Read(),
+              ElementsAre(Address(2), Address(0)));
+}
+
 TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   MakeList(2);
   UseRouting(true);
@@ -627,6 +687,47 @@ TEST_F(PlatformSend, ACopyOfWhatIsPlannedIsAskedAbout) {
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0))));
+}
+
+namespace {
+
+/// Others go on working while a person thinks.
+struct TSlowAnswers : TScriptedAsk {
+  std::function<void()> Meanwhile;
+  TAnswer Ask(const TQuestion &question) override {
+    if (Meanwhile) std::exchange(Meanwhile, nullptr)();
+    return TScriptedAsk::Ask(question);
+  }
+};
+
+} // namespace
+
+/// Nobody plans what a colleague has begun to write while the question stood there.
+TEST_F(PlatformSend, WhatOthersWriteMeanwhileIsntPlannedInThePlaceOfTheMessage) {
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  const std::string planned = workspace->RoutingSessions.Waiting().front().Id;
+  workspace->Campaigns.ForgetOpen();
+  TSlowAnswers answers;
+  TWorkspace mine(settings, answers, dialogs);
+  ASSERT_TRUE(mine.CheckWorkFolders() && mine.Campaigns.LoadCampaign(Folder()));
+  const auto write = [&](TCampaignDocument &campaign, const char *subject) {
+    campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.Subject = subject; });
+  };
+  write(mine.Campaign, "Corrected");
+  answers.Meanwhile = [&] {
+    TCampaignDocument theirs;
+    theirs.Load(Folder());
+    write(theirs, "Half done");
+    ASSERT_TRUE(theirs.Save(Folder(), ask));
+  };
+  answers.Answer(Modal::Yes); // withdraw and schedule again
+  ASSERT_TRUE(mine.Campaigns.SaveCampaign());
+  EXPECT_THAT(answers.Asked.back(), HasSubstr("has changed in the meantime"));
+  QCoreApplication::processEvents();
+  ASSERT_THAT(mine.RoutingSessions.Waiting(), SizeIs(1));
+  EXPECT_EQ(mine.RoutingSessions.Waiting().front().Id, planned);
 }
 
 /// "Now instead of tonight": everybody is included again, and the plan withdrawn.
@@ -643,6 +744,7 @@ TEST_F(PlatformSend, WhomOnlyAWithdrawnPlanWouldHaveReachedHasntGotIt) {
   ask.Answer(Modal::Yes); // withdraw it and send
   EXPECT_EQ(Send(), "") << "it begins once the other is withdrawn";
   EXPECT_TRUE(WaitUntil([&] { return ask.Asked.back() == Loc("qsNoLongerPlanned"); })) << "the checks have refused it";
+  EXPECT_THAT(PlannedSends(workspace->Settings), IsEmpty()) << "the next start asks nothing";
   setSender("shop@example.org");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_TRUE(WaitUntil([&] { return server.Reached().size() == 3; })) << testing::PrintToString(ask.Asked);
@@ -725,6 +827,34 @@ TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
   EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
   EXPECT_FALSE(campaign().IsDirty()) << "nobody is asked to save what only the platform has told";
   EXPECT_THAT(ask.Asked, IsEmpty());
+}
+
+TEST_F(PlatformSend, WhatWasCancelledJustBeforeTheProgramEndedStaysSoAfterARestore) {
+  const std::string backup = disk / "service.zip";
+  MakeList(2);
+  UseRouting(true);
+  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace->RoutingSessions.Ask();
+  ASSERT_TRUE(WaitUntil([&] { return !workspace->RoutingSessions.Items().empty(); }));
+  ASSERT_EQ(service.Run("--backup " + backup), 0);
+  TRequestHttpParams browser;
+  browser.SetAddress(ParseURL(workspace->RoutingSessions.Items().front().CancelUrl()));
+  browser.IsGet = false;
+  browser.PostData = "x";
+  ASSERT_EQ(RequestHttp(browser), 200);
+  EXPECT_TRUE(workspace->Sending.MayEnd());
+  workspace.reset();
+
+  service.Restore(backup);
+  Start();
+  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+  workspace->Tracking.AskForAccount();
+  TDatabase database(service.Data() + "Service.db");
+  EXPECT_TRUE(
+      WaitUntil([&] { return !database.Prepare("SELECT 1 FROM sessions WHERE stage IN (1, 2, 3, 7)").Run(); }, 20'000))
+      << "it would leave at its time";
 }
 
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {

@@ -27,6 +27,7 @@
 #include "session/Senders.h"
 #include "shared/Archive.h"
 #include "shared/Loc.h"
+#include "shared/ServiceSecret.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -192,6 +193,25 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))));
   campaign().Content.SetText("New words");
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+}
+
+TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
+  MakeList(4);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("to the others only"));
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(0), Address(1), Address(2), Address(3)));
+  EXPECT_THAT(SentFlags(), Each("1"));
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "") << "the copy has done it";
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
 /// The line "Unsubscribe" comes into one of them only when that is sent.
@@ -442,7 +462,7 @@ TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
   const int md5 = list().GetFieldByContent(ContentKind::Md5);
   EXPECT_EQ(list().Get(0).GetField(md5), keyOf(Address(0)));
   EmailsDbClear(campaign());
-  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::No); // to everybody, not to the others alone
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_THAT(server.Mails(), SizeIs(4));
   EXPECT_EQ(server.Mails()[2].Recipients[0], "x0@x.example");
@@ -1109,6 +1129,36 @@ TEST_F(SendSession, APlannedSendLeavesByItselfOnceNobodyIsAwaited) {
   EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
   EXPECT_THAT(nobody.Asked, ElementsAre(HasSubstr("anna (vm)")));
   EXPECT_THAT(server.Mails(), SizeIs(2));
+  workspace.reset();
+}
+
+TEST_F(SendSession, APlannedSendWaitsForTheNewKeyOfTheService) {
+  MakeList(2);
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  WriteFile(workspace->Folders.Blacklists + BesideLists::SentMessages, "1\t0\t1\t7\t\r\n");
+  const std::string key = NewSecretName(), no = "1700000000\t" + KeyOfAddress(Address(1), list()) + "\t5\r\n";
+  std::atomic<bool> isChanged = false;
+  const TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
+    const bool isKnown = request.find(key) != std::string::npos;
+    connection.Send(isKnown     ? TRawServer::Ok("*\t1\r\n" + no)
+                    : isChanged ? "HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n"
+                                : TRawServer::Ok("*\t0\r\n"));
+  });
+  services.Addresses["~unsubscribed"] = service.Address("/unsubscribed");
+  services.ApplyCheatsHosts();
+  struct TPerson : TScriptedSendDialogs {
+    std::function<void()> Enter;
+    void EnterServiceKey() override { Enter(); }
+  } person;
+  person.Enter = [&] { SetServiceSecret(ServiceSecretFolder(disk / "data/"), key); };
+  workspace->Sending.Dialogs = &person;
+  QObject::connect(&workspace->Sending, &TSendSession::StageChanged,
+                   [&](SendStage stage) { isChanged = isChanged || stage == SendStage::Waiting; });
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(false, IncSecond(TDateTime::Now(), 3)), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("does not know this computer")));
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0)));
   workspace.reset();
 }
 

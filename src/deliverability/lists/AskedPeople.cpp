@@ -1,0 +1,35 @@
+#include "deliverability/lists/AskedPeople.h"
+#include "base/Files.h"
+#include "data/TabFields.h"
+#include "deliverability/lists/ListChange.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
+
+std::vector<std::string> AskedPeople(const std::string &blacklistsFolder) {
+  return ParseTokens(ReadFileIfExists(blacklistsFolder + BesideLists::Asked).value_or(""), "\n");
+}
+
+void KeepAsked(const std::string &blacklistsFolder, const std::vector<std::string> &addresses) {
+  if (addresses.empty()) return;
+  WhileNoListChanges(blacklistsFolder, [&] {
+    TEntrySet known;
+    std::string text, added;
+    for (const std::string &address : AskedPeople(blacklistsFolder)) {
+      known.Add(address);
+      text += address + "\n";
+    }
+    for (const std::string &address : addresses)
+      if (known.Add(address)) added += Trim(address) + "\n";
+    if (!added.empty()) WriteFile(blacklistsFolder + BesideLists::Asked, text + added);
+  });
+}
+
+TAskedPeople::TAskedPeople(const std::string &blacklistsFolder) {
+  for (const std::string &address : AskedPeople(blacklistsFolder)) addresses_.Add(address);
+  const std::string saidNo = ReadFileIfExists(blacklistsFolder + BesideLists::SaidNo).value_or("");
+  for (const std::string &line : ParseTokens(saidNo, "\r\n")) keys_.emplace(FieldOfLine(line, 1));
+}
+
+bool TAskedPeople::Has(std::string_view address) const {
+  return addresses_.Has(address) || keys_.contains(lowercaseStringToMd5(TrimView(address)));
+}
