@@ -58,12 +58,16 @@ std::vector<TLinkPlace> LinkPlaces(std::string_view html) {
       else if (item.Opens(HtmlTag::BR)) text += ' ';
     }
     if (item.Closes(HtmlTag::A) || item.Opens(HtmlTag::A)) {
-      if (open) places[open - 1].Text = Trim(text).empty() ? picture : Trim(text);
+      if (open) {
+        places[open - 1].IsPicture = Trim(text).empty() && !picture.empty();
+        places[open - 1].Text = Trim(text).empty() ? picture : Trim(text);
+      }
       open = 0;
       text.clear(), picture.clear();
     }
     if (!IsPlace(item)) return;
-    places.push_back({Trim(item.StringbyName("href")), item.Tag == HtmlTag::AREA ? NameOfPicture(item) : ""});
+    const bool isArea = item.Tag == HtmlTag::AREA;
+    places.push_back({Trim(item.StringbyName("href")), isArea ? NameOfPicture(item) : "", isArea});
     if (item.Tag == HtmlTag::A) open = places.size();
   });
   return places;
@@ -82,6 +86,12 @@ std::string AddressToUnsubscribe(std::string_view address) {
   const char first = isMail ? '?' : '#';
   return std::string(address) + (address.find(first) == address.npos ? first : '&') +
          std::string(isMail ? OfMail : OfPage);
+}
+
+std::string UnsubscribeWords(const TAutoLanguage &pages) {
+  constexpr const char *key = "qsUnsubscribeLine";
+  const bool isForAll = pages.Mode >= 0 && pages.Mode < static_cast<int>(Languages.size());
+  return isForAll ? LocIn(Languages[static_cast<size_t>(pages.Mode)], key) : Loc(key);
 }
 
 std::string MailToUnsubscribe(const std::string &address) {

@@ -3,6 +3,7 @@
 // same page: "https://shop.example" becomes "https://shop.example#unsubscribe-link". No other link has it, in this
 // message or in the next, and the text version says it where the HTML does.
 #pragma once
+#include "message/LanguageRules.h"
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -11,6 +12,7 @@
 
 struct TLinkPlace {
   std::string Address, Text; // as the page has it; what the link says, or the name of its picture
+  bool IsPicture = false;
 };
 /// In the order of the page.
 std::vector<TLinkPlace> LinkPlaces(std::string_view html);
@@ -19,6 +21,8 @@ std::string WithAddressAt(std::string_view html, size_t place, std::string_view 
 
 /// What a build replaces by the recipient's own unsubscribe link.
 constexpr std::string_view UnsubscribePlaceholder = "http://YourUnsubscribeLink";
+/// What the program writes there, in the language of the pages that the link leads to.
+std::string UnsubscribeWords(const TAutoLanguage &pages);
 /// The address of a mail by which people unsubscribe.
 std::string MailToUnsubscribe(const std::string &address);
 bool IsMailToUnsubscribe(std::string_view link);

@@ -87,7 +87,7 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
   const bool isOwnPage = tracking.UsbKind == UnsubscribeKind::Own && text.find(link->Url) != std::string::npos;
   if (TrimView(text).empty() || isOwnPage || tracking.UsbKind == UnsubscribeKind::None || text.find(own) != text.npos)
     return text;
-  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " + own + "\r\n";
+  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + UnsubscribeWords(campaign.Language) + ": " + own + "\r\n";
 }
 
 } // namespace

@@ -2,9 +2,11 @@
 #include "message/LinkPlaces.h"
 #include "message/TextOfHtml.h"
 #include "shared/Acts.h"
+#include "shared/Charsets.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
+#include <algorithm>
 
 namespace {
 
@@ -25,28 +27,44 @@ const std::string LineBegin =
     std::string(UnsubscribePlaceholder) + "\">";
 constexpr std::string_view LineEnd = "</a></p>\r\n";
 
-std::string HtmlWithLine(const std::string &html) {
+std::string HtmlWithLine(const std::string &html, const std::string &words) {
   if (HasLine(html)) return html;
-  const std::string line = LineBegin + HtmlToText(Loc("qsUnsubscribeLine")) + std::string(LineEnd);
+  const std::string line = LineBegin + HtmlToText(words) + std::string(LineEnd);
   const size_t end = LowerText(html).rfind("</body");
   return end == std::string::npos ? html + "\r\n" + line : html.substr(0, end) + line + html.substr(end);
 }
 
-std::string TextWithLine(const std::string &text) {
+std::string TextWithLine(const std::string &text, const std::string &words) {
   if (TrimView(text).empty() || HasLine(text)) return text;
-  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + Loc("qsUnsubscribeLine") + ": " +
-         std::string(UnsubscribePlaceholder) + "\r\n";
+  return TrimRightChars(text, "\r\n") + "\r\n\r\n" + words + ": " + std::string(UnsubscribePlaceholder) + "\r\n";
 }
 
 /// What people read where they would unsubscribe, and where else it leads: a banner can call itself "Unsubscribe".
-std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content) {
+std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content, const std::vector<TLinkPlace> &places) {
   std::vector<std::string> words;
-  const std::vector<TLinkPlace> places = LinkPlaces(content.GetSource());
   for (const TTrackedLink &link : content.Links.Items()) {
     if (!link.Tracked || !link.Unsubscribe) continue;
     for (const TLinkPlace &place : places)
-      if (IsSameLink(place.Address, link.Url) && !place.Text.empty()) words.push_back(place.Text);
+      if (IsSameLink(place.Address, link.Url) && !place.Text.empty())
+        words.push_back(place.IsPicture ? LocFormat("qsPictureCalled", place.Text) : place.Text);
     if (!IsSameLink(link.Url, UnsubscribePlaceholder) || words.empty()) words.push_back(link.Url);
+  }
+  return words;
+}
+
+/// Whoever reads them believes that he unsubscribes there. By mail he does.
+std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, const std::vector<TLinkPlace> &places) {
+  constexpr std::string_view signs[] = {"unsubscri", "opt out",   "opt-out", "abmeld",
+                                        "abbestell", "desinscri", "desabo",  "de baja"};
+  std::vector<std::string> words;
+  for (const TLinkPlace &place : places) {
+    const bool unsubscribes = std::ranges::any_of(content.Links.Items(), [&](const TTrackedLink &link) {
+      return link.Tracked && link.Unsubscribe && IsSameLink(place.Address, link.Url);
+    });
+    const std::string said = FoldText(place.Text);
+    if (!unsubscribes && !IsMailToUnsubscribe(place.Address) &&
+        std::ranges::any_of(signs, [&](std::string_view sign) { return said.find(sign) != said.npos; }))
+      words.push_back(place.Text + " (" + place.Address + ")");
   }
   return words;
 }
@@ -54,8 +72,11 @@ std::vector<std::string> WordsThatUnsubscribe(const TMessageContent &content) {
 /// Whom a click blocks is for this person to say, not for whoever wrote the campaign.
 bool ConfirmGivenLink(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
-  if (const std::vector<std::string> words = WordsThatUnsubscribe(campaign.Content); !words.empty()) {
-    const TAct act = AskAct(session.Ask, {.text = LocFormat("qsGivenUnsubscribeLink", NamesOf(words)),
+  const std::vector<TLinkPlace> places = LinkPlaces(campaign.Content.GetSource());
+  if (const std::vector<std::string> words = WordsThatUnsubscribe(campaign.Content, places); !words.empty()) {
+    const std::vector<std::string> others = WordsThatOnlySaySo(campaign.Content, places);
+    const std::string warning = others.empty() ? "" : LocFormat("qsUnsubscribesNobody", NamesOf(others)) + "||";
+    const TAct act = AskAct(session.Ask, {.text = warning + LocFormat("qsGivenUnsubscribeLink", NamesOf(words)),
                                           .caption = Loc("qsDialogCaptionAttention"),
                                           .acts = {"qsGivenUnsubscribeLinkYes", "qsAddUnsubscribeLineNo"},
                                           .enterLeaves = true});
@@ -79,8 +100,9 @@ TMessageSnapshot MessageToSend(const TSession &session) {
   TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
   if (!LacksLink(message)) return message;
   if (!IsByService(message.Tracking.UsbKind)) message.Tracking.UsbKind = UnsubscribeKind::Service;
-  if (message.HasHtml) message.Html = HtmlWithLine(message.Html);
-  message.Text = TextWithLine(message.Text);
+  const std::string words = UnsubscribeWords(message.Language);
+  if (message.HasHtml) message.Html = HtmlWithLine(message.Html, words);
+  message.Text = TextWithLine(message.Text, words);
   message.Links.AddTrackedLink(UnsubscribePlaceholder, true);
   return message;
 }
@@ -109,8 +131,9 @@ void AddUnsubscribeLine(TCampaign &campaign) {
     int &kind = settings.Tracking.UnsubscribeKind;
     if (!IsByService(static_cast<UnsubscribeKind>(kind))) kind = static_cast<int>(UnsubscribeKind::Service);
   });
-  content.SetBoth(content.HasHtml() ? HtmlWithLine(content.GetSource()) : content.GetSource(),
-                  TextWithLine(content.GetText()));
+  const std::string words = UnsubscribeWords(campaign.Preferences.Language);
+  content.SetBoth(content.HasHtml() ? HtmlWithLine(content.GetSource(), words) : content.GetSource(),
+                  TextWithLine(content.GetText(), words));
   content.Change([](TMessageRecords &message) { message.Links.AddTrackedLink(UnsubscribePlaceholder, true); });
 }
 
@@ -120,7 +143,7 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
     const bool isTextOnly = !campaign.Content.HasHtml();
     if (!HasLine(isTextOnly ? campaign.Content.GetText() : campaign.Content.GetSource())) {
-      TActQuestion question{.text = LocFormat("qsAddUnsubscribeLine", Loc("qsUnsubscribeLine")),
+      TActQuestion question{.text = LocFormat("qsAddUnsubscribeLine", UnsubscribeWords(campaign.Preferences.Language)),
                             .caption = Loc("qsDialogCaptionAttention"),
                             .acts = {"qsAddUnsubscribeLineYes"}};
       if (!isTextOnly) question.acts.push_back("qsAddUnsubscribeLineNo");

@@ -42,6 +42,8 @@ std::shared_ptr<const TLocTable> PresentTable() {
   return presentTable;
 }
 
+std::string TableOf(std::string_view language) { return AssetsFolder() + "Loc/" + std::string(language) + ".dat"; }
+
 /// None when a row isn't one. A table of ours that is cut short or holds stray bytes is damaged too; a
 /// user's own may have been written by any editor.
 std::shared_ptr<TLocTable> ParseTable(std::string_view content, bool usersOwn) {
@@ -147,6 +149,13 @@ std::string Loc(std::string_view key, bool html, bool report) {
   return std::string(key);
 }
 
+std::string LocIn(std::string_view language, std::string_view key) {
+  if (language == InterfaceLanguage()) return Loc(key);
+  const auto table = ParseTable(ReadFileIfExists(TableOf(language)).value_or(""), false);
+  const auto text = table ? FindLocText(*table, key) : std::nullopt;
+  return text ? WithLineBreaks(*text, "\r\n") : Loc(key);
+}
+
 std::string LocUrl(std::string_view key) {
   const std::string text = Loc(key);
   std::string result;
@@ -209,7 +218,7 @@ bool LoadLanguage() {
   const bool usersOwn = !choice.userFile.empty();
   std::shared_ptr<TLocTable> table;
   try {
-    table = ParseTable(ReadFile(usersOwn ? choice.userFile : AssetsFolder() + "Loc/" + choice.code + ".dat"), usersOwn);
+    table = ParseTable(ReadFile(usersOwn ? choice.userFile : TableOf(choice.code)), usersOwn);
   } catch (const EFileError &) {
     return false;
   }

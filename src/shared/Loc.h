@@ -21,6 +21,8 @@ constexpr std::string_view CommonLanguageCode(std::string_view language) { retur
 /// empty text takes that of the row's fallback key. A key that no row has gives itself and, with `report`,
 /// is noted for "LocErrors.txt".
 std::string Loc(std::string_view key, bool html = false, bool report = true);
+/// For what others read: in one of `Languages`.
+std::string LocIn(std::string_view language, std::string_view key);
 /// For labels that show HTML: their line breaks are CR LF too.
 inline std::string LocHtml(std::string_view key) { return Loc(key); }
 /// Loc with its places ("%s", "%d", "%.1f", "%%") filled in order. Too few values leave a place empty.

@@ -154,6 +154,7 @@ TEST_F(Archives, RestoredOverACampaignItMindsTheSameLists) {
 
   ask.AnswerChoice(0); // beside the one that is there
   ask.AnswerText("Spring (2)");
+  ask.Answer(Modal::No); // the same as before
   ASSERT_TRUE(Campaigns().LoadCampaign(given)) << testing::PrintToString(ask.Asked);
   EXPECT_EQ(Campaign().Folder, Folder("Spring (2)"));
   EXPECT_THAT(Campaign().Preferences.Blacklists, ElementsAre("Beta.dbe"));

@@ -6,9 +6,9 @@
 //     not hello@gamma.example   another company, in whose name a person has decided to write to them all the same
 //     <key>                     a line for each of them
 //
-// Whom it counts for: the company to which it was said, in this campaign and all that are copied from it, beside the blacklists
-// that they mind. When another company becomes the sender, nobody knows whether it is the same one under a new name. So it goes on
-// counting, and a person is asked once before it leaves anybody out.
+// Whom it counts for: the company to which it was said, in this campaign and all that are copied from it or take its people,
+// beside the blacklists that they mind. When another company becomes the sender, nobody knows whether it is the same one under a
+// new name. So it goes on counting, and a person is asked once before it leaves anybody out.
 //
 // What of it leaves: an archive tells who of its own recipients has said no to its sender. Whom it had from elsewhere stand in it
 // behind a line "+", unless they don't count for its sender: they may have left its list, and are known again when it comes back.

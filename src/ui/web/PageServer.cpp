@@ -24,9 +24,11 @@ namespace {
 // The engine takes new schemes only before the application object exists, and runs as root only without its sandbox.
 const bool webPrepared = [] {
   if (geteuid() == 0) qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1");
-  // Marks in a page that are no part of it; engines from Chromium 105 on have them anyway.
-  qputenv("QTWEBENGINE_CHROMIUM_FLAGS",
-          qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") + " --enable-blink-features=HighlightAPI");
+  // Marks in a page that are no part of it; engines from Chromium 105 on have them anyway. Request filters see neither the
+  // sockets of shared workers nor the packets of calls, by which a site would reach machines of the company.
+  qputenv("QTWEBENGINE_CHROMIUM_FLAGS", qgetenv("QTWEBENGINE_CHROMIUM_FLAGS") +
+                                            " --enable-blink-features=HighlightAPI --disable-shared-workers" +
+                                            " --force-webrtc-ip-handling-policy=disable_non_proxied_udp");
   QWebEngineUrlScheme app("app");
   app.setSyntax(QWebEngineUrlScheme::Syntax::Host);
   app.setFlags(QWebEngineUrlScheme::SecureScheme | QWebEngineUrlScheme::CorsEnabled);

@@ -17,6 +17,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
+#include <QUdpSocket>
 #include <gmock/gmock.h>
 
 namespace {
@@ -83,16 +84,22 @@ TEST_F(PublishingWindows, ALinkIntoTheOwnNetworkWaitsForAClick) {
   EXPECT_TRUE(page.findChild<TIE4WebBrowser *>("PreviewLinkwb"));
 }
 
-/// What a shared worker fetches belongs to no page.
+/// Filters of requests don't see the sockets of shared workers, nor the packets by which calls find their way.
 TEST_F(PublishingWindows, AShownSiteReachesNoMachineOfTheOwnNetwork) {
   TRawServer own(TRawServer::Ok(""));
+  QUdpSocket calls;
+  ASSERT_TRUE(calls.bind(QHostAddress::LocalHost));
   TRawServer site(TRawServer::Ok(
-      "<script>const worker = new SharedWorker('data:text/javascript,' + encodeURIComponent(\"onconnect = e => "
-      "fetch('" +
+      "<script>const refused = () => 'refused';"
+      "const fetched = fetch('" +
           own.Address("/reboot") +
-          "', {mode: 'no-cors', method: 'POST'}).then(() => 'reached', () => 'refused')"
-          ".then(said => e.ports[0].postMessage(said))\")); worker.port.onmessage = e => document.title = e.data;"
-          "</script>",
+          "', {mode: 'no-cors', method: 'POST'}).then(() => 'reached', refused);"
+          "const call = new RTCPeerConnection({iceServers: [{urls: 'stun:127.0.0.1:" +
+          std::to_string(calls.localPort()) +
+          "'}]});"
+          "call.createDataChannel('a'); call.createOffer().then(offer => call.setLocalDescription(offer));"
+          "const called = new Promise(done => call.onicecandidate = e => e.candidate || done());"
+          "Promise.all([fetched, called]).then(said => document.title = said[0] + ' ' + typeof SharedWorker);</script>",
       "Content-Type: text/html\r\n"));
   TLocalServers::AllowInTests(site.Address());
   TMessagePage page(workspace);
@@ -104,8 +111,9 @@ TEST_F(PublishingWindows, AShownSiteReachesNoMachineOfTheOwnNetwork) {
     const auto browser = page.findChild<TIE4WebBrowser *>("PreviewLinkwb");
     return browser ? browser->title().toStdString() : "";
   };
-  EXPECT_TRUE(WaitUntil([&] { return said() == "refused" || said() == "reached"; })) << said();
+  EXPECT_TRUE(WaitUntil([&] { return said() == "refused undefined"; })) << said();
   EXPECT_THAT(own.Requests(), testing::IsEmpty());
+  EXPECT_FALSE(calls.hasPendingDatagrams());
 }
 
 TEST_F(PublishingWindows, SitesAreKeptAndOfferedInTheMenu) {

@@ -954,7 +954,10 @@ TEST_F(SendSession, ALinkThatSomebodyElseChoseUnsubscribesNobodyUnasked) {
     for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
       ask.Answer(answer);
       EXPECT_EQ(PrepareUnsubscribing(*workspace, windows), answer == Modal::Yes);
-      EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("See the offer"), Not(HasSubstr("\tUnsubscribe"))));
+      const std::string asked = ask.Asked.back(), others = asked.substr(0, asked.find("elsewhere"));
+      EXPECT_THAT(others,
+                  AllOf(HasSubstr("nobody:|\tUnsubscribe (https://shop.example/bye)"), Not(HasSubstr("offer"))));
+      EXPECT_THAT(asked.substr(others.size()), AllOf(HasSubstr("See the offer"), Not(HasSubstr("\tUnsubscribe"))));
     }
     EXPECT_EQ(windows.Places.back(), SendPlace::Links);
     EXPECT_FALSE(campaign().Content.Links.Find("https://shop.example")->Unsubscribe) << "it may come into the message";
@@ -975,6 +978,35 @@ TEST_F(SendSession, ABannerThatUnsubscribesLikeTheWordsBelowIsNamed) {
     ask.Answer(Modal::Cancel);
     EXPECT_FALSE(PrepareUnsubscribing(*workspace, windows));
     EXPECT_THAT(ask.Asked.back(), HasSubstr(offer));
+  }
+}
+
+/// By the program's own address, while the words below lead elsewhere.
+TEST_F(SendSession, ABannerThatUnsubscribesInPlaceOfTheWordsBelowIsNamed) {
+  Track(campaign(), 1, false);
+  const std::string banner = "<a href=\"http://yourunsubscribelink/\">", out = "https://agency.example/out";
+  const std::pair<const char *, const char *> rows[] = {
+      {"<img src=\"a.png\" alt=\"Unsubscribe\">", "\tUnsubscribe (picture)"},
+      {"<span style=\"font-size:0\">Unsubscribe</span>", "\tUnsubscribe"}};
+  for (const auto &[content, named] : rows) {
+    campaign().Content.SetSource(banner + content + "</a><a href=\"" + out + "\">Se désinscrire</a>");
+    campaign().Content.Change(
+        [&](TMessageRecords &message) { message.Links.AddTrackedLink("http://yourunsubscribelink/", true); });
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = true; });
+    ask.Answer(Modal::Cancel);
+    EXPECT_FALSE(PrepareUnsubscribing(*workspace, windows));
+    EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(named), HasSubstr("nobody:|\tSe désinscrire (" + out + ")")));
+  }
+}
+
+TEST_F(SendSession, TheLineByWhichPeopleUnsubscribeIsInTheLanguageOfItsPage) {
+  Track(campaign(), 1, false);
+  campaign().Content.SetBoth("<p>Weine</p>", "Weine");
+  for (const auto &[mode, words] : {std::pair(2, "Abmelden"), {DetectLanguage, "Unsubscribe"}}) {
+    campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Language.Mode = mode; });
+    const TMessageSnapshot message = MessageToSend(*workspace);
+    EXPECT_THAT(message.Html, HasSubstr(">" + std::string(words) + "</a>"));
+    EXPECT_THAT(message.Text, HasSubstr(std::string(words) + ": "));
   }
 }
 
