@@ -77,8 +77,8 @@ private:
     return stayed;
   }
 
-  /// Nobody can list what a column of names may be called: "Nombre y apellidos", "Contact". It has words for nearly everybody,
-  /// hardly twice the same, and they stay with who keeps his address.
+  /// Nobody can list what a column of names may be called: "Nombre y apellidos", "Contact". It has words, more different ones
+  /// than any other column, and they stay with who keeps his address.
   void FindUnnamed(const TDataList &before, const TColumnPairs &pairs, const TPeople &stayed) {
     std::multimap<int, int, std::greater<>> fields; // by their different values
     for (int field = 0; field < before.GetfieldCount(); ++field)
@@ -95,7 +95,7 @@ private:
     if (names_[Now].empty()) names_[Before].clear();
   }
 
-  /// 0 when several people have the same, or many have none.
+  /// 0 when most people share theirs or have none.
   static int CountTelling(const TDataList &list, int field) {
     constexpr int enough = 1000;
     const int count = std::min(list.GetCount(), enough);
@@ -105,7 +105,7 @@ private:
           !WordsOf(value).empty() && value.find_first_of("0123456789@") == value.npos)
         values.insert(Compared(value));
     const auto telling = static_cast<int>(values.size());
-    return telling * 10 > count * 8 ? telling : 0;
+    return telling * 2 > count ? telling : 0; // a small shop has namesakes, too
   }
 
   /// A column with the names that the other list has for whoever has kept his address holds names, whatever it is called.

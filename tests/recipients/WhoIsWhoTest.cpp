@@ -378,8 +378,8 @@ TEST_F(WhoIsWho, WhereACompanyRenamesItsDomainNobodyIsProposed) {
 /// Neither list has a column that is known to hold names.
 TEST_F(WhoIsWho, SomebodyIsKnownByHisNameWhateverItsColumnIsCalled) {
   const std::string names[] = {"Ángel Ibáñez", "Sofía Sáez", "José Sáez",   "Andrés García-Núñez",
-                               "Pilar Muñoz",  "Jan García", "Begoña Vila", "Inés Ibáñez",
-                               "Luis Gil",     "Ana Gil"};
+                               "Pilar Muñoz",  "Jan García", "Begoña Vila", "José Sáez",
+                               "Luis Gil",     "Luis Gil"};
   const auto list = [&](const std::string &header, const std::string &second, int balance) {
     std::string text = header + ";Correo-e;Localidad;Saldo\n";
     for (size_t i = 0; i < std::size(names); ++i)
