@@ -520,16 +520,41 @@ void TBlacklists::NoteLists() {
   for (const std::string &path : paths) stamps.push_back(TFileStamp::Of(path));
   if (stamps == noted_) return;
   noted_ = std::move(stamps);
-  noting_ = session_.Jobs.Start<int>(
-      [paths = std::move(paths), ownData = session_.Folders.ApplicationData()](TJob &, int &) {
+  using TLost = std::map<std::string, std::vector<std::string>>; // by list
+  noting_ = session_.Jobs.Start<TLost>(
+      [paths = std::move(paths), ownData = session_.Folders.ApplicationData()](TJob &, TLost &lost) {
         for (const std::string &path : paths) {
           try {
-            LostEntries(path, ownData);
+            lost[path] = LostEntries(path, ownData);
           } catch (const ETovarelle &) { // a send tells it
           }
         }
       },
-      {});
+      {.OnEnd = [this](TLost &lost) {
+        for (auto &[path, entries] : lost) BringBack(path, std::move(entries));
+      }});
+}
+
+/// What is typed here and isn't saved yet wasn't lost.
+void TBlacklists::LeaveOutUnsaved(const std::string &path, std::vector<std::string> &lost) const {
+  TEntrySet unsaved;
+  for (const TList *list : {&Blacklist, &Abuses})
+    if (list->Edited.Path() == path)
+      for (const std::string &entry : list->Expected) unsaved.Add(entry);
+  std::erase_if(lost, [&](const std::string &entry) { return unsaved.Has(entry); });
+}
+
+/// A colleague may send just after the shared folder has come back from a backup. A whole list may have been replaced on purpose:
+/// the next send asks about it.
+void TBlacklists::BringBack(const std::string &path, std::vector<std::string> lost) {
+  constexpr size_t few = 50;
+  LeaveOutUnsaved(path, lost);
+  if (lost.empty() || lost.size() > few) return;
+  try {
+    AddToBlacklist(path, lost);
+    ReadChangedFiles();
+  } catch (const ETovarelle &) { // a send tells it
+  }
 }
 
 /// Asks about people who have vanished from a list. False when the person doesn't say.
@@ -541,11 +566,7 @@ bool TBlacklists::SettleLosses() {
       ReadLists(BytesToCompare(path, ownData), [&] { lost = LostEntries(path, ownData); });
     } catch (const ETovarelle &) { // whoever reads the lists for the send tells it
     }
-    TEntrySet unsaved;
-    for (const TList *list : {&Blacklist, &Abuses})
-      if (list->Edited.Path() == path)
-        for (const std::string &entry : list->Expected) unsaved.Add(entry);
-    std::erase_if(lost, [&](const std::string &entry) { return unsaved.Has(entry); });
+    LeaveOutUnsaved(path, lost);
     if (lost.empty()) continue;
     const TAct act =
         AskAct(session_.Ask,

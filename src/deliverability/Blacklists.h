@@ -159,6 +159,8 @@ private:
   std::string SettleBeforeSend();
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
+  void LeaveOutUnsaved(const std::string &path, std::vector<std::string> &lost) const;
+  void BringBack(const std::string &path, std::vector<std::string> lost);
   void NoteEntered(TList &list);
   void ForgetExpected(TList &list);
   bool SettleLosses();

@@ -40,10 +40,9 @@ bool AsksToUnsubscribe(std::string_view words) {
   return std::ranges::find(known, LowerText(TrimView(words))) != std::end(known);
 }
 
-/// None when mail programs have put "Re:", "AW:" or the like before it: that is the company's own, "Unsubscribe?" say.
+/// None when mail programs have put "Re:", "[EXTERN] AW:" or the like before it: that is the company's own, "Unsubscribe?" say.
 std::string OwnSubject(const TReturnedMailResult &mail) {
-  constexpr size_t longest = 3;
-  return mail.Subject.find(':') <= longest ? "" : DecodeText(mail.Subject, WindowsCodePage);
+  return mail.Subject.find(':') == mail.Subject.npos ? DecodeText(mail.Subject, WindowsCodePage) : "";
 }
 
 /// What people write who want no more, in small letters. Who means something else is asked about in vain.

@@ -254,9 +254,16 @@ void TRecipients::SetCell(const TRow &row, int field, std::string_view text) {
     if (greeting != Greeting::None || value == GreetingChoices()[0]) value = GetGreetingToWriteInQV(greeting);
   }
   if (kind != ContentKind::Email) return row.SetField(field, value);
+  if (row.IsEmptyField(field)) KeepEntered(value);
   NoteMoved(std::string(row.GetField(field)), value);
   SetAddress(campaign_.Reached, List(), row, value, PersonOfRow::Another);
   emit PersonChanged();
+}
+
+/// The databases that renew the list may name him, too, and one day no more.
+void TRecipients::KeepEntered(std::string_view address) {
+  if (IsEmail(address) && !campaign_.Preferences.AutoUpdate.empty())
+    campaign_.Renewed += TRenewedPeople::KeptLine(KeyOfAddress(address, List()));
 }
 
 /// Letter by letter, each address comes from the one before.
@@ -320,6 +327,7 @@ TRow TRecipients::InsertLines(int index, TPastedRows rows) {
     last = list.InsertLine(index < 0 ? -1 : index++, "");
     for (size_t i = 0; i < values.size(); ++i) last.SetField(rows.Columns[i], Trim(values[i]));
     const std::string_view address = last.GetField(list.GetFieldByContent(ContentKind::Email));
+    KeepEntered(address);
     SetAddress(campaign_.Reached, list, last, address, PersonOfRow::Same);
   }
   list.EndUpdate();

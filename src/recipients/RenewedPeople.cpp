@@ -5,7 +5,7 @@
 namespace {
 
 constexpr uint32_t FirstTable = 1;
-constexpr char NumberMark = '#', TypedMark = '>';
+constexpr char NumberMark = '#', TypedMark = '>', KeptMark = '!';
 constexpr char FormerNumberMark = '='; // older programs made other numbers and traits, which say nothing now
 constexpr std::string_view NoTrait = "---";
 constexpr size_t MostTables = 26; // the last letter stands for all that follow
@@ -21,6 +21,10 @@ TRenewedPeople::TRenewedPeople(std::string_view text) {
     text.remove_prefix(std::min(line.size() + 1, text.size()));
     const size_t end = std::min(line.find('\t'), line.size());
     if (end == 0 || line[0] == FormerNumberMark) continue;
+    if (line[0] == KeptMark) {
+      Keep(std::string(line.substr(1)));
+      continue;
+    }
     if (line[0] == NumberMark || line[0] == TypedMark) {
       std::string_view rest = line.substr(1);
       const std::string first(TakeField(rest));
@@ -112,6 +116,8 @@ bool TRenewedPeople::CameFromOther(const std::string &key, size_t table) const {
   const auto person = people_.find(key);
   return person != people_.end() && (person->second.Tables & ~BitOf(table));
 }
+
+std::string TRenewedPeople::KeptLine(const std::string &key) { return KeptMark + key + '\n'; }
 
 void TRenewedPeople::Keep(const std::string &key) {
   if (const auto person = people_.find(key); person != people_.end()) person->second.WasInList = true;

@@ -7,6 +7,7 @@
 // tables that named him, "c" for the third; "a" is left out when it was the first alone. A number tells how many rows had the
 // address. Who has no address is known by all that his table said. Behind them, with tabs between:
 //   ">", the key, his traits, then captions and values: what people had typed for somebody who left the list
+//   "!", the key: a person has typed or pasted him since
 //   "#", the letter of a table, the trait of a column's name and the digest of his number there, the key, his traits: a line for
 //   each column that may number the people. Of lists that come as files there are only these lines (NumberedPeople.h)
 // The traits are three letters for each value of the row (SameValues.h), "---" for none: enough to see that it is he, and
@@ -42,6 +43,8 @@ public:
   bool CameFromOther(const std::string &key, size_t table) const;
   /// A person has added him, too: he stays when the databases name him no more.
   void Keep(const std::string &key);
+  /// Says the same at the end of a text, which may be long.
+  static std::string KeptLine(const std::string &key);
   /// This table names him now.
   void Add(const std::string &key, bool wasInList, size_t table = 0);
   /// As SetNumber and Find take it. Where a table has no numbers, all values of a row but the address stand for one: "~", their

@@ -12,7 +12,6 @@
 #include "support/TemporaryFolder.h"
 #include "support/WaitUntil.h"
 #include <QCoreApplication>
-#include <QDeadlineTimer>
 #include <gmock/gmock.h>
 
 using testing::AllOf;
@@ -262,13 +261,12 @@ TEST_F(Blacklists, AnOlderFileThatComesBackFreesNobodyUnasked) {
   Open();
   const std::string older = ReadFile(path);
   AddToBlacklist(path, {"bob@x.example", "carl@x.example"}); // by a colleague; nothing is sent meanwhile
-  const auto isNoted = [&] {
+  const auto isNoted = [&](const char *address) {
     for (const std::string &file : GetFiles(disk / "data/Blocked/", "*.txt"))
-      if (ReadFile(file).find("carl@x.example") != std::string::npos) return true;
+      if (ReadFile(file).find(address) != std::string::npos) return true;
     return false;
   };
-  for (QDeadlineTimer patience(20'000); !isNoted() && !patience.hasExpired();)
-    QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+  ASSERT_TRUE(WaitUntil([&] { return isNoted("carl@x.example"); }));
   WriteFile(path, older);
   ask.Answer(TAnswer{.closed = true});
   EXPECT_THROW(lists.CreateRowlists(true), EAbort) << "first it must be clear who is blocked";
@@ -283,6 +281,12 @@ TEST_F(Blacklists, AnOlderFileThatComesBackFreesNobodyUnasked) {
   RemoveFromList(path, {"ann@x.example"});
   EXPECT_FALSE(lists.CreateRowlists(true).Lists->IsInBlackList("ann@x.example"));
   EXPECT_EQ(ask.Asked.size(), asked) << "neither again nor about whom a person has taken off";
+
+  AddToBlacklist(path, {"dora@x.example"});
+  ASSERT_TRUE(WaitUntil([&] { return isNoted("dora@x.example"); }));
+  WriteFile(path, older);
+  EXPECT_TRUE(WaitUntil([&] { return ReadFile(path).find("dora@x.example") != std::string::npos; }))
+      << "a colleague may send just now";
 }
 
 TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
@@ -304,7 +308,6 @@ TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
   EXPECT_EQ(lists.Blacklist.Edited.Rows.GetCount(), 1) << "and he can be seen in the list";
 }
 
-/// One wants no more, another one orders candles, and anybody can write in the names of many.
 TEST_F(Blacklists, WhatWasTypedBeforeAPowerCutIsAskedAbout) {
   lists.Load();
   const auto type = [&](const TRow &row, const std::string &address) {
@@ -332,6 +335,7 @@ TEST_F(Blacklists, WhatWasTypedBeforeAPowerCutIsAskedAbout) {
   EXPECT_THAT(asked(), IsEmpty());
 }
 
+/// One wants no more, another one orders candles, and anybody can write in the names of many.
 TEST_F(Blacklists, WhoHasAnsweredAMessageIsAskedAboutByHimself) {
   Open();
   lists.Load();

@@ -11,6 +11,8 @@ const char *CodeOfWords(TBlock text) {
     TRegExpr Words;
     const char *Code;
   } causes[] = {
+      // Of the company's own address, which may fail for an hour.
+      {TRegExpr("(?i)sender (verif|address rejected|domain|address has)|verification failed for|helo"), "5.7.1"},
       {TRegExpr("(?i)(quota|storage|mailbox|inbox)[a-z ,']*(exceed|full|over ?(quota|limit))|over ?quota|"
                 "(insufficient|not enough) (disk |storage )?space"),
        "5.2.2"},

@@ -13,6 +13,7 @@
 #include "exchange/sql/SqlTalk.h"
 #include "recipients/ListImport.h"
 #include "recipients/OpenCampaign.h"
+#include "recipients/PastedRows.h"
 #include "sending/RecipientPass.h"
 #include "shared/Loc.h"
 #include "support/TestSession.h"
@@ -431,12 +432,12 @@ TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
     SCOPED_TRACE(adds ? "added to others" : "in the place of others");
     server->Run("DELETE FROM shop.members");
     server->Run("INSERT INTO shop.members VALUES ('a@x.example'),('b@x.example'),('c@x.example'),('own@x.example'),"
-                "('both@x.example')");
+                "('both@x.example'),('pasted@x.example')");
     session.Campaign.SetDirty(false);
     Open("Email\r\nown@x.example\r\n");
     std::optional<TImportedList> list = imports.Import(Choice("SELECT email FROM members", true));
     ASSERT_TRUE(list);
-    ASSERT_EQ(adds ? recipients.Complete(std::move(*list)) : recipients.ReplaceWith(std::move(*list)), 5);
+    ASSERT_EQ(adds ? recipients.Complete(std::move(*list)) : recipients.ReplaceWith(std::move(*list)), 6);
     const auto remove = [&](const char *address) {
       for (const TRow row : session.Campaign.Recipients.Rows())
         row.SetFlag(RowFlag::ToDelete, row.GetField(0) == address);
@@ -448,13 +449,15 @@ TEST_F(SqlImport, WhoWasDeletedHereOrThereGetsNothing) {
     reopened.Load(session.Campaign.Folder);
     session.Campaign.Open(std::move(reopened), false);
     ASSERT_EQ(recipients.Complete(RecipientsTextImport("Email\r\nfriend@x.example\r\nboth@x.example\r\n", "")), 2);
-    server->Run("DELETE FROM shop.members WHERE email IN ('b@x.example','own@x.example','both@x.example')");
+    recipients.InsertLines(-1, {.Lines = "pasted@x.example", .Columns = {0}});
+    server->Run("DELETE FROM shop.members WHERE email IN ('b@x.example','own@x.example','both@x.example',"
+                "'pasted@x.example')");
     server->Run("INSERT INTO shop.members VALUES ('new@x.example')");
     for (int time = 0; time < 2; ++time) EXPECT_TRUE(imports.UpdateRecipients());
     const std::vector<std::string> people = Values("Email");
-    std::set<std::string> expected = {"c@x.example", "new@x.example", "friend@x.example",
-                                      "both@x.example"}; // somebody has added him, too
-    if (adds) expected.insert("own@x.example");          // he was there before
+    std::set<std::string> expected = {"c@x.example", "new@x.example", "friend@x.example", "both@x.example",
+                                      "pasted@x.example"}; // somebody has added them, too
+    if (adds) expected.insert("own@x.example");            // he was there before
     EXPECT_EQ(std::set(people.begin(), people.end()), expected);
   }
 }
