@@ -95,13 +95,21 @@ bool IsAnyIn(const std::string &words, std::span<const TRegExpr> expressions) {
   return std::ranges::any_of(expressions, [&](const TRegExpr &expression) { return expression.Matches(said); });
 }
 
+/// The company has asked whether somebody wants no more: "Yes, please" means it, "No, go on" doesn't.
+bool AnswersSuchAQuestion(const TReturnedMailResult &mail) {
+  return OwnSubject(mail).empty() && IsAnyIn(DecodeText(mail.Subject, WindowsCodePage) + " ", NoMoreWords);
+}
+
 /// Of what he wrote the sentence that sounds so, for people to judge.
 std::string SentenceOf(const TReturnedMailResult &mail) {
   const std::vector<std::string> sentences =
       ParseTokens(Replace(mail.Words + "." + OwnSubject(mail), "\n", " "), ".!?");
   const auto found =
       std::ranges::find_if(sentences, [](const std::string &each) { return IsAnyIn(each + " ", NoMoreWords); });
-  return sentences.empty() ? "" : ShownName(TrimView(found == sentences.end() ? sentences.front() : *found));
+  const std::string subject =
+      AnswersSuchAQuestion(mail) ? " (" + ShownName(DecodeText(mail.Subject, WindowsCodePage)) + ")" : "";
+  return sentences.empty() ? subject
+                           : ShownName(TrimView(found == sentences.end() ? sentences.front() : *found)) + subject;
 }
 
 enum class Wish { None, Perhaps, Certain };
@@ -118,7 +126,7 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   constexpr std::string_view alone[] = {"stop", "please stop", "remove", "bitte nicht mehr"};
   const bool isSaid = std::ranges::find(alone, LowerText(line)) != std::end(alone) ||
                       IsAnyIn(subject + "\n" + mail.Words + "\n", NoMoreWords);
-  return isSaid ? Wish::Perhaps : Wish::None;
+  return isSaid || AnswersSuchAQuestion(mail) ? Wish::Perhaps : Wish::None;
 }
 
 /// The address that the message's own unsubscribe mail names, when it was sent from another one. That may be the same person's, and

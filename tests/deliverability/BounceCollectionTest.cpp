@@ -324,8 +324,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
       "BAJA!\r\n\r\nEl 5 ago. 2026 la tienda escribi=F3:\r\n> Hola Vera,\r\n> Get out of the office!");
   add("7.eml", "udo@c.example", "Re: News", "Hallo Maria,\r\n\r\nbitte melden Sie mich ab.\r\n");
   add("6.eml", "ivy@c.example", "Re: Autumn news", "Thank you!\r\n\r\nOn 5 Aug. the shop wrote:\r\n> Unsubscribe");
-  for (const char *subject : {"Re: Unsubscribe", "Antwort: Unsubscribe", "[EXTERN] AW: Unsubscribe"})
-    add(Replace(subject, " ", "_").c_str(), "loyal@c.example", subject, "No, please go on! I love it.");
+  add("10.eml", "loyal@c.example", "Re: Unsubscribe?", "No, please go on! I love it.");
+  add("11.eml", "weary@c.example", "[EXTERN] AW: Unsubscribe?", "Yes please");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
@@ -337,7 +337,10 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked,
               UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered), ElementsAre("anna@c.example: How do I unsubscribe"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered),
+              ElementsAre("anna@c.example: How do I unsubscribe",
+                          "loyal@c.example: No, please go on (Re: Unsubscribe?)",
+                          "weary@c.example: Yes please ([EXTERN] AW: Unsubscribe?)"));
   EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("max@c.example", "mia@c.example"))
       << "anybody may write in somebody's name";
 
