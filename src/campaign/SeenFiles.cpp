@@ -47,4 +47,11 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
   return sending;
 }
 
+bool TSeenFiles::AreOlder(const TSeenFiles &others) const {
+  constexpr int64_t wrongClock = int64_t{600} * 1'000'000'000; // of a colleague's computer
+  for (size_t i = 0; i < Count; ++i)
+    if (stamps_[i].Time && stamps_[i].Time < others.stamps_[i].Time - wrongClock) return true;
+  return false;
+}
+
 bool TSeenFiles::AreTouched(const std::string &folder) const { return StampsIn(folder) != stamps_; }

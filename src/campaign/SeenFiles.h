@@ -25,6 +25,8 @@ public:
 
   /// Somebody wrote there, perhaps the same. Costs no more than a look at the clock of each file.
   bool AreTouched(const std::string &folder) const;
+  /// Some of these files are older than the `others`, and no clock is that wrong: they came back from a backup.
+  bool AreOlder(const TSeenFiles &others) const;
   /// The results that people look at are others there.
   bool HasSameResults(const TSeenFiles &other) const { return stamps_.back() == other.stamps_.back(); }
 

@@ -259,7 +259,8 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
   const std::unique_ptr<TNewer> newer = Read();
   if (!newer) return Found::Undecided;
-  const bool wasDirty = campaign.IsDirty(), isDisputed = HasChanges() && !newer->HasSameText;
+  const bool isMine = HasChanges() || newer->Campaign.Seen.AreOlder(campaign.Seen);
+  const bool wasDirty = campaign.IsDirty(), isDisputed = isMine && !newer->HasSameText;
   if (isDisputed) {
     const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsOtherSaved", campaign.Name()),
                                      .caption = Loc("qsDialogCaptionAttention"),

@@ -92,6 +92,20 @@ TEST_F(CampaignWatch, WhoHasChangedNothingGetsItWithoutAQuestion) {
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
+TEST_F(CampaignWatch, AnOlderTextThatComesBackIsAskedAbout) {
+  const std::string backup = disk / "backup/";
+  CopyTree(Folder("Shared"), backup);
+  Subject(*workspace, "Newer");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  for (const auto &file : std::filesystem::recursive_directory_iterator(backup))
+    if (file.is_regular_file()) std::filesystem::last_write_time(file, file.last_write_time() - std::chrono::hours(5));
+  DelTree(Folder("Shared"));
+  std::filesystem::rename(backup, Folder("Shared"));
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(workspace->Watch.Look(), Found::Undecided);
+  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Newer");
+}
+
 TEST_F(CampaignWatch, OnePersonWritesAtATime) {
   Campaign().Content.SetText("Ann's");
   EXPECT_EQ(workspace->Watch.Look(), Found::Nothing); // has the pen from here on

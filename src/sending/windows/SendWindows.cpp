@@ -91,10 +91,12 @@ int TSendWindows::ShowTrackingForm(ServicePage page, const std::string &address)
 }
 
 void TSendWindows::EnterServiceKey() {
-  TFormOptionsAffichage(
-      {{ConnectionOptions, "qsOptionsConnection", "globe", [this] { return new TConnectionOptionsPage(workspace_); }}},
-      ConnectionOptions)
-      .Run();
+  const auto makePage = [this] {
+    auto *const page = new TConnectionOptionsPage(workspace_);
+    page->BeginWithKey();
+    return page;
+  };
+  TFormOptionsAffichage({{ConnectionOptions, "qsOptionsConnection", "globe", makePage}}, ConnectionOptions).Run();
 }
 
 bool TSendWindows::CheckFormDoCheck(const TSendNumbers &numbers, bool html, const TRowFaults &faults) {

@@ -117,6 +117,11 @@ void TConnectionOptionsPage::AddLinksAddress(QFormLayout &fields) {
   fields.addRow(Hint("LinksAddressHint"));
 }
 
+void TConnectionOptionsPage::BeginWithKey() {
+  setFocusProxy(serviceKey_);
+  serviceKey_->selectAll();
+}
+
 std::string TConnectionOptionsPage::KeyInField() const { return serviceKey_->text().trimmed().toStdString(); }
 
 void TConnectionOptionsPage::ShowSystemProxy() {

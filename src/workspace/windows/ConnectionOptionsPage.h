@@ -16,6 +16,8 @@ class TConnectionOptionsPage : public TOptionsPage {
   Q_OBJECT
 public:
   explicit TConnectionOptionsPage(TWorkspace &workspace);
+  /// The service doesn't know this computer.
+  void BeginWithKey();
   bool Check() override;
   void Apply() override;
 
