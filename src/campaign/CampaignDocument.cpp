@@ -486,6 +486,8 @@ void TCampaignDocument::ClearUnusedFromHtmlCacheIncluded(const std::string &fold
 }
 
 void TCampaignDocument::ChangeRootFolder(const std::string &folder) {
+  for (TReference &text : References.Items)
+    if (text.Own && !Folder.empty()) MovePictures(text, Folder, folder);
   Folder = Content.CampaignFolder = folder;
   TIni lists;
   Content.SaveIncludedIni(lists);

@@ -84,6 +84,15 @@ void BringPictures(TReference &text, const std::string &campaignFolder) {
   for (TContenu &content : text.Contents) content.Text = ChangeShownFiles(content.Text, keep);
 }
 
+void MovePictures(TReference &text, const std::string &formerFolder, const std::string &campaignFolder) {
+  if (DirectoryExists(formerFolder)) BringPictures(text, campaignFolder); // the new one may have others of these names
+  for (TContenu &content : text.Contents)
+    content.Text = ChangeShownFiles(content.Text, [&](const std::string &path) -> std::optional<std::string> {
+      if (!path.starts_with(formerFolder)) return {};
+      return FileUrl(campaignFolder + path.substr(formerFolder.size()));
+    });
+}
+
 std::string KeepTexts(const std::vector<const TReference *> &texts, const std::string &campaignFolder) {
   TReferences kept;
   for (const TReference *text : texts) {

@@ -96,7 +96,8 @@ void GiveMemoryBack(TWorkspace &workspace) {
   });
 }
 
-/// New campaigns begin with them. One that is older than a text doesn't know its readers.
+/// New campaigns begin with them. One that is older than a text doesn't know its readers, and one with words of its own has
+/// chosen them for these.
 void RememberRules(const TReferences &references, const TReferences &stored, const std::string &file) {
   TReferences last{references.Items};
   LoadRuleFromFile(last, file);
@@ -105,7 +106,7 @@ void RememberRules(const TReferences &references, const TReferences &stored, con
     const bool hasRules = std::ranges::any_of(each.Contents, [](const TContenu &text) { return !text.Rules.empty(); });
     const bool isChanged =
         std::ranges::find(stored.Items, each) == stored.Items.end(); // others may have made the campaign
-    if (hasRules && isChanged) last.Items[i] = each;
+    if (hasRules && isChanged && !each.Own) last.Items[i] = each;
   }
   SaveRuleIntoFile(last, file);
 }

@@ -356,6 +356,21 @@ TEST(TextsOfCampaigns, KeepTheirReadersWhenAnOlderCampaignIsSaved) {
   EXPECT_EQ(grete.Contents().Content("Portland", "Portland")->Rules.size(), 1u);
 }
 
+TEST(TextsOfCampaigns, KeepTheirReadersWhenOneCampaignHasOtherWordsForOthers) {
+  TPersonWithTexts grete;
+  grete.Add("Portland", "For Portland");
+  grete.Save("<p>{ref_Portland}</p>");
+  grete.Copy("Second");
+  grete.ask.Answer(Modal::Yes); // here
+  EXPECT_TRUE(grete.Write("Portland", "For Salem"));
+  TRegle readers = grete.Contents().Content("Portland", "Portland")->Rules.at(0);
+  readers.Value = "Salem";
+  grete.Contents().SetRule("Portland", "Portland", 0, readers);
+  grete.New("Third");
+  EXPECT_EQ(grete.Words("Portland"), "For Portland");
+  EXPECT_EQ(grete.Contents().Content("Portland", "Portland")->Rules.at(0).Value, "Portland");
+}
+
 /// An agency gives each customer his archive.
 TEST(TextsOfCampaigns, TellNobodyHowPeopleOfOtherLettersAreDivided) {
   TPersonWithTexts grete;

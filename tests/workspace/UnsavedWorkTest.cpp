@@ -78,6 +78,31 @@ TEST_F(UnsavedWork, ComesBackAsItWas) {
   EXPECT_EQ(Html() + People(), written + people);
 }
 
+TEST_F(UnsavedWork, PicturesOfTextsForSomeFollowTheCampaign) {
+  const std::string pictures = "ForSome/Html/Included/";
+  const auto shown = [&] { return Campaign().References.Items.at(0).Contents.at(0).Text; };
+  const auto shows = [&](const std::string &file) { return "<img src=\"" + FileUrl(file) + "\">"; };
+  ForcePath(Folder("Spring") + pictures);
+  WriteFile(Folder("Spring") + pictures + "shop.png", "former");
+  ForcePath(workspace->Folders.Sub + "Html/Included/");
+  const std::string picture = workspace->Folders.Sub + "Html/Included/shop.png";
+  WriteFile(picture, "new");
+  Campaign().References.Items = {{"Shops", {{"Portland", shows(picture)}}, true}};
+  Write("<p>{ref_Shops}</p>");
+  Keep();
+
+  EndAndStart();
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  const std::string name = GetFiles(Folder("Spring") + pictures, "shop?*.png").at(0).substr(Folder("Spring").size());
+  EXPECT_EQ(shown(), shows(Folder("Spring") + name));
+  EXPECT_EQ(ReadFile(Folder("Spring") + name), "new");
+
+  std::filesystem::rename(Folder("Spring"), Folder("Summer"));
+  Campaigns().FollowTo(Folder("Summer"));
+  EXPECT_EQ(shown(), shows(Folder("Summer") + name));
+}
+
 TEST_F(UnsavedWork, AnAnswerChangesNothingElse) {
   Write("<b>Unsaved</b>");
   Keep();
