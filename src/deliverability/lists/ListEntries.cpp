@@ -54,6 +54,14 @@ std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {
   return domains;
 }
 
+std::vector<std::string> WholeDomainsIn(std::string_view text) {
+  std::vector<std::string> domains;
+  if (text.find("*@") == text.npos && !TrimView(text).starts_with('@')) return domains; // as nearly always
+  for (const std::string &part : ParseTokens(text, ",;| "))
+    if (part.starts_with('@') || part.starts_with("*@")) AddOnce(domains, DomainIn(part));
+  return domains;
+}
+
 namespace {
 
 std::vector<int> CountEntries(const TCustomDataList &list, ListKind kind) {
