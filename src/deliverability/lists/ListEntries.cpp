@@ -58,8 +58,8 @@ std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {
   if (text.empty()) return {};
   if (kind != ListKind::Domains) {
     std::vector<std::string> addresses = AddressesIn(text);
-    if (addresses.empty() && kind == ListKind::Emails)
-      for (const std::string &domain : WholeDomainsIn(text)) addresses.push_back("*@" + domain);
+    if (kind == ListKind::Emails)
+      for (const std::string &domain : WholeDomainsIn(text)) AddOnce(addresses, "*@" + domain);
     return addresses;
   }
   std::vector<std::string> domains;
