@@ -200,6 +200,7 @@ void TMergeMessage::ReadHeaderLine(std::string_view line) {
   if ((kind < 0 && !isProof) || !hasTags) return Keep(line);
   TSegment &segment = Add();
   segment.kind = TSegment::HeaderLine;
+  if (isProof) proof_ = &segment;
   segment.fixed = line.substr(0, colon + 2);
   segment.header = kind;
   const std::string_view value = TrimView(line.substr(colon + 2));
@@ -331,6 +332,13 @@ std::string TMergeMessage::TextOf(const TSegment &segment) const {
   return text;
 }
 
+/// Answers name it: by the program's own the sender knows whose message it was.
+std::string TMergeMessage::OwnId() const {
+  const std::string letter = proof_ ? TextOf(*proof_) : "";
+  const size_t at = letter.find('@');
+  return at == letter.npos ? GetFullMessageID(hostName_, messageIdLength) : letter.substr(0, at + 1) + hostName_ + ">";
+}
+
 void TMergeMessage::Fill(std::string_view line, TBuiltMessage &message) {
   fields_.clear();
   for (size_t end = 0; end != std::string_view::npos; line.remove_prefix(std::min(end + 1, line.size())))
@@ -347,7 +355,7 @@ void TMergeMessage::Fill(std::string_view line, TBuiltMessage &message) {
     switch (segment.kind) {
     case TSegment::Fixed: writer.Shared(segment.fixed); break;
     case TSegment::Date: writer.Own("Date: " + MailDateTime(std::time(nullptr)) + "\r\n"); break;
-    case TSegment::MessageId: writer.Own("Message-ID: " + GetFullMessageID(hostName_, messageIdLength) + "\r\n"); break;
+    case TSegment::MessageId: writer.Own("Message-ID: " + OwnId() + "\r\n"); break;
     case TSegment::HeaderLine: {
       const std::string text = TextOf(segment), value = segment.header < 0
                                                             ? text

@@ -64,6 +64,8 @@ private:
   std::string charset_ = "UTF-8", sender_, hostName_;
   int codePage_;
   std::vector<std::unique_ptr<TSegment>> segments_;
+  const TSegment *proof_ = nullptr; // the program's own id for each person
+  std::string OwnId() const;
   int refParts_ = -1; // its column
 
   // Of the recipient who is filled in

@@ -292,7 +292,8 @@ void TProgramRoutes::Support(const httplib::Request &request, httplib::Response 
 
 void TProgramRoutes::Bounces(const httplib::Request &request, httplib::Response &response) {
   std::string lines;
-  for (const std::string &session : SessionsParam(request)) lines += store_.ReadBounces(session);
+  const bool times = request.get_param_value("times") == "1"; // older programs would take them for causes
+  for (const std::string &session : SessionsParam(request)) lines += store_.ReadBounces(session, times);
   SendText(response, lines);
 }
 

@@ -344,9 +344,11 @@ bool TStore::DeleteDelivery(std::string_view campaign) {
   return true;
 }
 
-std::string TStore::ReadBounces(std::string_view session) {
+std::string TStore::ReadBounces(std::string_view session, bool times) {
   const std::lock_guard lock(databaseMutex_);
-  TStatement rows = database_->Prepare("SELECT address || char(9) || cause FROM bounces WHERE session = ?");
+  const std::string time =
+      times ? " || char(9) || ifnull((SELECT max(created, start) FROM sessions WHERE id = session), 0)" : "";
+  TStatement rows = database_->Prepare("SELECT address || char(9) || cause" + time + " FROM bounces WHERE session = ?");
   std::string lines;
   for (bool more = rows.Run(session); more; more = rows.Next()) lines.append(rows.Text(0)).append("\r\n");
   return lines;

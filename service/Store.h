@@ -97,8 +97,8 @@ public:
   bool DeleteDelivery(std::string_view campaign);
 
   // Of messages that the platform sent: lines with TABs between their fields
-  /// Address and cause of those that weren't delivered.
-  std::string ReadBounces(std::string_view session);
+  /// Address and cause of those that weren't delivered, and with `times` when their session left, in seconds since 1970.
+  std::string ReadBounces(std::string_view session, bool times = false);
   /// Address, session, day and type of the complaints behind number `last`, which becomes that of the last one given.
   std::string ReadComplaints(int64_t &last);
 

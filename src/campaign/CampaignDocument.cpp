@@ -519,6 +519,11 @@ TDateTime TCampaignDocument::GotLetter(std::string_view key) const {
   return since ? std::max(UTCToLocal(TDateTime::FromUnixTime(*since * int64_t(60'000))), first) : TDateTime();
 }
 
+bool TCampaignDocument::HasOneLetter(std::string_view key) const {
+  const TRecord *record = LetterRecord();
+  return record && record->LettersTo(key) == 1;
+}
+
 int TCampaignDocument::ReachedCount() const {
   const TRecord *record = LetterRecord();
   if (record && record->LetterCount()) return record->LetterCount();

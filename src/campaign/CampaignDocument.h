@@ -80,6 +80,8 @@ public:
   int BarredCount() const; // whom the latest checks have left out as bounces or complaints
   /// People who got the present letter, whether they still stand in the list or not.
   int ReachedCount() const;
+  /// One message of it has left for the person, and none since.
+  bool HasOneLetter(std::string_view key) const;
   /// By the clock of this machine, when the present letter left for the person; none for who didn't get it.
   TDateTime GotLetter(std::string_view key) const;
   /// The record, which knows more of them. None before the list is prepared.

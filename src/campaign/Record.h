@@ -132,6 +132,11 @@ public:
   /// When it first left for the person, in minutes since 1970; none for others.
   std::optional<int32_t> LetterSince(std::string_view key) const { return LetterSince(people_, key); }
   static std::optional<int32_t> LetterSince(const TKeyCounts &people, std::string_view key);
+  /// How many messages of it have left for the person.
+  int LettersTo(std::string_view key) const {
+    const TKeyCounts::TEntry *entry = people_.Find(key);
+    return entry ? entry->Letters : 0;
+  }
   template <class TTake> void EachOfLetter(const TTake &take) const {
     people_.Each([&](const TKeyCounts::TEntry &entry) {
       if (entry.Letters > 0) take(entry.Text());

@@ -660,8 +660,8 @@ void TBlacklists::ShowFates(Entries entered) {
   const TFound returned = FindOfCampaign(Bounces, true, entered), complained = FindOfCampaign(Abuses, false);
   recipients_.ShowFates([&](std::string_view key, SentState known) {
     if (complained.All.contains(key)) return SentState::Abuse;
-    if (returned.Former.contains(key)) // by the first look since he is off the list; he may have got the next one
-      return known == SentState::Bounced ? SentState::NotSent : known;
+    if (returned.Former.contains(key)) // off the list since; he may have got the next one
+      return known == SentState::Bounced || campaign.HasOneLetter(key) ? SentState::NotSent : known;
     if (returned.All.contains(key)) return SentState::Bounced;
     return known != SentState::Sent && campaign.GotLetter(key) ? SentState::Sent : known;
   });

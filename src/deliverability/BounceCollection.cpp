@@ -69,10 +69,12 @@ const TRegExpr NoMoreWords[] = {
 
 /// What means nothing else at the beginning of an answer, in small letters.
 const std::vector<TRegExpr> RemoveMe = [] {
-  const std::string begin = "^((hello|hi|hallo|guten tag|bonjour|hola)( [^ ,]+)?( [^ ,]+)?, ?)?"
-                            "((please|kindly|could you|can you|would you|bitte|merci de|veuillez|pouvez-vous|"
-                            "pourriez-vous|por favor,?) )*",
-                    end = "( ?[.!?;].*|,? (thank|please|danke|vielen|bitte|merci|s'il|svp|gracias|por favor).*)?$";
+  const std::string
+      begin = "^((hello|hi|hallo|guten tag|bonjour|hola)( [^ ,]+)?( [^ ,]+)?, ?)?"
+              "((please|kindly|could you|can you|would you|bitte|merci de|veuillez|pouvez-vous|"
+              "pourriez-vous|por favor,?) )*",
+      end = "([ .,!]+(many thanks|thank|please|danke|vielen|bitte|merci|s'il|svp|gracias|por favor)[^.!?]*)?"
+            "[ .!]*$"; // who can't come to a course says why
   const std::string wishes[] = {
       "(remove|unsubscribe|delete|strike) (me|us)",
       "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
@@ -326,7 +328,9 @@ private:
         if (wish == Wish::Certain && hasProof) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
         else if (hasProof)
           people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, SentenceOf(mail)}, mail.ReceivedAt});
-        else people.Doubtful.push_back({{mail.Writer, "", TClaim::Perhaps, message}, mail.ReceivedAt, mail.MessageIds});
+        else
+          people.Doubtful.push_back(
+              {{mail.Writer, "", TClaim::Perhaps, message, SentenceOf(mail)}, mail.ReceivedAt, mail.MessageIds});
         if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
           people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});
       }
@@ -389,22 +393,35 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
   return act ? people : TMailFindings();
 }
 
-/// Many read their mail at one address and answer from another: the message tells whom it went to.
+/// Many read their mail at one address and answer from another: the message tells whom it went to. His own address may get it, too.
 void NameReaders(std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request) {
-  std::vector<TLeaving::TPerson *> writers;
-  for (auto &[to, people] : leaving)
-    for (TLeaving::TPerson &person : people.Doubtful)
-      if (!person.Quoted.empty()) writers.push_back(&person);
-  if (writers.empty() || request.ApplicationData.empty()) return;
   const std::string companyKey = CompanyKey(request.BlacklistsFolder);
-  AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
-    const std::string key = lowercaseStringToMd5(TrimView(address));
-    for (TLeaving::TPerson *writer : writers)
-      if (std::ranges::any_of(writer->Quoted, [&](const std::string &id) { return IsProven(id, companyKey, key); })) {
-        writer->Person.Who = TrimView(address);
-        writer->Person.Claim = TClaim::ByOthers;
+  for (auto &[to, people] : leaving) {
+    std::vector<TLeaving::TPerson> writers, readers;
+    for (const TLeaving::TPerson &person : people.Doubtful)
+      if (!person.Quoted.empty()) writers.push_back(person);
+    if (writers.empty() || request.ApplicationData.empty()) continue;
+    std::set<std::string> answering, known;
+    AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
+      const std::string key = lowercaseStringToMd5(TrimView(address));
+      for (const TLeaving::TPerson &writer : writers) {
+        if (EqualNoCase(writer.Person.Who, TrimView(address))) known.insert(writer.Person.Who);
+        if (std::ranges::none_of(writer.Quoted, [&](const std::string &id) { return IsProven(id, companyKey, key); }))
+          continue;
+        answering.insert(writer.Person.Who);
+        readers.push_back(writer);
+        readers.back().Person.Who = TrimView(address);
+        readers.back().Person.Words += " (" + writer.Person.Who + ")";
+        readers.back().Person.Claim = TClaim::Answered;
       }
-  });
+    });
+    std::erase_if(people.Doubtful, [&](const TLeaving::TPerson &person) {
+      return !person.Quoted.empty() && answering.contains(person.Person.Who) && !known.contains(person.Person.Who);
+    });
+    for (TLeaving::TPerson &person : people.Doubtful)
+      if (!person.Quoted.empty() && answering.contains(person.Person.Who)) person.Person.Claim = TClaim::Answered;
+    std::ranges::move(readers, std::back_inserter(people.Doubtful));
+  }
 }
 
 /// `collected` gets what was found, for the callers of several stores.
@@ -483,7 +500,8 @@ std::vector<std::string> AskRoutingServers(TJob &job, const TBouncesRequest &req
     job.Say(Loc("qsBounceRoutingInit"));
     TRequestHttpParams params;
     ConnectToJob(params, job);
-    AddressRoutingServer(params, "http://" + server + "/getallbounces?ids=" + Replace(request.Routing.Ids, ";", "+"),
+    AddressRoutingServer(params,
+                         "http://" + server + "/getallbounces?times=1&ids=" + Replace(request.Routing.Ids, ";", "+"),
                          request.Secret);
     params.Timeout = request.TimeOut;
     params.Proxy = request.Proxy;

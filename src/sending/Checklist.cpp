@@ -149,9 +149,11 @@ std::string ProvidersOut(const TDataList &list) {
   std::map<std::string, int> out;
   for (const TRow row : RowsWhere(list.Rows(), isOut)) ++out[providerOf(row)];
   std::erase_if(out, [](const auto &provider) { return provider.second < 10; });
+  std::map<std::string, int> all;
   if (!out.empty())
     for (const TRow row : list.Rows())
-      if (!isOut(row)) out.erase(providerOf(row));
+      if (const auto provider = out.find(providerOf(row)); provider != out.end()) ++all[provider->first];
+  std::erase_if(out, [&](const auto &provider) { return provider.second < all[provider.first] * 3 / 4; });
   std::string names;
   for (const auto &[provider, people] : out) names += (names.empty() ? "" : ", ") + provider;
   return names;

@@ -501,7 +501,7 @@ TEST_F(Blacklists, NewListsGetAFreeName) {
 TEST_F(Blacklists, MarksAgreeWithTheLookUpsAndKeepUnsavedEdits) {
   Open();
   AddToBlacklist(folder + ListName::DefaultDomains, {"spam.example"});
-  Bounce("b@x.example\tC1\t552\t20240101");
+  Bounce("b@x.example\tC1\t550\t20240101");
   Bounce("old@x.example\tC1\t552\t20240101");
   lists.Load();
   lists.Abuses.Edited.Paste({}, "c@x.example");

@@ -7,6 +7,7 @@
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
@@ -209,7 +210,7 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
                            std::string(600, 'x') + "\r\nUnsubscribe: no more mail, abmelden, darse de baja\r\n";
   const char *const clear[] = {"Please unsubscribe me.",
                                "Please remove my address from your list",
-                               "Hi Maria, please remove me from your mailing list. The candles were lovely.",
+                               "Hi Maria, please remove me from your mailing list. Thank you!",
                                "Could you please take me off this list, thanks",
                                "Bitte nehmen Sie mich aus dem Verteiler.",
                                "Bitte streichen Sie mich von der Liste",
@@ -224,6 +225,7 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
                                      "I do not want to receive these emails any more",
                                      "I don’t wish to get this",
                                      "Please cancel my subscription",
+                                     "Please take me off the list, my son is ill",
                                      "Opt out",
                                      "Delete my data",
                                      "Stop sending me this!",
@@ -263,14 +265,21 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   for (const char *words : others) write(words);
   EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, testing::UnorderedElementsAreArray(blocked));
   EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered), testing::ElementsAreArray(asked));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre(unproven));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre(unproven + ": Please unsubscribe me"));
 
   DeleteFile(disk / "lists/" + BesideLists::Unsettled);
   THashFile sentTo; // whose message it was
   sentTo.InsertStr("office@c.example");
   sentTo.SaveToFile(disk / "hfeml1.dat");
   Run({.ApplicationData = disk / "", .MessageFolder = disk / "mails/"});
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::ByOthers), ElementsAre("office@c.example (" + unproven + ")"));
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered),
+              testing::Contains("office@c.example: Please unsubscribe me (" + unproven + ")"));
+  sentTo.InsertStr(unproven); // he gets it at both
+  sentTo.SaveToFile(disk / "hfeml1.dat");
+  DeleteFile(disk / "lists/" + BesideLists::Unsettled);
+  Run({.ApplicationData = disk / "", .MessageFolder = disk / "mails/"});
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered),
+              testing::Contains(unproven + ": Please unsubscribe me"));
 }
 
 TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {
@@ -341,7 +350,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
               ElementsAre("anna@c.example: How do I unsubscribe",
                           "loyal@c.example: No, please go on (Re: Unsubscribe?)",
                           "weary@c.example: Yes please ([EXTERN] AW: Unsubscribe?)"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre("max@c.example", "mia@c.example"))
+  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps),
+              ElementsAre("max@c.example: unsubscribe", "mia@c.example: unsubscribe"))
       << "anybody may write in somebody's name";
 
   const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };
@@ -500,6 +510,20 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   add("6.eml", "2099", complaint);
   Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(blocked(), all) << "these came later";
+}
+
+/// It tells of everybody at each start.
+TEST_F(BounceCollection, WhoWasTakenOffIsNoBounceBecauseThePlatformTellsItAgain) {
+  const std::string lists = disk / "lists/", list = lists + ListName::Bounces;
+  const int64_t now = std::time(nullptr);
+  const auto tell = [&](int64_t moment) {
+    return AddBounceToList(lists, {"free@c.example\t550\t" + std::to_string(moment)}, "C1");
+  };
+  EXPECT_EQ(tell(now - 60), 1);
+  ChangeList(list, [](TDataList &rows) { return rows.Clear(), true; });
+  KeepRemoved(list, {"free@c.example"});
+  EXPECT_EQ(tell(now - 60), 0);
+  EXPECT_EQ(tell(now + 60), 1) << "by the next message";
 }
 
 TEST_F(BounceCollection, ReplacesOldRowsOnlyAtTheEndOfAGoodRun) {

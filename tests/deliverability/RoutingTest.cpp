@@ -85,7 +85,7 @@ TEST_F(Routing, KeepsTheBouncesOfServersBeforeOneThatFails) {
   });
   EXPECT_EQ(results.Error, "500");
   EXPECT_EQ(results.Found, 2);
-  EXPECT_THAT(good.Requests(), ElementsAre(StartsWith("GET /getallbounces?ids=r1+r2 ")));
+  EXPECT_THAT(good.Requests(), ElementsAre(StartsWith("GET /getallbounces?times=1&ids=r1+r2 ")));
   EXPECT_THAT(counters.Requests(),
               ElementsAre(StartsWith("GET /count?CampaignID=Nw%3D%3D&Hits=0&Dest=0&Clics=0&Ouvert=0&Desins=0&npai=2&"
                                      "statid=a+b ")));

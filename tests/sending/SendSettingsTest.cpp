@@ -506,7 +506,8 @@ TEST_F(Checklist, NamesAProviderWhosePeopleAreAllBounces) {
   recipients.ImportText(people);
   const TDataList &list = recipients.List();
   for (const TRow row : list.Rows())
-    if (const std::string_view address = row.GetField(0); address.ends_with("@mail.example") || address[1] == '1')
+    if (const std::string_view address = row.GetField(0);
+        address.ends_with("@mail.example") != (address == "p5@mail.example") || address[1] == '1')
       session.Campaign.Reached.Bar(row, SentState::Bounced);
   EXPECT_TRUE(Faults().contains("DestinatairesProvidersOut"));
   const TChecklist checklist(session, recipients, false, {});

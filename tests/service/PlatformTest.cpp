@@ -207,6 +207,8 @@ TEST_F(Platform, PeopleWhoCantBeReachedAreTold) {
   EXPECT_EQ(numbers.ReadString(id, "npai"), "1");
   EXPECT_EQ(numbers.ReadString(id, "percent"), "100");
   EXPECT_EQ(Ask(service, "/getallbounces?ids=" + id), "a@x.example\t5.1.1\r\n");
+  EXPECT_THAT(Ask(service, "/getallbounces?times=1&ids=" + id),
+              testing::MatchesRegex("a@x.example\t5.1.1\t[0-9]+\r\n"));
 }
 
 /// A filter of the company's server dislikes the messages of a few, whose names are in them.

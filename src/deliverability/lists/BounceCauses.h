@@ -22,9 +22,6 @@ class TBounceCauses {
 public:
   /// Collects the codes that no other cause has. Always the last one, never in the file.
   static constexpr std::string_view OtherCause = "rc_Other";
-  /// The server took nothing from this sender, who may have been on a blacklist for a day: it says nothing of the person, who can be
-  /// written to again the next day unless somebody has set that otherwise.
-  static constexpr std::string_view RefusedCause = "rc_Refused";
   /// The code that stands for a bounce of a campaign without one.
   static constexpr std::string_view NoCode = "-100";
 

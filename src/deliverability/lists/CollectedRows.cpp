@@ -1,5 +1,7 @@
 #include "deliverability/lists/CollectedRows.h"
+#include "data/TabFields.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RoutingBounces.h"
 #include "shared/Emails.h"
 #include "shared/NameMap.h"
@@ -35,9 +37,7 @@ private:
 
 /// True when the address had no row of this source yet.
 bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view source, const std::string &today) {
-  const size_t tab = line.find('\t');
-  const std::string_view address = TrimView(line.substr(0, tab));
-  const std::string_view cause = tab == line.npos ? std::string_view() : TrimView(line.substr(tab + 1));
+  const std::string_view address = TrimView(FieldOfLine(line, 0)), cause = TrimView(FieldOfLine(line, 1));
   if (!IsEmail(address)) return false;
   const TBounceColumns &columns = bounces.Columns();
   bool known = false;
@@ -114,10 +114,13 @@ static int AddRows(const std::string &path, const TItems &items, const TAdd &add
 
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced) {
-  const auto add = [source, today = ListDate()](TRowsByAddress &bounces, const std::string &line) {
-    return AddBounce(bounces, line, source, today);
+  const std::string path = folder + ListName::Bounces;
+  const TRemovals removals(path);
+  const auto add = [&, today = ListDate()](TRowsByAddress &bounces, const std::string &line) {
+    const bool isFree = removals.IsFreedSince(FieldOfLine(line, 0), converttoint(FieldOfLine(line, 2), 0));
+    return !isFree && AddBounce(bounces, line, source, today);
   };
-  return AddRows(folder + ListName::Bounces, lines, add, replaced);
+  return AddRows(path, lines, add, replaced);
 }
 
 int AddMailedBounces(const std::string &folder, const std::vector<TMailedPerson> &people, std::string_view source,

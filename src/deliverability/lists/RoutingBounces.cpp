@@ -26,6 +26,14 @@ TRoutingCauseSetting ReadSetting(const std::string &cause, std::string_view valu
   return {.Cause = cause, .Active = value.substr(0, end) == "1", .Days = *days};
 }
 
+/// These people exist: the sender was on a blacklist that day, say, or they were on holiday.
+TRoutingCauseSetting UsualSetting(const std::string &cause) {
+  for (const auto &[passing, days] :
+       {std::pair("rc_Refused", 1), {"rc_TooLarge", 1}, {"rc_Unreachable", 7}, {"rc_MailboxFull", 30}})
+    if (EqualNoCase(cause, passing)) return {.Cause = cause, .Active = true, .Days = days};
+  return {.Cause = cause};
+}
+
 } // namespace
 
 TRoutingCauseSettings LoadRoutingBouncesConfig(const TIni &options, const TBounceCauses &causes) {
@@ -34,8 +42,7 @@ TRoutingCauseSettings LoadRoutingBouncesConfig(const TIni &options, const TBounc
     settings.push_back(ReadSetting(cause, DecodeMixed(value)));
   for (const TBounceCause &cause : causes.Causes()) {
     const auto isOf = [&](const TRoutingCauseSetting &setting) { return EqualNoCase(setting.Cause, cause.Name); };
-    if (std::none_of(settings.begin(), settings.end(), isOf))
-      settings.push_back({.Cause = cause.Name, .Active = EqualNoCase(cause.Name, TBounceCauses::RefusedCause)});
+    if (std::none_of(settings.begin(), settings.end(), isOf)) settings.push_back(UsualSetting(cause.Name));
   }
   return settings;
 }

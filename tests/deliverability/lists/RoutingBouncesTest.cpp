@@ -52,14 +52,14 @@ TEST_F(RoutingBounces, OnlyThoseExpireWhoseReasonPasses) {
               ElementsAre("pop@x", "typed@x", "baddate@x", "gone@x", "mailgone@x", "mailundated@x"));
 }
 
-/// The sender may have been on a blacklist that day.
-TEST_F(RoutingBounces, WhoseServerRefusedTheSenderIsWrittenToAgainTheNextDay) {
+TEST_F(RoutingBounces, WhoExistsIsWrittenToAgainUnlessSomebodyHasSetItOtherwise) {
   causes.LoadBouncesDef(AssetsFolder());
   for (const char *line : {"blocked@x\t¤POP¤K7¤5.7.1\t\t20240101", "dmarc@x\t¤POP¤K7¤5.7.26\t\t20240101",
                            "full@x\t¤POP¤K7¤5.2.2\t\t20240101", "gone@x\t¤POP¤K7¤5.1.1\t\t20240101"})
     bounces.AddLine(line);
   EXPECT_EQ(After("", TDateTime(2024, 1, 1)).size(), 4u);
   EXPECT_THAT(After("", TDateTime(2024, 1, 3)), ElementsAre("full@x", "gone@x"));
+  EXPECT_THAT(After("", TDateTime(2024, 2, 3)), ElementsAre("gone@x"));
   EXPECT_EQ(After("rc_Refused=0¤1", TDateTime(2024, 1, 3)).size(), 4u);
 }
 

@@ -288,12 +288,14 @@ TEST_F(ListsPage, TheOptionsSayWhenBouncesAreForgotten) {
   const auto boxes = causes.findChildren<QCheckBox *>();
   const auto days = causes.findChildren<TNumberEdit *>();
   ASSERT_EQ(boxes.size(), 5);
+  EXPECT_TRUE(boxes[0]->isChecked() && days[0]->value() == 30) << "a full mailbox is emptied";
+  boxes[0]->setChecked(false);
   EXPECT_FALSE(days[0]->isEnabled());
   boxes[0]->setChecked(true);
-  days[0]->setValue(30);
+  days[0]->setValue(45);
   causes.Apply();
   const TIni options = TIni::FromFile(file);
   EXPECT_EQ(options.ReadString("BouncesCauses", "rc_MailboxFull"), "1\xA4"
-                                                                   "30");
+                                                                   "45");
   EXPECT_TRUE(options.ReadBool("Options", "Kept"));
 }

@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "deliverability/Blacklists.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "engine/blocks/BlockDecode.h"
 #include "message/TextOfHtml.h"
@@ -17,7 +18,9 @@
 #include "sending/SendSession.h"
 #include "sending/SentFlags.h"
 #include "shared/Archive.h"
+#include "shared/Ciphers.h"
 #include "shared/Database.h"
+#include "shared/MessageProofs.h"
 #include "shared/OptionsFile.h"
 #include "shared/ServiceSecret.h"
 #include "workspace/Campaigns.h"
@@ -146,6 +149,12 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     const auto direct = ByRecipient({middle - people, middle}), routed = ByRecipient({middle, mails.end()});
     ASSERT_EQ(direct.size(), routed.size());
     for (const auto &[address, message] : direct) ASSERT_EQ(routed.at(address), message) << charset;
+    const std::string id = mails.back().Text.substr(mails.back().Text.find("Message-ID: "), 80);
+    const auto proves = [&](const std::string &quoted) {
+      return IsProven(quoted, CompanyKey(workspace->Folders.Blacklists),
+                      lowercaseStringToMd5(mails.back().Recipients.front()));
+    };
+    EXPECT_TRUE(std::ranges::any_of(QuotedMessageIds(id), proves)) << id << " is what an answer names";
   }
 }
 
