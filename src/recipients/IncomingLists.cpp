@@ -367,7 +367,7 @@ void TIncomingLists::RememberSource(const TImportedList &imported, const std::ve
   if (infos.IsPresent()) campaign_.Renewed = RenewedWith(campaign_.Renewed, List(), before.value_or(0), infos, number);
 }
 
-void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
+void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo) {
   emit BeforeRefresh();
   const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
   const TDataList old = List();
@@ -376,10 +376,16 @@ void TIncomingLists::Refresh(const std::vector<TFetchedTable> &tables) {
   for (const TFetchedTable &table : tables) rows += table.People.GetCount();
   TDataList renewed;
   std::vector<TMovedPerson> moved;
+  TUnnamedPeople gone;
+  std::string known = campaign_.Renewed;
+  TReachedPeople reached = campaign_.Reached;
   RunLong("qsCorrectingAddresses", rows, [&](TProgress *) {
-    renewed = RefreshedList(old, tables, campaign_.Renewed, campaign_.Reached, moved);
-    campaign_.Reached.Restore(renewed);
+    renewed = RefreshedList(old, tables, known, reached, moved, gone);
+    reached.Restore(renewed);
   });
+  if (mayGo && !mayGo(gone)) throw EAbort();
+  campaign_.Renewed = std::move(known);
+  campaign_.Reached = std::move(reached);
   if (!HasSameLines(old, renewed)) static_cast<TCustomDataList &>(List()) = renewed;
   campaign_.ChangePreferences([&](TCampaignPreferences &settings) {
     settings.PeopleSince = std::to_string(UTCTimeIn(campaign_.Folder).Milliseconds());

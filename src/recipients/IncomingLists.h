@@ -40,9 +40,10 @@ public:
   /// nothing was imported.
   int Complete(TImportedList imported);
   /// The same people again, from all tables that `AutoUpdate` of the campaign names. Who is known by address or number
-  /// keeps what the program knows of them; who was deleted here stays away, who came otherwise stays. Asks nothing; throws
-  /// ETovarelle, and the list stays as it was.
-  void Refresh(const std::vector<TFetchedTable> &tables);
+  /// keeps what the program knows of them; who was deleted here stays away, who came otherwise stays. Throws ETovarelle, and
+  /// EAbort when `mayGo` is there and says no to those who leave; then the list stays as it was.
+  using TMayGo = std::function<bool(const TUnnamedPeople &gone)>;
+  void Refresh(const std::vector<TFetchedTable> &tables, const TMayGo &mayGo = {});
   /// Replaces, too. Asks for the file when none is given.
   int SrcSelectText(const std::string &path = "");
   /// The same for a text that was pasted.

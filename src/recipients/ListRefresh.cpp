@@ -26,7 +26,8 @@ public:
         email_(old.GetFieldByContent(ContentKind::Email)), md5_(old.GetFieldByContent(ContentKind::Md5)),
         completes_(std::ranges::any_of(infos_, &TAutoUpdateListInfos::Completion)) {}
 
-  TDataList Make(std::string &renewed, TReachedPeople &reached, std::vector<TMovedPerson> &moved) {
+  TDataList Make(std::string &renewed, TReachedPeople &reached, std::vector<TMovedPerson> &moved,
+                 TUnnamedPeople &gone) {
     TDataList list = old_;
     list.Clear();
     list.SetSplit('\t');
@@ -51,10 +52,16 @@ public:
     now.AddFormer(before_, formerKeys);
     const TTypedColumns typed(old_, infos_);
     for (int row = 0; row < old_.GetCount(); ++row) {
-      if (who_.IsMet(row)) continue;
-      if (Stays(row)) list.AddLine(old_.Get(row).TabLine());
-      else if (const std::string key = who_.KeyOf(row); !now.IsNamed(key)) now.TakeOut(key, typed.Of(old_.Get(row)));
+      if (who_.IsMet(row)) {
+        ++gone.Before;
+      } else if (Stays(row)) {
+        list.AddLine(old_.Get(row).TabLine());
+      } else if (const std::string key = who_.KeyOf(row); !now.IsNamed(key)) {
+        now.TakeOut(key, typed.Of(old_.Get(row)));
+        gone.Addresses.emplace_back(old_.Get(row).GetField(email_));
+      }
     }
+    gone.Before += gone.Addresses.size();
     renewed = now.Text();
     return list;
   }
@@ -168,9 +175,9 @@ private:
 } // namespace
 
 TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tables, std::string &renewed,
-                        TReachedPeople &reached, std::vector<TMovedPerson> &moved) {
+                        TReachedPeople &reached, std::vector<TMovedPerson> &moved, TUnnamedPeople &gone) {
   const TWhoIsWho who(old, tables, renewed);
-  return TNewList(old, tables, who).Make(renewed, reached, moved);
+  return TNewList(old, tables, who).Make(renewed, reached, moved, gone);
 }
 
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,

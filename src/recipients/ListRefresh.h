@@ -9,10 +9,16 @@
 #include <string>
 #include <vector>
 
-/// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now.
-/// Throws ETovarelle for a table that is empty now, or that fills no addresses.
+/// Who leaves the list because the databases don't name him any more.
+struct TUnnamedPeople {
+  std::vector<std::string> Addresses = {};
+  size_t Before = 0; // people of the databases in the list until now, these among them
+};
+
+/// `renewed` is the text of TRenewedPeople, before and then afterwards; `moved` gets those who have another address now,
+/// `gone` those who leave. Throws ETovarelle for a table that is empty now, or that fills no addresses.
 TDataList RefreshedList(const TDataList &old, std::span<const TFetchedTable> tables, std::string &renewed,
-                        TReachedPeople &reached, std::vector<TMovedPerson> &moved);
+                        TReachedPeople &reached, std::vector<TMovedPerson> &moved, TUnnamedPeople &gone);
 
 /// The same text when the rows from `first` on have come from the table of this number.
 std::string RenewedWith(const std::string &renewed, const TDataList &list, int first, const TAutoUpdateListInfos &infos,

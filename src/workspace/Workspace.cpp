@@ -103,7 +103,7 @@ struct TWorkspace::TRooms {
 
     std::function<TLatest()> AskForLatest() override { return LatestForPlanned(w_); }
 
-    bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients(); }
+    bool UpdateRecipientsBeforeSend() override { return w_.SqlImports.UpdateRecipients("qsDontSend"); }
 
     std::function<TRowlistsAnswer()> ListReader() override { return ReaderOfLists(w_); }
 

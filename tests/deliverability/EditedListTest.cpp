@@ -74,8 +74,11 @@ TEST_F(EditedList, AddressesCopiedFromAMailAreTakenWithoutWhatIsAround) {
                  "c@x.example\r\nd@x.example;Dan\r\nnobody\r\nEve\te@x.example\tboss@x.example");
   list.SetEntry(list.Insert(), " Fay <f@x.example>");
   list.SetEntry(list.Insert(), "Gil Ray g@x.example");
-  EXPECT_THAT(Lines(list.Rows), ElementsAre("a@x.example", "b@x.example", "c@x.example", "d@x.example", "nobody",
-                                            "e@x.example", "f@x.example", "g@x.example"));
+  list.SetEntry(list.Insert(), "@whole.example");
+  list.SetEntry(list.Insert(), "@two.example, h@x.example");
+  EXPECT_THAT(Lines(list.Rows),
+              ElementsAre("a@x.example", "b@x.example", "c@x.example", "d@x.example", "nobody", "e@x.example",
+                          "f@x.example", "g@x.example", "*@whole.example", "@two.example, h@x.example"));
 }
 
 TEST_F(EditedList, WhatIsDoneToAnAddressIsDoneToAllItsRows) {

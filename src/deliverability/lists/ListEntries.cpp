@@ -45,10 +45,23 @@ std::vector<std::string> AddressesIn(std::string_view text) {
 
 } // namespace
 
+std::vector<std::string> WholeDomainsIn(std::string_view text) {
+  std::vector<std::string> domains;
+  if (text.find("*@") == text.npos && !TrimView(text).starts_with('@')) return domains; // as nearly always
+  for (const std::string &part : ParseTokens(text, ",;| "))
+    if (part.starts_with('@') || part.starts_with("*@")) AddOnce(domains, DomainIn(part));
+  return domains;
+}
+
 std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {
   text = TrimView(text);
   if (text.empty()) return {};
-  if (kind != ListKind::Domains) return AddressesIn(text);
+  if (kind != ListKind::Domains) {
+    std::vector<std::string> addresses = AddressesIn(text);
+    if (kind == ListKind::Emails)
+      for (const std::string &domain : WholeDomainsIn(text)) AddOnce(addresses, "*@" + domain);
+    return addresses;
+  }
   std::vector<std::string> domains;
   for (const std::string &part : ParseTokens(text, ",; ")) AddOnce(domains, DomainIn(part));
   return domains;

@@ -38,6 +38,9 @@ void TRowlists::Add(ListKind kind, const TDataList &rows) {
   };
   for (const TRow &row : RowsWhere(rows.Rows(), meansOthers))
     for (const std::string &meant : read(row)) set.Add(meant);
+  if (kind != ListKind::Emails) return;
+  for (const TRow row : rows.Rows())
+    for (const std::string &domain : WholeDomainsIn(row.GetField(column))) domains_.Add(domain);
 }
 
 bool TRowlists::IsInBlackList(std::string_view address) const {

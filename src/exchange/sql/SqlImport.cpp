@@ -411,6 +411,19 @@ private:
   const std::chrono::seconds patience_;
 };
 
+/// Shops empty their tables and fill them again: whoever asks in between finds a part of the people.
+bool MayGo(const TUnnamedPeople &gone, const std::string &leave, TAsk &ask) {
+  const size_t count = gone.Addresses.size();
+  if (count <= 10 || 5 * count <= gone.Before) return true;
+  const TActQuestion question{.text = LocFormat("qsSQLManyGone", static_cast<int>(count), static_cast<int>(gone.Before),
+                                                NamesOf(gone.Addresses)),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsGoOnWithoutThem"},
+                              .leave = leave,
+                              .enterLeaves = true};
+  return AskAct(ask, question).has_value();
+}
+
 std::string CaptionOfAddresses(const TDataList &list) {
   const int email = list.GetFieldByContent(ContentKind::Email);
   return email < 0 ? "" : list.getFieldCaption(email);
@@ -522,7 +535,7 @@ bool TSqlImports::CanUpdateNow() const {
   return session_.Campaign.IsOpen() && !session_.Campaign.Preferences.AutoUpdate.empty() && CanImportExportSQL();
 }
 
-bool TSqlImports::UpdateRecipients() {
+bool TSqlImports::UpdateRecipients(const std::string &leave) {
   const std::vector<TAutoUpdateListInfos> &tables = session_.Campaign.Preferences.AutoUpdate;
   if (tables.empty()) return true;
   const std::vector<TFetchedTable> fetched =
@@ -535,8 +548,10 @@ bool TSqlImports::UpdateRecipients() {
                   });
   if (fetched.empty()) return false;
   try {
-    recipients_.Refresh(fetched);
+    recipients_.Refresh(fetched, [&](const TUnnamedPeople &gone) { return MayGo(gone, leave, session_.Ask); });
     return true;
+  } catch (const EAbort &) {
+    return false;
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
     return false;

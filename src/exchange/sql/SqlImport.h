@@ -33,8 +33,9 @@ public:
   /// With progress; failures are told.
   std::optional<TImportedList> Import(const TSqlChoice &choice);
   bool CanUpdateNow() const;
-  /// Fetches the recipients again, from all their tables. True when there is nothing to fetch; else failures are told.
-  bool UpdateRecipients();
+  /// Fetches the recipients again, from all their tables. True when there is nothing to fetch; else failures are told. When
+  /// many people aren't named any more, the person is asked; `leave` is the caption of the way out.
+  bool UpdateRecipients(const std::string &leave = "qsCancel");
   /// The same in two steps for who has nobody to ask: the first runs on any thread and needs nothing of the program.
   struct TFetched {
     std::vector<TFetchedTable> Tables = {};  // all or none

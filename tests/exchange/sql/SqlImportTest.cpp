@@ -195,6 +195,36 @@ TEST_F(SqlImport, PeopleAreRenewedAndNobodyGetsTheCampaignTwice) {
   EXPECT_THAT(Values("name"), ElementsAre("Anna", "Carl"));
 }
 
+/// The shop empties it and fills it again.
+TEST_F(SqlImport, AHalfFilledTableTakesNobodyAwayUnasked) {
+  server->Run("CREATE TABLE shop.filled (email VARCHAR(40))");
+  const auto fill = [](int first, int last) {
+    server->Run("INSERT INTO shop.filled SELECT CONCAT('p', seq, '@x.example') FROM seq_" + std::to_string(first) +
+                "_to_" + std::to_string(last));
+  };
+  fill(1, 51);
+  Import("SELECT email FROM filled", 51);
+  server->Run("DELETE FROM shop.filled WHERE email NOT IN ('p1@x.example', 'p2@x.example')");
+  fill(3, 15);
+  const std::string known = session.Campaign.Renewed;
+  session.Person.Answer(Modal::No);
+  EXPECT_FALSE(imports.UpdateRecipients("qsDontSend"));
+  EXPECT_THAT(session.Person.Asked.back(), AllOf(HasSubstr("36 sur 51"), HasSubstr("p16@x.example")));
+  EXPECT_EQ(session.Campaign.Recipients.GetCount(), 51);
+  EXPECT_EQ(session.Campaign.Renewed, known);
+  session.Person.Answer(Modal::Yes);
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(session.Campaign.Recipients.GetCount(), 15);
+
+  fill(16, 51);
+  EXPECT_TRUE(imports.UpdateRecipients());
+  const size_t asked = session.Person.Asked.size();
+  server->Run("DELETE FROM shop.filled LIMIT 10");
+  EXPECT_TRUE(imports.UpdateRecipients());
+  EXPECT_EQ(session.Campaign.Recipients.GetCount(), 41);
+  EXPECT_EQ(session.Person.Asked.size(), asked) << "some always leave";
+}
+
 TEST_F(SqlImport, AListComesFromItsOwnDatabaseWhereverTheConnectionLeads) {
   server->Run("CREATE DATABASE elsewhere CHARACTER SET utf8mb4");
   server->Run("GRANT ALL ON elsewhere.* TO 'owner'@'%'");
