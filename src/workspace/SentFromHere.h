@@ -4,6 +4,7 @@
 // The record of what was sent knows every message (campaign/Record.h). It begins at the first start that finds some: these are
 // entered, once; what comes later without an entry is somebody else's.
 #pragma once
+#include "campaign/Record.h"
 #include "shared/Ask.h"
 #include <optional>
 #include <string>
