@@ -505,6 +505,9 @@ void TBlacklists::NoteEntered(TList &list) {
 
 /// The list was saved or given up: what it doesn't hold now was taken back by the person.
 void TBlacklists::ForgetExpected(TList &list) {
+  if (list.Expected.empty()) return;
+  noting_.Drop(); // it may have found them missing, and would bring them back
+  noted_.clear();
   TEntrySet present;
   for (const TRow row : list.Edited.Rows.Rows()) present.Add(row.GetField(list.Edited.EntryColumn()));
   std::erase_if(list.Expected, [&](const std::string &entry) { return present.Has(entry); });

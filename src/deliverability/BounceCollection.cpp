@@ -394,34 +394,29 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
 }
 
 /// Many read their mail at one address and answer from another: the message tells whom it went to. His own address may get it, too.
-void NameReaders(std::map<std::string, TLeaving> &leaving, const TBouncesRequest &request) {
+void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &request) {
+  const auto isUnproven = [](const TLeaving::TPerson &person) { return !person.Quoted.empty(); };
+  if (std::ranges::none_of(people, isUnproven) || request.ApplicationData.empty()) return;
   const std::string companyKey = CompanyKey(request.BlacklistsFolder);
-  for (auto &[to, people] : leaving) {
-    std::vector<TLeaving::TPerson> writers, readers;
-    for (const TLeaving::TPerson &person : people.Doubtful)
-      if (!person.Quoted.empty()) writers.push_back(person);
-    if (writers.empty() || request.ApplicationData.empty()) continue;
-    std::set<std::string> answering, known;
-    AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
-      const std::string key = lowercaseStringToMd5(TrimView(address));
-      for (const TLeaving::TPerson &writer : writers) {
-        if (EqualNoCase(writer.Person.Who, TrimView(address))) known.insert(writer.Person.Who);
-        if (std::ranges::none_of(writer.Quoted, [&](const std::string &id) { return IsProven(id, companyKey, key); }))
-          continue;
-        answering.insert(writer.Person.Who);
-        readers.push_back(writer);
-        readers.back().Person.Who = TrimView(address);
-        readers.back().Person.Words += " (" + writer.Person.Who + ")";
-        readers.back().Person.Claim = TClaim::Answered;
-      }
-    });
-    std::erase_if(people.Doubtful, [&](const TLeaving::TPerson &person) {
-      return !person.Quoted.empty() && answering.contains(person.Person.Who) && !known.contains(person.Person.Who);
-    });
-    for (TLeaving::TPerson &person : people.Doubtful)
-      if (!person.Quoted.empty() && answering.contains(person.Person.Who)) person.Person.Claim = TClaim::Answered;
-    std::ranges::move(readers, std::back_inserter(people.Doubtful));
+  std::vector<std::string> readers(people.size());
+  std::vector<bool> areKnown(people.size()); // writers to whom messages went
+  AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
+    const std::string key = lowercaseStringToMd5(TrimView(address));
+    const auto isHis = [&](const std::string &id) { return IsProven(id, companyKey, key); };
+    for (size_t i = 0; i < people.size(); ++i)
+      if (EqualNoCase(people[i].Person.Who, TrimView(address))) areKnown[i] = true;
+      else if (readers[i].empty() && std::ranges::any_of(people[i].Quoted, isHis)) readers[i] = TrimView(address);
+  });
+  std::vector<TLeaving::TPerson> named;
+  for (size_t i = 0; i < people.size(); ++i) {
+    TUnsettledPerson &person = people[i].Person;
+    if (!readers[i].empty()) person.Claim = TClaim::Answered;
+    if (readers[i].empty() || areKnown[i]) named.push_back(people[i]);
+    if (readers[i].empty()) continue;
+    person.Words += " (" + std::exchange(person.Who, readers[i]) + ")";
+    named.push_back(people[i]);
   }
+  people = std::move(named);
 }
 
 /// `collected` gets what was found, for the callers of several stores.
@@ -443,7 +438,7 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
-  NameReaders(mails.Leaving, request);
+  for (auto &[to, people] : mails.Leaving) NameReaders(people.Doubtful, request);
   BlockLeaving(mails.Leaving, request, results);
   results.Found += static_cast<int>(mails.Bounces.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());

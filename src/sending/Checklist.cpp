@@ -138,7 +138,10 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
-/// Providers whose mail server has refused all their people, as one does that fails for an hour: nobody would notice.
+/// That nearly all people of a provider are bounces tells of a failure there.
+constexpr int ManyOfProvider = 10;
+
+/// Providers whose mail server has refused nearly all their people, as one does that fails for an hour: nobody would notice.
 std::string ProvidersOut(const TDataList &list) {
   const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
   const auto providerOf = [email](const TRow &row) {
@@ -148,7 +151,7 @@ std::string ProvidersOut(const TDataList &list) {
   const auto isOut = [sent](const TRow &row) { return ReadSentState(row.GetField(sent)) == SentState::Bounced; };
   std::map<std::string, int> out;
   for (const TRow row : RowsWhere(list.Rows(), isOut)) ++out[providerOf(row)];
-  std::erase_if(out, [](const auto &provider) { return provider.second < 10; });
+  std::erase_if(out, [](const auto &provider) { return provider.second < ManyOfProvider; });
   std::map<std::string, int> all;
   if (!out.empty())
     for (const TRow row : list.Rows())

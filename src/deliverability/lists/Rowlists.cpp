@@ -39,7 +39,8 @@ void TRowlists::Add(ListKind kind, const TDataList &rows) {
   for (const TRow &row : RowsWhere(rows.Rows(), meansOthers))
     for (const std::string &meant : read(row)) set.Add(meant);
   if (kind != ListKind::Emails) return;
-  for (const TRow row : rows.Rows())
+  const auto hasDomains = [&](const TRow &row) { return !WholeDomainsIn(row.GetField(column)).empty(); };
+  for (const TRow &row : RowsWhere(rows.Rows(), hasDomains))
     for (const std::string &domain : WholeDomainsIn(row.GetField(column))) domains_.Add(domain);
 }
 

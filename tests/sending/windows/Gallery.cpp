@@ -5,6 +5,7 @@
 #include "sending/windows/RoutingInfosView.h"
 #include "shared/Acts.h"
 #include "ui/BoxAsk.h"
+#include "ui/dialogs/SmtpSetupForm.h"
 
 int main(int argc, char **argv) {
   TRawServer platform([](TRawServer::TConnection &connection, const std::string &) {
@@ -60,6 +61,25 @@ int main(int argc, char **argv) {
                    .leave = "qsDontSend",
                    .enterLeaves = true});
     });
+    const std::string people = "|\tanna@example.com|\tbert@example.com";
+    SaveBoxes(folder + "restored", 1, [&] {
+      AskAct(ask, {.text = LocFormat("qsSentUnknownHere", 4000, InterfaceDateTime(before), 12),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .picture = Picture::Stopped,
+                   .acts = {"qsSendAnyway"},
+                   .leave = "qsDontSend",
+                   .enterLeaves = true});
+    });
+    SaveBoxes(folder + "some", 1, [&] {
+      AskAct(ask, {.text = LocFormat("qsSendSameToSome", 2, people),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .acts = {"qsSendToOthers", "qsSendToEverybody"},
+                   .leave = "qsDontSend",
+                   .enterLeaves = true});
+    });
+    TSmtpSetupForm account({.port = 587, .timeout = 60, .authenticated = true, .userName = "anna@example.com"});
+    account.show();
+    Save(account, folder + "account.png");
     windows.dialogs.Serve(windows.workspace);
   });
 }
