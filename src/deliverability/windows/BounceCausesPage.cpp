@@ -11,6 +11,7 @@
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QScrollArea>
+#include <algorithm>
 
 namespace {
 constexpr int MostDays = 3650;
@@ -78,6 +79,12 @@ QWidget *TBounceCausesPage::MakeCause(const TBounceCause &cause, TRoutingCauseSe
   const auto nameUnit = [unit](int count) {
     unit->setText(QString::fromStdString(Loc(count == 1 ? "qsDayAfter" : "qsDaysAfter")));
   };
+  int width = 0; // the fields stand below each other
+  for (const int count : {1, 2}) {
+    nameUnit(count);
+    width = std::max(width, unit->sizeHint().width());
+  }
+  unit->setMinimumWidth(width);
   nameUnit(days->value());
   connect(days, &TNumberEdit::valueChanged, unit, nameUnit);
   row->addWidget(unit);
