@@ -496,8 +496,7 @@ void TBlacklists::NoteEntered(TList &list) {
   std::vector<std::string> entered = list.Edited.TakeEntered();
   if (entered.empty() || !list.Edited.IsDirty() || !IsWatchedForLosses(list.Edited.Path())) return;
   try {
-    const std::string &path = list.Edited.Path(), &ownData = session_.Folders.ApplicationData();
-    ReadLists(BytesToCompare(path, ownData), [&] { ExpectEntries(path, ownData, entered); });
+    ExpectEntries(list.Edited.Path(), session_.Folders.ApplicationData(), entered);
     std::ranges::move(entered, std::back_inserter(list.Expected));
   } catch (const ETovarelle &) { // the next save tells it
   }

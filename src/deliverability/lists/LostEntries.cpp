@@ -11,6 +11,7 @@
 #include "shared/Strings.h"
 #include <algorithm>
 #include <chrono>
+#include <fstream>
 #include <functional>
 #include <unordered_set>
 
@@ -90,12 +91,13 @@ bool TRemovals::IsFreedSince(std::string_view entry, int64_t moment) const {
 }
 
 void ExpectEntries(const std::string &listPath, const std::string &ownData, const std::vector<std::string> &entries) {
-  LostEntries(listPath, ownData); // what it holds now is known
-  const std::string path = KnownFile(listPath, ownData);
-  const TFolderLock otherLooks(FolderOf(path));
-  std::string text = ReadFileIfExists(path).value_or("");
-  for (const std::string &entry : entries) text += entry + "\n";
-  WritePrivateFile(path, text);
+  const std::string path = KnownFile(listPath, ownData), folder = FolderOf(path);
+  ForcePath(folder);
+  const TFolderLock otherLooks(folder);
+  if (!FileExists(path)) WritePrivateFile(path, "");
+  std::ofstream file(path,
+                     std::ios::app | std::ios::binary); // the whole may be long, and each typed address comes alone
+  for (const std::string &entry : entries) file << entry << '\n';
 }
 
 int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
