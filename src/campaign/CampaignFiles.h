@@ -13,6 +13,7 @@
 //   Recipients/Tried.txt                  who was tried in vain: they come last in the next send
 //   Recipients/Blocked.txt                who has said no to the sender of its archive (deliverability/lists/BlockedElsewhere.h)
 //   Recipients/Given.txt                  who came with the list of somebody else (there, too)
+//   Recipients/Deleted.txt                who was taken out of the list, see DeletedPeople.h
 //   Recipients/Renewed.txt                whom the database named that renews the list (recipients/RenewedPeople.h)
 //   Rules.dat, History.datas, Journal.Log rules of conditional contents; what was sent
 //   ForSome/References.dat                the conditional contents that the message uses, see KeptTexts.h
@@ -35,12 +36,12 @@ struct CampaignFile {
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
                               *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
-                              *Renewed = "Recipients/Renewed.txt", *Rules = "Rules.dat", *History = "History.datas",
-                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
-                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
-                              *LetterPeople = "Tracking/People.txt", *OwedDeletion = "Tracking/Delivered.txt",
-                              *SentElsewhere = "Tracking/SentElsewhere.ini", *Captures = "Captures/Captures.ini",
-                              *TextsForSome = "ForSome/References.dat";
+                              *Renewed = "Recipients/Renewed.txt", *Deleted = "Recipients/Deleted.txt",
+                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
+                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
+                              *TrackingResults = "Tracking/Results.txt", *LetterPeople = "Tracking/People.txt",
+                              *OwedDeletion = "Tracking/Delivered.txt", *SentElsewhere = "Tracking/SentElsewhere.ini",
+                              *Captures = "Captures/Captures.ini", *TextsForSome = "ForSome/References.dat";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -14,6 +14,7 @@
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
+#include "recipients/SeenPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -416,6 +417,23 @@ void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   }
 }
 
+/// Who has said no at another address, in whatever campaign, may be among the people of this one.
+void TBlacklists::MeetPeople() {
+  const std::string path = Pool.Folder() + BesideLists::Seen;
+  const TDataList list = session_.Campaign.Recipients;
+  TMovedPeople moved;
+  ReadLists(static_cast<int64_t>(list.TextBytes()), [&] {
+    const std::vector<std::string> blocked = BlockedAddresses(Pool.Folder(), Pool.Selection());
+    WhileNoListChanges(Pool.Folder(), [&] {
+      TSeenPeople seen(ReadFileIfExists(path).value_or(""));
+      for (const auto &[former, address] : seen.Meet(list, blocked))
+        moved.emplace(lowercaseStringToMd5(former), address);
+      if (seen.HasChanged()) WriteFile(path, seen.Text());
+    });
+  });
+  ::KeepMoved(Pool.Folder(), moved);
+}
+
 void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
   KeepMoved(people);
   std::set<std::string_view> addresses;
@@ -426,16 +444,21 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
   if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts(people);
 }
 
-/// Who stands in other campaigns only is asked about when he is to be written to.
-TOtherPeople TBlacklists::MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const {
-  TOtherPeople others;
+/// Who stands in other campaigns only is asked about when he is to be written to. Who has said no to another company may get
+/// this one's messages.
+TOtherPeople TBlacklists::Elsewhere(TClaim claim, const std::vector<TRecipients::TMoved> &moved) const {
+  const std::string sender = EmailDomain(session_.Campaign.Content.HeaderInfos.FromMail);
+  TOtherPeople others, ofOtherSenders;
   for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-    if (person.Claim == TClaim::Moved) others.insert(LowerText(person.Who));
-  if (others.empty()) return others;
+    if (person.Claim == claim)
+      (claim == TClaim::Told && EmailDomain(person.Message) != sender ? ofOtherSenders : others)
+          .insert(LowerText(person.Who));
+  if (others.empty()) return ofOtherSenders;
   for (const TRecipients::TMoved &person : moved) others.erase(LowerText(person.Address));
   const TDataList &list = session_.Campaign.Recipients;
   const int email = list.GetFieldByContent(ContentKind::Email);
   for (const TRow row : list.Rows()) others.erase(LowerText(TrimView(row.GetField(email))));
+  others.merge(ofOtherSenders);
   return others;
 }
 
@@ -468,12 +491,13 @@ bool TBlacklists::SettleAnswers() {
 
 bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
   if (!SettleAnswers()) return false;
-  const TOtherPeople elsewhere = MovedElsewhere(moved);
   for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
                                     {TClaim::ByOthers, "qsUnsubscribeByOthers"},
                                     {TClaim::Perhaps, "qsUnsubscribePerhaps"},
+                                    {TClaim::Told, "qsUnsubscribeTold"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {
-    const TOtherPeople others = claim == TClaim::Moved ? elsewhere : TOtherPeople();
+    const bool isOfList = claim == TClaim::Told || claim == TClaim::Moved;
+    const TOtherPeople others = isOfList ? Elsewhere(claim, moved) : TOtherPeople();
     std::set<std::string> people;
     for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
       if (person.Claim == claim && !others.contains(LowerText(person.Who))) people.insert(person.Who);
@@ -590,13 +614,14 @@ std::string TBlacklists::SettleBeforeSend() {
   if (const std::string notRenewed = UpdateSQLBlacklists(); !notRenewed.empty()) return notRenewed;
   KeepMoved(recipients_.TakeMoved());
   try {
+    if (!session_.Flags.GetAppFlag(AppFlag::TestSend)) MeetPeople();
     FindBlockedBefore(Pool.Folder(), Pool.Selection());
-    if (!SettleLosses() || !SettleDoubts()) throw EAbort();
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
       const TDataList &list = session_.Campaign.Recipients;
       const int email = list.GetFieldByContent(ContentKind::Email);
       for (const TRow row : list.Rows()) take(row.GetField(email));
     });
+    if (!SettleLosses() || !SettleDoubts()) throw EAbort();
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {

@@ -168,7 +168,8 @@ private:
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text,
                       const std::string &number = "");
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
-  TOtherPeople MovedElsewhere(const std::vector<TRecipients::TMoved> &moved) const;
+  void MeetPeople();
+  TOtherPeople Elsewhere(TClaim claim, const std::vector<TRecipients::TMoved> &moved) const;
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
     std::set<std::string, std::less<>> All, ByPlatform,

@@ -179,6 +179,8 @@ void NumberByValues(TNumbers &numbers, size_t table, const TFilledColumns &filli
 
 } // namespace
 
+bool NumbersPeople(std::string_view column) { return WhatIsNumbered(column) == Numbers::People; }
+
 std::vector<TNumbers> NumberColumnsOf(const TAutoUpdateListInfos &infos, size_t table, const TFilledColumns &filling,
                                       const TRowsOfTable &people) {
   const size_t count = people.Rows.size();

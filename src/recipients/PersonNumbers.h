@@ -8,6 +8,9 @@
 #include <unordered_map>
 #include <vector>
 
+/// "Customer no.", "KdNr", "id".
+bool NumbersPeople(std::string_view column);
+
 /// Rows of a list or an answer, and by which keys they are known.
 struct TRowsOfTable {
   std::vector<TRow> Rows = {};

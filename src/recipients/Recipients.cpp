@@ -4,6 +4,7 @@
 #include "base/FolderLock.h"
 #include "base/Utf8.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/FolderState.h"
 #include "campaign/RecordFile.h"
 #include "campaign/RowAddress.h"
@@ -196,6 +197,7 @@ bool TRecipients::MayDelete(const std::string &which, const std::vector<TRow> &r
 void TRecipients::Delete(const std::vector<TRow> &rows) {
   const TListHistory::TStep step(History);
   TDataList &list = List();
+  NoteDeleted(campaign_.Folder, rows);
   list.BeginUpdate();
   for (const TRow &row : rows) {
     campaign_.Reached.Remember(row);

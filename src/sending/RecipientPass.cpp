@@ -1,6 +1,8 @@
 #include "sending/RecipientPass.h"
 #include "base/Errors.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/RowAddress.h"
+#include "data/RowsWhere.h"
 #include "message/MergeFields.h"
 #include "recipients/FilledColumns.h"
 #include "recipients/RecipientRules.h"
@@ -251,6 +253,8 @@ void ApplyRecipientPass(TCampaign &campaign, const TRecipientPassResult &result,
     list.SetFlagOfAll(RowFlag::ToDelete, false);
     for (const TRowId id : result.ToDelete) TRow(list, id).SetFlag(RowFlag::ToDelete, true);
     if (!campaign.Renewed.empty()) TakeOutOfRenewed(campaign);
+    NoteDeleted(campaign.Folder,
+                RowsWhere(list.Rows(), [](const TRow &row) { return row.GetFlag(RowFlag::ToDelete); }));
     list.Rows().PackToDelete();
   }
   list.EndUpdate();

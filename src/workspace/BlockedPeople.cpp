@@ -5,15 +5,20 @@
 #include "campaign/CampaignArchive.h"
 #include "campaign/CampaignDocument.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/DeletedPeople.h"
 #include "campaign/Record.h"
 #include "campaign/StoredText.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/RecipientColumns.h"
 #include "reports/Unsubscribed.h"
 #include "session/CampaignFolders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
+#include "shared/Ciphers.h"
 #include "shared/Emails.h"
 #include "shared/Ini.h"
 #include "shared/Loc.h"
@@ -75,14 +80,28 @@ bool SaysNo(const TRowlists &lists, const std::string &address) {
   return lists.IsInBlackList(address) || lists.IsInAbusesList(address);
 }
 
-/// Whoever closes the question doesn't.
-bool WritesAllTheSame(TAsk &ask, const std::vector<std::string> &people) {
-  return AskAct(ask, {.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
-                      .caption = Loc("qsUnArchiveTitle"),
-                      .acts = {"qsArchiveSaidNoWrite"},
-                      .leave = "qsArchiveSaidNoLeave",
-                      .enterLeaves = true})
-      .has_value();
+/// Whether this campaign leaves them out by itself. Whom the person blocks stands in `list`, for all campaigns that mind it.
+bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::string &list) {
+  const TAct act = AskAct(ask, {.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
+                                .caption = Loc("qsUnArchiveTitle"),
+                                .acts = {"qsUnsubscribeDoubtsBlock", "qsArchiveSaidNoWrite"},
+                                .leave = "qsArchiveSaidNoHere",
+                                .enterLeaves = true});
+  if (act == "qsUnsubscribeDoubtsBlock") AddToBlacklist(list, people);
+  return !act;
+}
+
+/// Where somebody gets who says no to this campaign.
+std::string ListForNo(const std::vector<std::string> &blacklists, const std::string &blacklistsFolder) {
+  const auto list = std::ranges::find(blacklists, ListKind::Emails, KindOfList);
+  return list == blacklists.end() ? blacklistsFolder + ListName::DefaultEmails : *list;
+}
+
+/// Of whom an archive says so, without those in the list.
+std::set<std::string> OthersIn(std::string_view saidNo, const std::vector<std::string> &present) {
+  std::set<std::string> keys = KeysOfBlocked(saidNo);
+  for (const std::string &address : present) keys.erase(lowercaseStringToMd5(address));
+  return keys;
 }
 
 void AddBlocked(const std::string &campaignFolder, const std::string &added) {
@@ -105,6 +124,9 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   const auto lists =
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
+  if (const std::set<std::string> deleted = DeletedPeople(campaignFolder); !deleted.empty())
+    for (std::string &address : BlockedAddresses(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder)))
+      if (deleted.contains(lowercaseStringToMd5(address))) people.push_back(std::move(address));
   return WithOwnBlockedElsewhere(WithSender(BlockedElsewhereText(people), sender), own);
 }
 
@@ -115,6 +137,7 @@ void NoteGivenPeople(const std::string &campaignFolder, const std::string &place
                        std::ranges::any_of(campaigns, [&](const TCampaignFolder &other) {
                          return other.RecordId == record && FolderAbove(place) + other.Name + "/" != campaignFolder;
                        });
+  if (!wasHere) DeleteFile(campaignFolder + CampaignFile::Deleted); // who made it could learn which of them say no here
   const std::string people = wasHere ? "" : BlockedElsewhereText(RecipientsOf(campaignFolder));
   people.empty() ? DeleteFile(file) : WriteFile(file, people);
 }
@@ -145,8 +168,12 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   const TCampaign &campaign = workspace.Campaign;
   const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
   if (WhomTheyBlock(saidNo, sender) == BlockedFor::Others) return;
-  std::vector<std::string> people = BlockedElsewhere(AddressesIn(campaign.Recipients), saidNo);
+  const std::vector<std::string> present = AddressesIn(campaign.Recipients);
+  std::vector<std::string> people = BlockedElsewhere(present, saidNo);
+  const std::string list = ListForNo(workspace.Blacklists.Pool.Selection(), workspace.Folders.Blacklists);
   try {
+    if (IsArchive(source))
+      NoteTold(workspace.Folders.Blacklists, OthersIn(saidNo, present), FileNameOf(list), WhoWasToldNo(saidNo));
     const auto lists = Read(workspace.Folders.Blacklists, workspace.Blacklists.Pool.Selection());
     std::erase_if(people, [&](const std::string &address) { return SaysNo(*lists, address); });
   } catch (const ETovarelle &) { // then nobody is known, and the send tells why
@@ -154,7 +181,7 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   if (people.empty()) return;
   std::string text = WithSender(BlockedElsewhereText(people), WhoWasToldNo(saidNo));
   if (IsArchive(source)) {
-    if (WritesAllTheSame(workspace.Ask, people)) return;
+    if (!LeavesOut(workspace.Ask, people, list)) return;
     text = WithSender(text, sender); // else he would be asked again
   }
   try {
@@ -209,18 +236,22 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
   try {
     const std::string text = ReadFile(file), own = isOwn ? OwnBlockedElsewhere(text) : "";
     if (!isOwn) ForgetMissingLists(campaignFolder, blacklistsFolder);
-    std::vector<std::string> people = BlockedElsewhere(RecipientsOf(campaignFolder), text);
+    const std::vector<std::string> present = RecipientsOf(campaignFolder);
+    std::vector<std::string> people = BlockedElsewhere(present, text);
     const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
     std::erase_if(people, [&](const std::string &address) {
       return SaysNo(*lists, address) || !BlockedElsewhere({&address, 1}, own).empty(); // he was asked about before
     });
-    // Others of whom a stranger's archive speaks are none of its business: they may come into the list one day.
+    // Others of whom a stranger's archive speaks may come into a list one day, and are asked about then.
     const auto keep = [&](const std::string &keys) {
       keys.empty() ? DeleteFile(file) : WriteFile(file, WithSender(keys, SenderOf(campaignFolder)));
     };
     keep(BlockedElsewhereText(people) + own);
-    if (people.empty()) return;
-    if (WritesAllTheSame(ask, people)) keep(own);
+    const std::string list = ListForNo(ListsOf(campaignFolder, blacklistsFolder), blacklistsFolder);
+    const std::set<std::string> others = OthersIn(text, present);
+    isOwn ? NoteDeleted(campaignFolder, others)
+          : NoteTold(blacklistsFolder, others, FileNameOf(list), SenderOf(campaignFolder));
+    if (!people.empty() && !LeavesOut(ask, people, list)) keep(own);
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

@@ -358,6 +358,36 @@ TEST_F(Blacklists, WhoHasAnsweredAMessageIsAskedAboutByHimself) {
   EXPECT_THAT(ReadFile(folder + "Unsubscribed.txt"), Not(HasSubstr("no candles"))) << "nobody needs his words any more";
 }
 
+/// A newsletter that is begun anew knows nothing of the lists of the last one.
+TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
+  Open();
+  const auto send = [&](const std::string &people) {
+    recipients.ImportText(people);
+    ask.Asked.clear();
+    ask.Answer(Modal::No);
+    lists.CreateRowlists(true);
+  };
+  send("Kundennr\tVorname\tNachname\tOrt\tE-Mail\n7\tZoe\tSliwa\tKiel\tzoe@old.example\n"
+       "8\tAnna\tBerg\tKiel\tanna@old.example\n9\tKarl\tBerg\tKiel\tkarl@x.example\n9\tKarl\tBerg\tKiel\tkb@x."
+       "example\n");
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  AddToBlacklist(folder + ListName::DefaultEmails, {"Zoe@old.example", "karl@x.example"});
+
+  Open("Next");
+  const std::string next = "Name\tTown\tCustomer no.\tEmail\nSliwa Zoe\tHamburg\t7\tzoe@new.example\n"
+                           "Zoe Sliwa\tParis\t70\tother@x.example\nAnna Berg\tKiel\t8\tanna@new.example\n"
+                           "Karl Berg\tKiel\t9\tkb@x.example\n";
+  send(next);
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("zoe@new.example (Zoe@old.example)"), Not(HasSubstr("other@")),
+                                           Not(HasSubstr("anna@")), Not(HasSubstr("kb@")))))
+      << "Karl has always had two";
+  send(next);
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "asked once";
+  AddToBlacklist(folder + ListName::DefaultEmails, {"anna@old.example"});
+  send(next);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("anna@new.example (anna@old.example)"))) << "from his former mailbox";
+}
+
 /// Somebody learns his new address and types it, letter by letter or at once.
 TEST_F(Blacklists, ANoMovesWithItsPersonAfterAQuestion) {
   Open();

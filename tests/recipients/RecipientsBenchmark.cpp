@@ -10,6 +10,7 @@
 #include "recipients/NumberedPeople.h"
 #include "recipients/Placeholders.h"
 #include "recipients/RecipientRules.h"
+#include "recipients/SeenPeople.h"
 #include "shared/FileTrees.h"
 #include "support/LargeList.h"
 #include "support/TemporaryFolder.h"
@@ -101,6 +102,15 @@ int main(int argc, char **argv) {
   };
   const TDataList may = named(5), june = named(6);
   Seconds("one of 20 has moved, and has no number", [&] { found += NamesakesIn(may, june).size(); });
+
+  std::string seen;
+  Seconds("people known by name in all campaigns", [&] {
+    TSeenPeople people(seen);
+    found += people.Meet(may, {}).size();
+    found += people.Meet(june, {"p20-5@x.example"}).size();
+    seen = people.Text();
+  });
+  std::printf("  %zu MB remembered\n", seen.size() >> 20);
 
   // A send to a tenth of the list, and what follows it.
   const TRecordPlaces places = RecordPlacesOf(folder / "Campaign/", "1", folder / "home/");

@@ -173,6 +173,7 @@ const TSaying files_[] = {
     {CampaignFile::Tried, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Renewed, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Announced, "bert@customer.example\r\n", Does::ForgetsIt},
+    {"Recipients/Deleted.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt},
     {"Recipients/Blocked.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt}, // of its own list it may: see below
     {"Recipients/Given.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::SaysSo},
     {"Tracking/Results.last", "anna@customer.example\t1\r\n", Does::ForgetsIt},
@@ -278,20 +279,25 @@ TEST_F(AForeignCampaignSays, WhatItsKeysAndFilesLeadTo) {
 /// A company's recipients, some of whom have said no to it, in the hands of its agency.
 TEST_F(AForeignCampaignSays, WhoOfItsOwnListWantsNothing) {
   MakeCampaign();
-  workspace->Recipients.ImportText("Email\nanna@customer.example\nbert@customer.example\ncarl@customer.example\n");
+  workspace->Recipients.ImportText("Email\nanna@customer.example\nbert@customer.example\ncarl@customer.example\n"
+                                   "eva@customer.example\nfritz@customer.example\n");
+  ask.Answer(Modal::Yes);
+  ASSERT_TRUE(workspace->Recipients.DeleteRows({Campaign().Recipients.Get(3), Campaign().Recipients.Get(4)}));
   ASSERT_TRUE(Campaigns().SaveCampaign());
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
   const std::string lists = workspace->Folders.Blacklists, archive = disk / "Downloads/Gift.tvz";
   const auto isBlocked = [&](const std::string &address) {
     return workspace->Blacklists.CreateRowlists(true).Lists->IsInBlackList(address);
   };
-  AddToBlacklist(lists + ListName::DefaultEmails, {"Bert@customer.example", "dora@customer.example"});
+  AddToBlacklist(lists + ListName::DefaultEmails,
+                 {"Bert@customer.example", "dora@customer.example", "eva@customer.example"});
   AddMailedAbuses(lists, {{"carl@customer.example", "", "20260101"}}, ListSource::Pop);
   ForcePath(FolderOf(archive));
   ask.Answer(Modal::Yes);
   ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({"Gift"}));
   MovePath(workspace->Folders.Archives + "Gift.tvz", archive);
-  EXPECT_EQ(ReadFromArchive(archive, "Recipients/Blocked.txt").size(), 2 * 24u) << "nobody else is named";
+  EXPECT_EQ(ReadFromArchive(archive, "Recipients/Blocked.txt").size(), 3 * 24u)
+      << "with who was taken out of its list, and nobody else";
 
   ask.Answer(Modal::Yes);
   ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder("Gift"));
@@ -299,21 +305,50 @@ TEST_F(AForeignCampaignSays, WhoOfItsOwnListWantsNothing) {
 
   RemoveFromList(lists + ListName::DefaultEmails, {"bert@customer.example"});
   RemoveFromList(lists + ListName::Abuses, {"carl@customer.example"});
-  for (const bool writes : {false, true}) {
+  constexpr int leavesOut = Modal::Cancel, writes = Modal::No, blocks = Modal::Yes;
+  for (const int answer : {leavesOut, writes, blocks}) {
     DelTree(Folder("Gift"));
     ask.Asked.clear();
     ask.Answer(Modal::Yes);
-    ask.Answer(writes ? Modal::Yes : Modal::No);
+    ask.Answer(answer);
     ASSERT_EQ(TCampaignArchives(*workspace).Restore(archive), Folder("Gift"));
     ASSERT_THAT(ask.Asked, testing::SizeIs(2));
     EXPECT_THAT(ask.Asked[1], testing::AllOf(testing::HasSubstr("bert@"), testing::HasSubstr("carl@")));
-    EXPECT_FALSE(isBlocked("bert@customer.example")) << "it speaks for itself alone";
+    EXPECT_EQ(isBlocked("bert@customer.example"), answer == blocks) << "in all campaigns that mind this list";
     ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Gift")));
-    EXPECT_EQ(isBlocked("bert@customer.example"), !writes);
-    EXPECT_EQ(isBlocked("carl@customer.example"), !writes);
+    EXPECT_EQ(isBlocked("bert@customer.example"), answer != writes);
+    EXPECT_EQ(isBlocked("carl@customer.example"), answer != writes);
     EXPECT_FALSE(isBlocked("anna@customer.example"));
     ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
   }
+}
+
+/// An agency has deleted them from its list, and the company adds its whole one, here or to a newsletter of its own.
+TEST_F(AForeignCampaignSays, WhoWantsNothingAndStandsInNoListYet) {
+  MakeCampaign();
+  const std::string sender = "news@customer.example", dora = "dora@customer.example";
+  Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile), BlockedElsewhereText({&dora, 1}));
+  CopyTree(Folder("Gift"), Folder("Given"));
+  WriteFile(Folder("Given") + CampaignFile::Id, NewRecordId());
+  ask.Answer(Modal::No); // somebody else's
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Given")));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
+  const auto sendAs = [&](const std::string &from) {
+    Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = from; });
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes);
+    return workspace->Blacklists.CreateRowlists(true).Lists->IsInBlackList(dora);
+  };
+  EXPECT_FALSE(sendAs(sender));
+  EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she isn't written to";
+  workspace->Recipients.ImportText("Email\n" + dora + "\n");
+  EXPECT_FALSE(sendAs("news@other.example"));
+  EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she said it to somebody else";
+  EXPECT_TRUE(sendAs(sender));
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr(dora)));
 }
 
 /// Their rows were deleted by the send that left them out, and the campaign is used again next season.

@@ -40,6 +40,11 @@ std::string BlockedElsewhereText(std::span<const std::string> addresses) {
   return text;
 }
 
+std::set<std::string> KeysOfBlocked(std::string_view text) {
+  auto keys = KeysIn(text);
+  return {std::make_move_iterator(keys.begin()), std::make_move_iterator(keys.end())};
+}
+
 std::vector<std::string> BlockedElsewhere(std::span<const std::string> addresses, std::string_view text) {
   auto keys = KeysIn(text);
   std::vector<std::string> people;

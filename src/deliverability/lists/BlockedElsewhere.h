@@ -19,6 +19,7 @@
 // a "no" matters more than who learns of it.
 #pragma once
 #include "deliverability/lists/Rowlists.h"
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -31,6 +32,8 @@ inline constexpr std::string_view GivenPeopleFile = "Recipients/Given.txt";
 std::string BlockedElsewhereText(std::span<const std::string> addresses);
 /// Of `addresses` those whom the text names.
 std::vector<std::string> BlockedElsewhere(std::span<const std::string> addresses, std::string_view text);
+
+std::set<std::string> KeysOfBlocked(std::string_view text);
 
 /// All of `addresses` are in it.
 bool AreAllNamed(std::span<const std::string> addresses, std::string_view text);

@@ -7,12 +7,18 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
+#include <algorithm>
+#include <iterator>
 #include <tuple>
 #include <unordered_map>
 
 namespace {
 
 std::string KeyOf(const std::string &who) { return IsKeyOfPerson(who) ? who : lowercaseStringToMd5(TrimView(who)); }
+
+bool IsListOfAddresses(const std::string &path) {
+  return KindOfList(path) == ListKind::Emails && !IsBlockedElsewhereFile(path);
+}
 
 /// What the lists say of these keys: the address as it is written there.
 class TBlockedKeys {
@@ -22,13 +28,6 @@ public:
   }
   void Take(const std::string &who) {
     if (const auto key = found_.find(KeyOf(who)); key != found_.end()) key->second = who;
-  }
-  void TakeList(const std::string &path) {
-    TDataList list;
-    LoadList(list, path);
-    const int column = LookUpColumn(list, KindOfList(path));
-    for (const TRow row : list.Rows())
-      for (const std::string &address : ReadEntries(row.GetField(column), ListKind::Emails)) Take(address);
   }
   const std::string &Of(const std::string &who) const { return found_.at(KeyOf(who)); }
 
@@ -67,17 +66,28 @@ void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) 
   });
 }
 
+std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,
+                                          const std::vector<std::string> &blacklists) {
+  std::vector<std::string> addresses, paths{blacklistsFolder + ListName::Abuses};
+  std::ranges::copy_if(blacklists, std::back_inserter(paths), IsListOfAddresses);
+  for (const std::string &path : paths) {
+    TDataList list;
+    LoadList(list, path);
+    const int column = LookUpColumn(list, KindOfList(path));
+    for (const TRow row : list.Rows())
+      std::ranges::move(ReadEntries(row.GetField(column), ListKind::Emails), std::back_inserter(addresses));
+  }
+  return addresses;
+}
+
 void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists) {
   const TMovedPeople moved = MovedPeople(blacklistsFolder);
   if (moved.empty()) return;
   TBlockedKeys blocked(moved);
   std::vector<std::string> names;
-  for (const std::string &path : blacklists) {
-    if (KindOfList(path) != ListKind::Emails || IsBlockedElsewhereFile(path)) continue;
-    blocked.TakeList(path);
-    names.push_back(FileNameOf(path));
-  }
-  blocked.TakeList(blacklistsFolder + ListName::Abuses);
+  for (const std::string &path : blacklists)
+    if (IsListOfAddresses(path)) names.push_back(FileNameOf(path));
+  for (const std::string &address : BlockedAddresses(blacklistsFolder, blacklists)) blocked.Take(address);
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &unsettled) {
     for (const TUnsettledPerson &person : unsettled)
       if (person.Claim == TClaim::Certain) blocked.Take(person.Who);

@@ -68,7 +68,8 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
     const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::ByOthers ||
                             person.Claim == TClaim::Perhaps || person.Claim == TClaim::Answered ||
                             person.Claim == TClaim::Moved;
-    const bool isFree = person.Claim == TClaim::Dismissed || (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
+    const bool isFree = person.Claim == TClaim::Dismissed || person.Claim == TClaim::Told ||
+                        (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
     if (isFree || !isTicked(person.List)) continue;
     if (IsKeyOfPerson(person.Who)) lists.AddKey(person.Who);
     else lists.AddEntry(person.Who);

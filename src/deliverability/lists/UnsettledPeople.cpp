@@ -67,6 +67,19 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   else WriteFile(blacklistsFolder + fileName, text);
 }
 
+void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys, const std::string &list,
+              const std::string &sender) {
+  constexpr size_t most = 100'000; // others may have made the archive
+  if (keys.empty() || keys.size() > most) return;
+  ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
+    std::set<std::string> told = keys;
+    for (const TUnsettledPerson &person : people)
+      if (person.Message == sender)
+        told.erase(IsKeyOfPerson(person.Who) ? person.Who : lowercaseStringToMd5(person.Who));
+    for (const std::string &key : told) people.push_back({key, list, TClaim::Told, sender});
+  });
+}
+
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress) {
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     std::map<std::string, std::string, std::less<>> addresses; // by key

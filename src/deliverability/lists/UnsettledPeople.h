@@ -22,6 +22,7 @@ enum class TClaim : char {
   ByOthers = '@',  // a mail from another address says so, perhaps of his own: as Doubtful
   Perhaps = '!',   // a mail in his name says so without a proof, or sounds so: as Doubtful
   Answered = '+',  // his own answer to a message sounds so: as Doubtful, but each is asked about by himself
+  Told = '=',      // an archive says so of somebody who stood in no list here: as Doubtful, once he does
   Moved = '>'      // somebody has typed this address for one who is blocked: as Doubtful
 };
 
@@ -29,7 +30,8 @@ struct TUnsettledPerson {
   std::string Who, List;
   TClaim Claim = TClaim::Certain;
   std::string Message =
-      {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received; of Moved the former address
+      {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received; of Moved the former address;
+          // of Told whom he means
   std::string Words = {}; // of Answered, what he says
   bool operator==(const TUnsettledPerson &) const = default;
 };
@@ -42,6 +44,9 @@ bool IsKeyOfPerson(std::string_view who);
 TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder);
 /// Reads them as they are now, and writes what `change` has made of them. Throws EFileError.
 void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<void(TUnsettledPeople &)> &change);
+/// An archive from `sender` names these keys.
+void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys, const std::string &list,
+              const std::string &sender);
 /// Goes through addresses until it has found those of all keys. Throws ETovarelle when a list can't be written.
 using TEachAddress = std::function<void(const std::function<void(std::string_view address)> &take)>;
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);

@@ -109,7 +109,7 @@ TEST_F(RecipientsPage, WhoHasSaidNoDoesSoInTheCampaignThatTakesHim) {
     workspace.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = beta; });
     ask.Asked.clear();
     ask.Answer(Modal::Ok); // the result
-    if (row.Asks) ask.Answer(row.Writes ? Modal::Yes : Modal::No);
+    if (row.Asks) ask.Answer(row.Writes ? Modal::No : Modal::Cancel);
     if (!row.Writes) ask.Answer(Modal::No); // her row stays
     page->DestImportAddOrReplace(RecipientSource::Archive);
     EXPECT_EQ(ask.Asked.size(), 1u + row.Asks + !row.Writes) << testing::PrintToString(ask.Asked);

@@ -1,0 +1,30 @@
+// Who has another address than in the lists of earlier sends, whatever campaign these belonged to: a newsletter that is begun anew
+// doesn't know the lists of the last one, and whoever has said no there would get it at his new address.
+//
+// "Seen.dat" of the blacklists folder knows people by their names and one thing more, such as a customer number, a birthday or a
+// town, and with them their addresses. There are only digests in it.
+#pragma once
+#include "data/DataList.h"
+#include <cstdint>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+class TSeenPeople {
+public:
+  explicit TSeenPeople(std::string_view stored);
+  /// Takes in the people of a list. Gives whose former address is among `blocked`: that one, and the one that he has here.
+  std::set<std::pair<std::string, std::string>> Meet(const TDataList &list, const std::vector<std::string> &blocked);
+  bool HasChanged() const { return hasChanged_; }
+  std::string Text() const;
+
+private:
+  struct TSeen {
+    uint64_t Person, Address;
+    auto operator<=>(const TSeen &) const = default;
+  };
+  std::vector<TSeen> seen_; // sorted
+  bool hasChanged_ = false;
+};
