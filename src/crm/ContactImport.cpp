@@ -316,6 +316,7 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, i
     case TContactRows::TResult::Added: ++counts.Added; break;
     case TContactRows::TResult::Updated: ++counts.Updated; break;
     }
+    counts.People.insert(id);
     if (activity) activity->Import(id, KeyOfRow(row, TrimView(row.GetField(contacts.EmailColumn())), list, keyColumn));
   }
   if (activity) activity->ImportFormer(contacts.Former());

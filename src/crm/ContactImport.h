@@ -7,6 +7,7 @@
 #pragma once
 #include "crm/FieldMapping.h"
 #include "crm/Groups.h"
+#include "crm/SamePeople.h"
 #include "data/DataList.h"
 #include "reports/ProgramClicks.h"
 #include "shared/DateReader.h"
@@ -32,6 +33,7 @@ struct TImportCounts {
   TDateReader::Order DateOrder = TDateReader::Order::Language;
   std::string OpenDate = {}; // the first whose day and month only the others tell apart, or the language
   bool Stopped = false;
+  TNamedContacts People = {}; // what the rows have become
 };
 
 /// ImportRecipientAndTrackingIntoBase without a campaign.

@@ -10,8 +10,11 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <functional>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 
 namespace {
 
@@ -32,6 +35,16 @@ template <class TValueOf> std::string NameBy(const TValueOf &value) {
   const std::string email = value(ContactField::Email);
   if (name.empty()) return email.empty() ? Loc("qsCRMUnnamedContact") : email;
   return email.empty() ? name : name + " (" + email + ")";
+}
+
+/// With a line for each person.
+std::string TextOnSamePeople(const std::vector<std::vector<TRow>> &people) {
+  constexpr size_t shown = 10;
+  std::string names;
+  for (size_t i = 0; i < people.size() && i < shown; ++i)
+    for (const TRow &row : people[i]) names += (row == people[i].front() ? "|" : " = ") + TContactList::NameOf(row);
+  if (people.size() > shown) names += "|...";
+  return LocFormat("qsCRMSamePeople", static_cast<int>(people.size()), names);
 }
 
 } // namespace
@@ -164,15 +177,22 @@ bool TContactList::Join(const std::vector<TCrmContacts::TSamePerson> &people) {
     crm_.TellError("qsCRMUpdateContactError");
     return false;
   }
-  std::unordered_map<int64_t, bool> stays;
+  std::unordered_map<int64_t, int64_t> became;
   for (const auto &person : people)
-    for (const int64_t id : person.Contacts) stays.emplace(id, id == person.Contacts.front());
+    for (const int64_t id : person.Contacts) became.emplace(id, person.Contacts.front());
+  std::vector<TRow> kept;
+  std::unordered_set<int64_t> marked;
   Table.BeginUpdate();
   for (const TRow row : Table.Rows()) {
-    const auto found = stays.find(IdOf(row));
-    if (found == stays.end()) continue;
-    if (found->second) Read(row);
+    const auto found = became.find(IdOf(row));
+    if (found == became.end()) continue;
+    if (row.GetFlag(RowFlag::Marked)) marked.insert(found->second);
+    if (found->second == found->first) kept.push_back(row);
     else row.SetFlag(RowFlag::ToDelete, true);
+  }
+  for (const TRow &row : kept) {
+    Read(row);
+    row.SetFlag(RowFlag::Marked, marked.contains(IdOf(row)));
   }
   Table.Rows().PackToDelete();
   Table.EndUpdate();
@@ -219,20 +239,64 @@ std::map<std::string, std::vector<TRow>> TContactList::UnusualAddresses() const 
 
 void TContactList::TidyAddresses() {
   std::vector<TCrmContacts::TSamePerson> alone, several;
-  std::string names;
+  std::vector<std::vector<TRow>> people;
   for (const auto &[email, rows] : UnusualAddresses()) {
-    const std::string_view address = rows.front().GetField(static_cast<int>(ContactField::Email));
-    (rows.size() > 1 ? several : alone).push_back({IdsOf(rows), CorrectEmail(address)});
-    constexpr size_t shown = 10;
-    if (rows.size() < 2 || several.size() > shown + 1) continue;
-    std::string line = several.size() > shown ? "..." : NameOf(rows.front());
-    for (size_t i = 1; i < rows.size() && several.size() <= shown; ++i) line += " = " + NameOf(rows[i]);
-    names += "|" + line;
+    (rows.size() > 1 ? several : alone)
+        .push_back({IdsOf(rows), CorrectEmail(CellOf(rows.front(), ContactField::Email))});
+    if (rows.size() > 1) people.push_back(rows);
   }
-  if (!several.empty() && ConfirmAct(crm_.Ask(), LocFormat("qsCRMSamePeople", static_cast<int>(several.size()), names),
-                                     "qsCRMJoinContacts"))
+  if (!several.empty() && ConfirmAct(crm_.Ask(), TextOnSamePeople(people), "qsCRMJoinContacts"))
     alone.insert(alone.end(), several.begin(), several.end());
   if (!alone.empty()) Join(alone);
+}
+
+/// Of each the one whose address is known since last comes first. Where a person has looked at all of their addresses, he knows
+/// that they are several.
+std::vector<std::vector<TRow>> TContactList::Readdressed(const std::vector<TNamedContacts> &lists) {
+  std::vector<std::vector<TRow>> people;
+  crm_.Work(Table.GetCount(), [&] {
+    people = FindSamePeople(Table, lists);
+    return true;
+  });
+  TKnownSince since(crm_.Database());
+  std::erase_if(people, [&](std::vector<TRow> &rows) {
+    std::ranges::sort(rows, std::greater(), [&](const TRow &row) {
+      return std::pair(since.Read(IdOf(row)).Of(ContactField::Email), IdOf(row));
+    });
+    return std::ranges::all_of(rows,
+                               [&](const TRow &row) { return since.Read(IdOf(row)).HasOwn(ContactField::Email); });
+  });
+  std::ranges::sort(people, {}, [](const std::vector<TRow> &rows) { return IdOf(rows.front()); });
+  return people;
+}
+
+/// They aren't asked about again.
+void TContactList::KeepApart(const std::vector<std::vector<TRow>> &people) {
+  const bool isDone = crm_.Change([&] {
+    TKnownSince since(crm_.Database());
+    for (const auto &rows : people)
+      for (const int64_t id : IdsOf(rows))
+        since.Set(id, ContactField::Email, std::max<int64_t>(since.Read(id).Of(ContactField::Email), 1));
+  });
+  if (!isDone) crm_.TellError("qsCRMUpdateContactError");
+}
+
+std::vector<TMovedPerson> TContactList::JoinReaddressed(const std::vector<TNamedContacts> &lists) {
+  std::vector<std::vector<TRow>> people;
+  if (!crm_.Succeeds([&] { people = Readdressed(lists); })) crm_.TellError("qsCRMMsgErrorLoadContact");
+  if (people.empty()) return {};
+  const TAct act = AskAct(crm_.Ask(), {.text = TextOnSamePeople(people) + " " + Loc("qsCRMFirstAddressStays"),
+                                       .acts = {"qsCRMJoinContacts", "qsCRMKeepApart"}});
+  if (act == "qsCRMKeepApart") KeepApart(people);
+  std::vector<TCrmContacts::TSamePerson> same;
+  std::vector<TMovedPerson> moved;
+  for (const auto &rows : people) {
+    same.push_back({IdsOf(rows), CellOf(rows.front(), ContactField::Email)});
+    for (const TRow &row : std::span(rows).subspan(1))
+      moved.push_back({CellOf(row, ContactField::Email), same.back().Email});
+  }
+  if (act == "qsCRMJoinContacts" && Join(same)) return {};
+  return moved;
 }
 
 TRow TContactList::Insert(int index, const TRow &original) {

@@ -3,6 +3,8 @@
 #pragma once
 #include "crm/ContactTable.h"
 #include "crm/Contacts.h"
+#include "crm/SamePeople.h"
+#include "data/ImportedList.h"
 #include "data/RowView.h"
 #include <functional>
 #include <map>
@@ -54,6 +56,9 @@ public:
   /// Addresses that came in as others write them get the form that all have. Contacts that turn out to be one are shown
   /// and, after a question, joined.
   void TidyAddresses();
+  /// Who came in with these lists at another address than he has here is shown, too, and joined: the address that is known
+  /// since last stays. Gives those who aren't joined, and may have moved all the same.
+  std::vector<TMovedPerson> JoinReaddressed(const std::vector<TNamedContacts> &lists);
   /// Before the row at `index`, at the end for -1; with the values of another contact but for its address.
   TRow Insert(int index, const TRow &original = {});
   bool Delete(const std::vector<TRow> &rows);
@@ -73,6 +78,8 @@ private:
   bool TakeOver(const std::function<bool(TDataList &loaded)> &load);
   void Take(const TDataList &loaded);
   std::map<std::string, std::vector<TRow>> UnusualAddresses() const;
+  std::vector<std::vector<TRow>> Readdressed(const std::vector<TNamedContacts> &lists);
+  void KeepApart(const std::vector<std::vector<TRow>> &people);
   bool Join(const std::vector<TCrmContacts::TSamePerson> &people);
   std::string Store(int64_t id, ContactField field, std::string value);
   bool DoesMineHold(const TRow &row, ContactField field, const std::string &theirs);

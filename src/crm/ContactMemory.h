@@ -2,7 +2,7 @@
 // address that somebody had leads to that person, and who was deleted stays away. Moments are milliseconds of UTC.
 //
 //   SAVOIR    since when a column of a contact has its value; column 0 is the contact itself, for all columns without a
-//             row of their own
+//             row of their own. An address has one when a person has typed it or has said whose it is
 //   ANCIENNE  addresses that contacts don't have any more, as digests: of whom, from when until when. The contact -1
 //             was deleted, and of it nothing else is kept
 #pragma once

@@ -268,8 +268,13 @@ void TContactCommands::EmptyCell() {
 // In and out
 
 void TContactCommands::Import(RecipientSource source) {
-  TContactImports(workspace_, crm_, groups_).Import(source);
+  const std::vector<TNamedContacts> named = TContactImports(workspace_, crm_, groups_).Import(source);
   emit GroupsChanged();
+  if (named.empty()) return;
+  panel_.Show({}); // its contact may become part of another
+  workspace_.Blacklists.AskAboutMoved(contacts_.JoinReaddressed(named));
+  emit ContactChanged();
+  emit RowsChanged();
 }
 
 std::vector<TRow> TContactCommands::Chosen(ContactChoice choice) const {

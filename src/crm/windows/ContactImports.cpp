@@ -8,13 +8,15 @@
 #include "shared/Numbers.h"
 #include "workspace/Campaigns.h"
 #include "workspace/Workspace.h"
+#include <utility>
 
 bool TContactImports::CanChoose(RecipientSource source) const {
   return source == RecipientSource::Campaign || workspace_.Sources.IsOpen(source);
 }
 
-void TContactImports::Import(RecipientSource source) {
+std::vector<TNamedContacts> TContactImports::Import(RecipientSource source) {
   source == RecipientSource::Campaign ? ImportCampaigns() : ImportFrom(source);
+  return std::exchange(named_, {});
 }
 
 /// Which birth dates were read how: nobody would find those that are wrong.
@@ -59,6 +61,7 @@ bool TContactImports::Run(const std::string &name, const char *problem, int hidd
     workspace_.Ask.Ask(
         {.text = Loc("qsCRMMsgBreakImport") + "\n\n" + numbers, .caption = caption, .picture = Picture::Stopped});
   else workspace_.Ask.Ask({.text = name + "\n\n" + numbers, .caption = caption, .picture = Picture::Information});
+  if (succeeded) named_.push_back(std::move(counts.People));
   return !counts.Stopped;
 }
 

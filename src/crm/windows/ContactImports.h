@@ -10,8 +10,8 @@ public:
   TContactImports(TWorkspace &workspace, TCRM &crm, TCrmGroups &groups)
       : workspace_(workspace), crm_(crm), groups_(groups) {}
   bool CanChoose(RecipientSource source) const;
-  /// Says itself what came of it.
-  void Import(RecipientSource source);
+  /// Says itself what came of it. Gives whom each list has named.
+  std::vector<TNamedContacts> Import(RecipientSource source);
 
 private:
   void ImportFrom(RecipientSource source);
@@ -26,4 +26,5 @@ private:
   TWorkspace &workspace_;
   TCRM &crm_;
   TCrmGroups &groups_;
+  std::vector<TNamedContacts> named_;
 };

@@ -47,6 +47,12 @@ protected:
   static std::string Cell(TMainCRM &window, int row, ContactField field) {
     return std::string(Grid(window).GetRow(row).GetField(static_cast<int>(field)));
   }
+  static TRow RowOf(TMainCRM &window, std::string_view email) {
+    for (const TRow row : Grid(window).Table().Rows())
+      if (row.GetField(static_cast<int>(ContactField::Email)) == email) return row;
+    ADD_FAILURE() << email;
+    return {};
+  }
   static void Close(TMainCRM &window) {
     window.close();
     QTest::qWait(50);
@@ -671,6 +677,43 @@ TEST_F(MainCRMTest, ANoAndAMessageBelongToThePersonAlsoAtAnotherAddress) {
   const auto lists = workspace.Blacklists.CreateRowlists(false).Lists;
   EXPECT_TRUE(lists->IsInBlackList("anna@new.example"));
   EXPECT_FALSE(lists->IsInBlackList("zoe@x.example"));
+}
+
+/// An address book is taken in each month, and by then some have another address.
+TEST_F(MainCRMTest, WhoIsImportedWithAnotherAddressIsAskedAbout) {
+  ASSERT_TRUE(workspace.Campaigns.NewCampaign(disk / "Autumn/"));
+  const std::string former = "eva@old.example;Eva;Berg;28.02.1985\nben@x.example;Ben;Graf;01.03.1970\n",
+                    now = "eva@new.example;Eva;Berg;28.02.1985\nben@x.example;Ben;Graf;01.03.1970\n";
+  const auto window = Open();
+  const auto import = [&](const std::string &rows) {
+    const std::string file = disk / "people.csv";
+    WriteFile(file, "E-Mail;Vorname;Nachname;Geburtstag\n" + rows);
+    ask.AnswerFile(file);
+    ask.Asked.clear();
+    Answer(*window, "AcSrcText", [](QWidget &dialog) { Click(dialog, "OkBut"); });
+  };
+  const auto people = [&] { return Stored("SELECT Email FROM CONTACT WHERE Nom = 'Berg' ORDER BY Email"); };
+  import(former);
+  AddToBlacklist(workspace.Folders.Blacklists + ListName::DefaultEmails, {"eva@old.example"});
+
+  ask.Answer(Modal::Ok);        // what came in
+  ask.Answer({.closed = true}); // nobody has decided whether she is the same
+  ask.Answer({.closed = true}); // nor whether her "no" holds
+  import(now);
+  ASSERT_EQ(ask.Asked.size(), 4U);
+  EXPECT_THAT(ask.Asked[2], HasSubstr("Eva Berg (eva@new.example) = Eva Berg (eva@old.example)"));
+  EXPECT_THAT(ask.Asked[3], HasSubstr("eva@new.example (eva@old.example)"));
+  EXPECT_THAT(people(), ElementsAre("eva@new.example", "eva@old.example"));
+
+  RowOf(*window, "eva@old.example").SetFlag(RowFlag::Marked, true);
+  ask.Answer(Modal::Ok);
+  ask.Answer(Modal::Yes); // she is
+  ask.Answer(Modal::Yes); // and wants nothing at the new one either
+  import(now);
+  ASSERT_TRUE(WaitUntil([&] { return ask.Asked.size() == 4; }));
+  EXPECT_THAT(people(), ElementsAre("eva@new.example"));
+  EXPECT_TRUE(RowOf(*window, "eva@new.example").GetFlag(RowFlag::Marked));
+  EXPECT_TRUE(workspace.Blacklists.CreateRowlists(false).Lists->IsInBlackList("eva@new.example"));
 }
 
 TEST_F(MainCRMTest, ContactsLeaveWithTheNamesOfAllTheirGroups) {

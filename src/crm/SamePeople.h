@@ -1,0 +1,14 @@
+// Who stands in the contact store at two addresses: a list names him at a new one, and leaves the former one out. Namesakes
+// exist, so only a person can tell whether both are the same.
+#pragma once
+#include "data/DataList.h"
+#include <cstdint>
+#include <unordered_set>
+#include <vector>
+
+/// Whom a list names.
+using TNamedContacts = std::unordered_set<int64_t>;
+
+/// Contacts with the same name and the same birth date, phone or home, for each person whom one of the lists names. Who
+/// stands in a list beside his namesake is somebody else. `contacts` has the columns of CONTACT.
+std::vector<std::vector<TRow>> FindSamePeople(const TDataList &contacts, const std::vector<TNamedContacts> &lists);
