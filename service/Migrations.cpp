@@ -116,6 +116,11 @@ constexpr const char *migrations[] = {
   CREATE TABLE questions(campaign INTEGER, recipient TEXT, link INTEGER, time INTEGER, isAnswered INTEGER NOT NULL,
     PRIMARY KEY(campaign, recipient, link, time)) WITHOUT ROWID;
 )",
+    // 21: the records of all campaigns by the messages that they were sent with. Only programs know what those names mean.
+    R"(
+  CREATE TABLE sentMessages(message TEXT, record TEXT, size INTEGER NOT NULL, people INTEGER NOT NULL,
+    time INTEGER NOT NULL, PRIMARY KEY(message, record)) WITHOUT ROWID;
+)",
 };
 
 } // namespace

@@ -103,6 +103,19 @@ std::string TProgramRoutes::PreviewAnswer() const {
   return fmt::format("|CanRout=1|RoutID={}|RoutHost={}|RoutPort={}", TPreviewQueue::NewId(), server.Host, server.Port);
 }
 
+/// What the service knows of the campaign that is about to be sent, and of others with the same message.
+std::string TProgramRoutes::SentBefore(const httplib::Request &request) {
+  const std::string id = request.get_param_value("record"), message = request.get_param_value("message");
+  std::string answer;
+  if (const TStore::TRecordSeen record = store_.FindRecord(id); record.Time)
+    answer += fmt::format("|RecordSize={}|RecordPeople={}|RecordTime={}", record.Size, record.People, record.Time);
+  if (message.empty()) return answer;
+  answer += "|SameMessage=";
+  for (const auto &[other, record] : store_.RecordsOfMessage(message, id))
+    answer += fmt::format("{}:{}:{}:{},", UrlStr(other), record.Size, record.People, record.Time);
+  return answer;
+}
+
 void TProgramRoutes::Account(const httplib::Request &request, httplib::Response &response) {
   const std::string kind = request.get_param_value("KindOfRequest");
   const bool isPreview = request.get_param_value("DRC") == "1";
@@ -118,8 +131,7 @@ void TProgramRoutes::Account(const httplib::Request &request, httplib::Response 
                   canTrack ? 1 : 0, campaign, recipients, programs);
   answer += "|Life=" + store_.Life().Mark;
   if (const std::string key = store_.PersonKeyOf(campaign); !key.empty()) answer += "|PersonKey=" + key;
-  if (const TStore::TRecordSeen record = store_.FindRecord(request.get_param_value("record")); record.Time)
-    answer += fmt::format("|RecordSize={}|RecordPeople={}|RecordTime={}", record.Size, record.People, record.Time);
+  answer += SentBefore(request);
   answer += isPreview ? PreviewAnswer() : RoutingAnswer(request, recipients);
   if (!settings_.SendingServers.empty() && !settings_.DkimKeys.empty())
     answer += "|AccountNumber=" + std::to_string(accountNumber);
@@ -262,7 +274,8 @@ void TProgramRoutes::Session(const httplib::Request &request, httplib::Response 
   store_.SaveStatistics(request.get_param_value("TRKID"), request.body);
   const auto number = [&](const char *name) { return converttoint(request.get_param_value(name)); };
   if (const std::string record = request.get_param_value("record"); !record.empty())
-    store_.SaveRecord(record, {number("recordsize"), number("recordpeople"), std::time(nullptr)});
+    store_.SaveRecord(record, {number("recordsize"), number("recordpeople"), std::time(nullptr)},
+                      request.get_param_value("message"));
   SendText(response, "statid=" + HTTPEncode(known.empty() ? NewSecretName() : known) + "\r\n");
 }
 

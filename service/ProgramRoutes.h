@@ -40,6 +40,7 @@ public:
   void AddTo(TWebServer &server);
 
 private:
+  std::string SentBefore(const httplib::Request &request);
   void Account(const httplib::Request &request, httplib::Response &response);
   void SetAddress(const httplib::Request &request, httplib::Response &response);
   void SaveLinks(const httplib::Request &request, httplib::Response &response);

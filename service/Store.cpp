@@ -372,10 +372,13 @@ void TStore::SaveStatistics(std::string_view campaign, std::string_view figures)
   database_->Prepare("INSERT INTO statistics VALUES(?, ?, ?)").Run(NumberOf(campaign), std::time(nullptr), figures);
 }
 
-void TStore::SaveRecord(std::string_view id, const TRecordSeen &record) {
+void TStore::SaveRecord(std::string_view id, const TRecordSeen &record, std::string_view message) {
   const std::lock_guard lock(databaseMutex_);
   database_->Prepare("INSERT OR REPLACE INTO records VALUES(?, ?, ?, ?)")
       .Run(id, record.Size, record.People, record.Time);
+  if (message.empty()) return;
+  database_->Prepare("INSERT OR REPLACE INTO sentMessages VALUES(?, ?, ?, ?, ?)")
+      .Run(message, id, record.Size, record.People, record.Time);
 }
 
 TStore::TRecordSeen TStore::FindRecord(std::string_view id) {
@@ -383,4 +386,15 @@ TStore::TRecordSeen TStore::FindRecord(std::string_view id) {
   TStatement found = database_->Prepare("SELECT size, people, time FROM records WHERE id = ?");
   if (!found.Run(id)) return {};
   return {found.Number(0), found.Number(1), found.Number(2)};
+}
+
+std::vector<std::pair<std::string, TStore::TRecordSeen>> TStore::RecordsOfMessage(std::string_view message,
+                                                                                  std::string_view id) {
+  std::vector<std::pair<std::string, TRecordSeen>> records;
+  const std::lock_guard lock(databaseMutex_);
+  TStatement found = database_->Prepare("SELECT record, size, people, time FROM sentMessages WHERE message = ? "
+                                        "ORDER BY record = ? DESC, time DESC LIMIT 50");
+  for (bool more = found.Run(message, id); more; more = found.Next())
+    records.emplace_back(found.Text(0), TRecordSeen{found.Number(1), found.Number(2), found.Number(3)});
+  return records;
 }

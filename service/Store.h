@@ -107,8 +107,11 @@ public:
   struct TRecordSeen {
     int64_t Size = 0, People = 0, Time = 0; // seconds since 1970
   };
-  void SaveRecord(std::string_view id, const TRecordSeen &record);
+  /// `message`: what it was sent with, by the name that its program gives it; none from older programs.
+  void SaveRecord(std::string_view id, const TRecordSeen &record, std::string_view message);
   TRecordSeen FindRecord(std::string_view id);
+  /// Those of the campaigns that were sent with this message as they were then: first this one's, then the latest.
+  std::vector<std::pair<std::string, TRecordSeen>> RecordsOfMessage(std::string_view message, std::string_view id);
 
 private:
   void AddCampaign(const std::string &id);

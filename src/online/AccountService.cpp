@@ -41,6 +41,16 @@ std::string RoutingServers(const TAnswerFields &fields) {
   return fmt::format("{}", fmt::join(servers, "\r\n"));
 }
 
+/// Record, size, people and time of each, with ":" between.
+std::vector<TSentCampaign> SentCampaigns(const std::string &told) {
+  std::vector<TSentCampaign> campaigns;
+  for (const std::string &campaign : ParseTokens(told, ","))
+    if (const std::vector<std::string> parts = StringToList(campaign, ':'); parts.size() == 4)
+      campaigns.push_back(
+          {parts[0], converttoint(parts[1]), static_cast<int>(converttoint(parts[2])), converttoint(parts[3])});
+  return campaigns;
+}
+
 int RoutStateOf(int told) {
   if (told >= 1 && told <= 5) return told - 1;
   return told == 0 || told == 6 ? 5 : 0;
@@ -147,6 +157,7 @@ bool ReadAccountAnswer(std::string_view answer, TAccountAnswer &account) {
       {"RoutCost", &TAccountAnswer::RoutCost},         {"RecordSize", &TAccountAnswer::RecordSize},
       {"RecordPeople", &TAccountAnswer::RecordPeople}, {"RecordTime", &TAccountAnswer::RecordTime}};
   for (const auto &[key, member] : numbers) account.*member = fields.ReadInteger(key);
+  account.SameMessage = SentCampaigns(fields.ReadString("SameMessage"));
 
   const std::pair<std::string_view, bool TAccountAnswer::*> flags[] = {{"CanTrack", &TAccountAnswer::CanTrack},
                                                                        {"ForceNoTrk", &TAccountAnswer::ForceNoTrk},

@@ -1,8 +1,10 @@
 #include "sending/PlannedSend.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "message/HeaderFolding.h"
 #include "message/HeaderInfos.h"
 #include "sending/UnsubscribeLine.h"
 #include "session/Session.h"
+#include "shared/Ciphers.h"
 #include "shared/Settings.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -70,6 +72,11 @@ std::string DigestOfMessage(const TSession &session) {
   for (const char c : WithoutFolder(text, session.Campaign.Folder))
     digest = (digest ^ static_cast<unsigned char>(c)) * 1099511628211u;
   return std::to_string(digest);
+}
+
+std::string ServiceNameOfMessage(const TSession &session) {
+  const std::string key = CompanyKey(session.Folders.Blacklists);
+  return key.empty() ? "" : KeyedDigest(key, "message/" + DigestOfMessage(session));
 }
 
 std::string DigestOfSend(const TSession &session) {

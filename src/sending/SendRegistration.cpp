@@ -10,6 +10,8 @@
 #include "sending/CampaignChecks.h"
 #include "sending/DeadLinks.h"
 #include "sending/MessageAsSent.h"
+#include "sending/PlannedSend.h"
+#include "sending/SentFlags.h"
 #include "sending/UsedServers.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
@@ -108,7 +110,8 @@ void TSendRegistration::Record(const char *what, const TCheckRegisterInfos &info
 void TSendRegistration::CheckAccount() {
   if (IsTracked() && !session_.Campaign.Content.HasHtml()) SwitchTrackingOff();
   TCheckRegisterInfos infos = RequestInfos(KindOfRequest::Account);
-  if (!order_->IsTest()) infos.ExtraParams = "record=" + session_.Campaign.Id;
+  if (!order_->IsTest())
+    infos.ExtraParams = "record=" + session_.Campaign.Id + "&message=" + ServiceNameOfMessage(session_);
   Record("[info]", infos);
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingCheckEvent2));
 }
@@ -149,14 +152,14 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
 /// The campaigns may have come back from a backup, or lie in a copy that a tool brings up to date later, and whoever has sent
 /// since isn't there to tell.
 bool TSendRegistration::MaySendWithoutRecord() {
-  const TAccountAnswer &account = session_.Account;
+  const std::optional<TSentCampaign> unknown = order_->IsTest() ? std::nullopt : SentUnknownHere(session_);
+  if (!unknown) return true;
   const TCampaign &campaign = session_.Campaign;
-  const int known = campaign.Reached.Count();
-  if (order_->IsTest() || account.RecordPeople <= known) return true;
-  if (SizeOfRecord(campaign.RecordPlaces()) >= account.RecordSize) return true; // some were included again
-  const TDateTime sent = UTCToLocal(TDateTime::FromUnixTime(account.RecordTime * int64_t(1000)));
+  const std::string time = InterfaceDateTime(UTCToLocal(TDateTime::FromUnixTime(unknown->Time * 1000)));
   const TActQuestion question{.text =
-                                  LocFormat("qsSentUnknownHere", account.RecordPeople, InterfaceDateTime(sent), known),
+                                  unknown->Record == campaign.Id
+                                      ? LocFormat("qsSentUnknownHere", unknown->People, time, campaign.Reached.Count())
+                                      : LocFormat("qsSameUnknownHere", unknown->People, time),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .picture = Picture::Stopped,
                               .acts = {"qsSendAnyway"},

@@ -1,6 +1,8 @@
 // Sending a campaign anew: who was reached, and what came of it, is forgotten. Take in the record of sends before
 // (TRecipients::EmailsDbMerge), else it brings the flags back.
 #pragma once
+#include "session/AccountAnswer.h"
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -18,6 +20,9 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session);
 /// another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by this one: perhaps
 /// a colleague has included everybody again and is about to write another message.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
+/// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
+/// people here: the one that had reached most.
+std::optional<TSentCampaign> SentUnknownHere(const TSession &session);
 /// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
 /// is about to forget doesn't concern the other. Throws EFileError.
 void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder);

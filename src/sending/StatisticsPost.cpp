@@ -2,6 +2,7 @@
 #include "base/Paths.h"
 #include "base/Utf8.h"
 #include "engine/blocks/BlockSearch.h"
+#include "sending/PlannedSend.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -82,6 +83,7 @@ std::string StatisticsForm(const TSession &session, const TSendNumbers &numbers,
     form.Add("record", campaign.Id);
     form.Add("recordsize", SizeOfRecord(campaign.RecordPlaces()));
     form.Add("recordpeople", campaign.Reached.Count());
+    if (campaign.Reached.Count() > 0) form.Add("message", ServiceNameOfMessage(session));
   }
   return form.Text();
 }

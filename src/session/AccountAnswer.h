@@ -1,6 +1,16 @@
 #pragma once
+#include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
+
+/// A campaign that was sent, as its computer told afterwards.
+struct TSentCampaign {
+  std::string Record; // its id
+  int64_t Size = 0;   // of the record
+  int People = 0;     // whom it had reached
+  int64_t Time = 0;   // seconds since 1970
+};
 
 /// What the account service told, under the names of its keys. Without an accepted answer all is empty.
 struct TAccountAnswer {
@@ -20,9 +30,10 @@ struct TAccountAnswer {
   int RoutState = 5, RoutPriority = 1;         // 5 and 1: unknown
   std::string RoutHost, RoutPort, RoutServers; // the servers, one a line with CR LF
   std::string LockUrl, UnlockUrl;
-  std::optional<bool> IsAtLinks;        // whether the service answers where recipients look for it; none: not tried
-  std::string PersonKey;                // of the campaign, see shared/TrackedAddress.h
-  int RecordSize = 0, RecordPeople = 0; // after the campaign's latest send, as its computer told
-  int RecordTime = 0;                   // seconds since 1970
-  std::string Life;                     // mark of the service's present life, see online/ServiceMemory.h
+  std::optional<bool> IsAtLinks;          // whether the service answers where recipients look for it; none: not tried
+  std::string PersonKey;                  // of the campaign, see shared/TrackedAddress.h
+  int RecordSize = 0, RecordPeople = 0;   // after the campaign's latest send, as its computer told
+  int RecordTime = 0;                     // seconds since 1970
+  std::vector<TSentCampaign> SameMessage; // sent with the present message of the campaign, perhaps this one among them
+  std::string Life;                       // mark of the service's present life, see online/ServiceMemory.h
 };

@@ -70,6 +70,14 @@ int main(int argc, char **argv) {
                    .leave = "qsDontSend",
                    .enterLeaves = true});
     });
+    SaveBoxes(folder + "same", 1, [&] {
+      AskAct(ask, {.text = LocFormat("qsSameUnknownHere", 4000, InterfaceDateTime(before)),
+                   .caption = Loc("qsDialogCaptionAttention"),
+                   .picture = Picture::Stopped,
+                   .acts = {"qsSendAnyway"},
+                   .leave = "qsDontSend",
+                   .enterLeaves = true});
+    });
     SaveBoxes(folder + "some", 1, [&] {
       AskAct(ask, {.text = LocFormat("qsSendSameToSome", 2, people),
                    .caption = Loc("qsDialogCaptionAttention"),

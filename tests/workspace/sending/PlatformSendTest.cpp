@@ -217,37 +217,114 @@ TEST_F(PlatformSend, NobodyIsAskedToSaveWhatOnlyTheServiceHasTold) {
   EXPECT_THAT(ReadFile(Folder() + CampaignFile::Preferences), HasSubstr("StatID=" + campaign().Preferences.StatId));
 }
 
-TEST_F(PlatformSend, WhomAFolderFromABackupHasForgottenTheServiceRemembers) {
-  services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
-  services.ApplyCheatsHosts();
-  MakeList(3);
-  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-  const std::string backup = disk / "backup/", campaigns = disk / "CampaignPath/";
-  CopyTree(campaigns, backup);
-  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  ASSERT_TRUE(WaitUntil([&] { return !campaign().Preferences.StatId.empty(); }));
-  const std::string folder = Folder();
-  workspace.reset();
-  DelTree(campaigns);
-  CopyTree(backup, campaigns);
+/// The campaigns folder comes back from a backup to a colleague whose program didn't run meanwhile.
+class RestoredFolder : public PlatformSend {
+protected:
+  RestoredFolder() {
+    services.Addresses["~qvserviceNewSession"] = service.ProgramsUrl() + "/qv/session";
+    services.ApplyCheatsHosts();
+    MakeList(people);
+  }
+  void SendAfterBackup(TDateTime scheduled = {}, bool test = false) {
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    CopyTree(campaigns, backup);
+    ASSERT_EQ(Send(test, scheduled), "OK") << testing::PrintToString(ask.Asked);
+    ASSERT_TRUE(WaitUntil([&] { return !campaign().Preferences.StatId.empty(); }));
+  }
+  void RestoreForColleague() {
+    const std::string folder = Folder(), lists = workspace->Folders.Blacklists;
+    workspace.reset();
+    DelTree(campaigns);
+    CopyTree(backup, campaigns);
+    StoreFolders(colleague, other);
+    TIni options = TIni::FromFile(other / "data/Options.Ini");
+    options.WriteString("Options", "CampaignPath", campaigns);
+    options.WriteString("Options", "BlacklistPath", lists);
+    options.SaveTo(other / "data/Options.Ini");
+    service.LetIn(other / "data/");
+    Start(colleague);
+    ASSERT_TRUE(workspace->Campaigns.Open(folder)) << testing::PrintToString(ask.Asked);
+    ask.Asked.clear();
+  }
+  void TakeCopy(const std::string &name) {
+    ask.AnswerText(name);
+    ask.Answer(Modal::Yes); // a new campaign: everybody gets it
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs()) << testing::PrintToString(ask.Asked);
+    ask.Asked.clear();
+  }
 
-  TTemporaryFolder other; // of a colleague whose program didn't run meanwhile
-  TSettings colleague(other / "settings");
-  StoreFolders(colleague, other);
-  TIni options = TIni::FromFile(other / "data/Options.Ini");
-  options.WriteString("Options", "CampaignPath", campaigns);
-  options.SaveTo(other / "data/Options.Ini");
-  service.LetIn(other / "data/");
-  Start(colleague);
-  ASSERT_TRUE(workspace->Campaigns.Open(folder)) << testing::PrintToString(ask.Asked);
-  ask.Asked.clear();
+  static constexpr int people = 3;
+  const std::string campaigns = disk / "CampaignPath/", backup = disk / "backup/";
+  TTemporaryFolder other;
+  TSettings colleague{other / "settings"};
+};
+
+TEST_F(RestoredFolder, WhomItHasForgottenTheServiceRemembers) {
+  SendAfterBackup();
+  RestoreForColleague();
   ask.Answer(Modal::Cancel);
   EXPECT_NE(Send(), "OK");
   EXPECT_THAT(ask.Asked, Contains(AllOf(HasSubstr("reached 3 recipients"), HasSubstr("knows of only 0"))));
-  EXPECT_THAT(server.Mails(), SizeIs(3));
+  EXPECT_THAT(server.Mails(), SizeIs(people));
   ask.Answer(Modal::Yes);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Mails(), SizeIs(6));
+  EXPECT_THAT(server.Mails(), SizeIs(2 * people));
+}
+
+TEST_F(RestoredFolder, ACopyOfWhatItHasForgottenIsAskedAboutOnce) {
+  SendAfterBackup();
+  RestoreForColleague();
+  TakeCopy("Copy");
+  ask.Answer(Modal::Cancel);
+  EXPECT_NE(Send(), "OK");
+  const auto isAboutOther = AllOf(HasSubstr("another campaign"), HasSubstr("3 recipients"));
+  EXPECT_THAT(ask.Asked, ElementsAre(isAboutOther));
+  EXPECT_THAT(server.Mails(), SizeIs(people));
+
+  ask.Asked.clear();
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(isAboutOther));
+  ASSERT_TRUE(WaitUntil([&] { return !campaign().Preferences.StatId.empty(); }));
+  EXPECT_EQ(workspace->Recipients.ImportText("Email\tName\r\nnew@x.example\tNew\r\n"), 1);
+  ask.Asked.clear();
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_THAT(server.Mails(), SizeIs(2 * people + 1));
+}
+
+TEST_F(RestoredFolder, ACopyOfWhatThePlatformWillSendAndFollowIsAskedAbout) {
+  UseRouting(true);
+  campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeKind = 1; });
+  campaign().Content.SetSource("<a href=\"https://shop.example\">Buy roses</a>");
+  campaign().Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  ask.Answer(Modal::Yes); // a line to unsubscribe, which the backup lacks
+  SendAfterBackup(IncMinute(TDateTime::Now(), 90));
+  RestoreForColleague();
+  TakeCopy("Copy");
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Cancel);
+  EXPECT_NE(Send(), "OK");
+  EXPECT_THAT(ask.Asked,
+              ElementsAre(HasSubstr("unsubscribe"), AllOf(HasSubstr("another campaign"), HasSubstr("3 recipients"))));
+}
+
+/// Names say more than numbers, and nobody is asked twice.
+TEST_F(RestoredFolder, WhatTheFolderKnowsIsAskedAboutByNames) {
+  SendAfterBackup();
+  TakeCopy("Copy");
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("exactly this message"), HasSubstr(Address(0)))));
+}
+
+TEST_F(RestoredFolder, ATestHasReachedNobody) {
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.TestEmails = Address(0); });
+  SendAfterBackup({}, true);
+  RestoreForColleague();
+  TakeCopy("Copy");
+  EXPECT_EQ(Send(), "OK");
+  EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
 TEST_F(PlatformSend, PeopleWhoseMessageWasNeverConfirmedAreNamedAndNotWrittenToAgain) {
