@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "session/CampaignFolders.h"
@@ -50,6 +51,11 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
       if (!campaign.Reached.Has(key)) people.emplace(key);
     });
   }
+  if (!people.empty()) // at his former address, and the newer list has another one
+    for (const auto &[former, address] : MovedPeople(session.Folders.Blacklists))
+      if (const std::string key = KeyOfAddress(address, campaign.Recipients);
+          people.contains(former) && !campaign.Reached.Has(key))
+        people.insert(key);
   return {people.begin(), people.end()};
 }
 
