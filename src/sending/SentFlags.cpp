@@ -59,10 +59,10 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   return {people.begin(), people.end()};
 }
 
-std::optional<TSentCampaign> SentUnknownHere(const TSession &session) {
+std::optional<TReportedSend> SentUnknownHere(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   const TAccountAnswer &told = session.Account;
-  const auto isKnown = [&](const TSentCampaign &sent) {
+  const auto isKnown = [&](const TReportedSend &sent) {
     const bool isInList = sent.Record == campaign.Id && sent.People <= campaign.Reached.Count();
     if (isInList || !IsRecordId(sent.Record)) return true;
     try {
@@ -71,14 +71,14 @@ std::optional<TSentCampaign> SentUnknownHere(const TSession &session) {
       return false;
     }
   };
-  std::vector<TSentCampaign> all = told.SameMessage;
-  if (const auto own = std::ranges::find(all, campaign.Id, &TSentCampaign::Record); own != all.end() && isKnown(*own))
-    std::erase_if(all, [latest = *own](const TSentCampaign &sent) { // whoever sent this one was asked about them
+  std::vector<TReportedSend> all = told.SameMessage;
+  if (const auto own = std::ranges::find(all, campaign.Id, &TReportedSend::Record); own != all.end() && isKnown(*own))
+    std::erase_if(all, [latest = *own](const TReportedSend &sent) { // whoever sent this one was asked about them
       return sent.Time <= latest.Time && sent.People <= latest.People;
     });
   all.insert(all.begin(), {campaign.Id, told.RecordSize, told.RecordPeople, told.RecordTime});
   std::erase_if(all, isKnown);
-  const auto most = std::ranges::max_element(all, {}, &TSentCampaign::People);
+  const auto most = std::ranges::max_element(all, {}, &TReportedSend::People);
   return most == all.end() ? std::nullopt : std::optional(*most);
 }
 
