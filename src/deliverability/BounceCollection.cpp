@@ -9,6 +9,7 @@
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/LostEntries.h"
+#include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/regex/RegExpr.h"
@@ -28,7 +29,6 @@
 #include <future>
 #include <map>
 #include <span>
-#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -211,7 +211,8 @@ TMailFinding FindingOf(const TReturnedMailResult &mail) {
   const std::string today = ListDate();
   const std::string date = FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(mail.ReceivedAt * 1000)));
   return {{IsEmail(mail.Address) ? mail.Address : "", mail.Message.Campaign,
-           mail.ReceivedAt > 0 && date < today ? date : today, mail.Cause},
+           mail.ReceivedAt > 0 && date < today ? date : today,
+           mail.Cause.empty() ? std::string(TBounceCauses::NoCode) : mail.Cause},
           mail.Message.Recipient,
           mail.ReceivedAt};
 }
@@ -301,7 +302,14 @@ private:
       TFindings findings;
       for (const auto &[number, mail] : mails) {
         if (stop_.stop_requested()) break; // one may take long
-        findings.emplace_back(number, store_.Judge(mail));
+        TReturnedMailResult result = store_.Judge(mail);
+        const auto others = std::exchange(result.Others, {});
+        findings.emplace_back(number, result);
+        for (const auto &[address, cause] : others) {
+          result.Address = address;
+          result.Cause = cause;
+          findings.emplace_back(number, result);
+        }
       }
       return findings;
     });
@@ -309,7 +317,7 @@ private:
   void Take() {
     if (!reading_.valid()) return;
     for (const auto &[number, mail] : reading_.get()) {
-      ++Count;
+      Count += number != judged_; // it may tell of several people
       judged_ = number;
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
@@ -358,20 +366,34 @@ void Examine(TProgress &progress, TMailStore &store, TExamination &mails) {
   }
 }
 
-/// Who is among the bounces already needs no proof.
-void TakeListed(TExamination &mails, const std::string &folder) {
-  if (mails.Unproven.empty()) return;
+/// A report without a proof changes nothing for somebody who is among the bounces already, and nobody is asked: else anybody could
+/// turn a full mailbox into one that is gone. Gives these people as they stand there, for a collection that replaces the list.
+std::vector<TMailedPerson> TakeListed(TExamination &mails, const std::string &folder) {
+  std::vector<TMailedPerson> found;
+  if (mails.Unproven.empty()) return found;
   TDataList list;
   LoadList(list, folder + ListName::Bounces);
-  std::unordered_set<std::string> listed;
-  for (const TRow row : list.Rows()) listed.insert(LowerText(TrimView(row.GetField(ListColumn::Email))));
-  std::erase_if(mails.Unproven, [&](const TUnproven &found) {
-    const TMailedPerson &person = found.Finding.Person;
-    if (found.IsComplaint || !listed.contains(LowerText(person.Address))) return false;
-    mails.Bounces.push_back(person);
-    if (found.IsByProgram) mails.Done.push_back(found.Mail);
+  const TBounceColumns columns(list);
+  std::map<std::string, std::vector<TMailedPerson>> listed;
+  for (const TRow row : list.Rows()) {
+    const std::string address = Trim(row.GetField(columns.Email));
+    std::vector<TMailedPerson> &rows = listed[LowerText(address)];
+    const TSourceOfRow source(row.GetField(columns.Source));
+    if (!IsRoutingRow(row, columns)) // these stay
+      rows.push_back(
+          {address, std::string(source.Message), std::string(row.GetField(columns.Date)), std::string(source.Cause)});
+  }
+  std::vector<int> settled;
+  std::erase_if(mails.Unproven, [&](const TUnproven &unproven) {
+    const auto rows = listed.find(LowerText(unproven.Finding.Person.Address));
+    if (unproven.IsComplaint || rows == listed.end()) return false;
+    found.insert(found.end(), rows->second.begin(), rows->second.end());
+    if (unproven.IsByProgram) settled.push_back(unproven.Mail);
     return true;
   });
+  for (const int mail : settled)
+    if (std::ranges::find(mails.Unproven, mail, &TUnproven::Mail) == mails.Unproven.end()) mails.Done.push_back(mail);
+  return found;
 }
 
 TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areComplaints) {
@@ -434,14 +456,15 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   results.Examined += mails.Count;
   // What was found until then counts.
   const std::string &folder = request.BlacklistsFolder;
-  TakeListed(mails, folder);
+  const std::vector<TMailedPerson> listed = TakeListed(mails, folder);
   const std::vector<TMailedPerson> complaining = NamePeople(mails.Complaints, request);
   if (!mails.Bounces.empty()) AddMailedBounces(folder, mails.Bounces, source);
   if (!complaining.empty()) results.Complaints += AddMailedAbuses(folder, complaining, source);
   for (auto &[to, people] : mails.Leaving) NameReaders(people.Doubtful, request);
   BlockLeaving(mails.Leaving, request, results);
-  results.Found += static_cast<int>(mails.Bounces.size());
+  results.Found += static_cast<int>(mails.Bounces.size() + listed.size());
   collected.insert(collected.end(), mails.Bounces.begin(), mails.Bounces.end());
+  collected.insert(collected.end(), listed.begin(), listed.end());
   std::vector<int> unproven;
   for (const TUnproven &found : mails.Unproven) unproven.push_back(found.Mail);
   const std::vector<int> leaving = deleteMails ? mails.Done : std::vector<int>();

@@ -223,7 +223,7 @@ void TShownRows::Refresh() {
     TPass(*this).ShowAll(by == GroupedBy::Source ? &keys : nullptr);
     CountGroups();
     keys.EndUpdate();
-    CollectOtherCodes();
+    TellCodes();
     allCount_ = rows.GetFlagCount(RowFlag::Shown);
   } else {
     view.RefreshKeys();
@@ -233,14 +233,12 @@ void TShownRows::Refresh() {
   rows.EndUpdate();
 }
 
-void TShownRows::CollectOtherCodes() {
+void TShownRows::TellCodes() {
   if (!causes_ || part_ != ListPart::Routing) return;
-  std::vector<std::string> others;
-  for (const TCode &code : codes_) {
-    const std::string cause = causes_->GetCauseText(code.Text);
-    if (code.Count && (cause.empty() || cause == TBounceCauses::OtherCause)) others.push_back(code.Text);
-  }
-  causes_->SetOtherCodes(std::move(others));
+  std::vector<std::string> present;
+  for (const TCode &code : codes_)
+    if (code.Count) present.push_back(code.Text);
+  causes_->SetPresentCodes(present);
 }
 
 /// The shown rows by domain or mark; those by source are counted as they are looked at.

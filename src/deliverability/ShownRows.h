@@ -83,7 +83,7 @@ private:
   void SortEntries();
   void InsertEntries(const std::vector<TRow> &rows);
   void CountGroups();
-  void CollectOtherCodes();
+  void TellCodes();
   void ShowTicked();
   void SetKeyField(GroupedBy by);
   std::string_view SourceKey(uint8_t source) const;

@@ -10,6 +10,7 @@
 #include "online/AccountTexts.h"
 #include "recipients/Recipients.h"
 #include "sending/DeadLinks.h"
+#include "sending/FailedProviders.h"
 #include "sending/RecipientWalk.h"
 #include "sending/ToldHosts.h"
 #include "sending/UsedServers.h"
@@ -138,30 +139,6 @@ std::string Joined(const std::vector<std::string> &texts) {
   return all;
 }
 
-/// That nearly all people of a provider are bounces tells of a failure there.
-constexpr int ManyOfProvider = 10;
-
-/// Providers whose mail server has refused nearly all their people, as one does that fails for an hour: nobody would notice.
-std::string ProvidersOut(const TDataList &list) {
-  const int email = list.GetFieldByContent(ContentKind::Email), sent = list.GetFieldByContent(ContentKind::Sent);
-  const auto providerOf = [email](const TRow &row) {
-    const std::string_view address = row.GetField(email);
-    return LowerText(address.substr(address.find('@') + 1));
-  };
-  const auto isOut = [sent](const TRow &row) { return ReadSentState(row.GetField(sent)) == SentState::Bounced; };
-  std::map<std::string, int> out;
-  for (const TRow row : RowsWhere(list.Rows(), isOut)) ++out[providerOf(row)];
-  std::erase_if(out, [](const auto &provider) { return provider.second < ManyOfProvider; });
-  std::map<std::string, int> all;
-  if (!out.empty())
-    for (const TRow row : list.Rows())
-      if (const auto provider = out.find(providerOf(row)); provider != out.end()) ++all[provider->first];
-  std::erase_if(out, [&](const auto &provider) { return provider.second < all[provider.first] * 3 / 4; });
-  std::string names;
-  for (const auto &[provider, people] : out) names += (names.empty() ? "" : ", ") + provider;
-  return names;
-}
-
 std::string FirstOf(std::vector<std::string> texts, size_t most) {
   if (texts.size() > most) texts.resize(most), texts.emplace_back("…");
   return Joined(texts);
@@ -244,7 +221,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
       unsent_(std::max(recipients.UnlockedDestCount() - unaddressed_.Count, 0)),
-      providersOut_(ProvidersOut(recipients.List())),
+      providersOut_(FirstOf(FailedProviders(recipients.List(), session.Folders), 5)),
       tests_(static_cast<int>(TTestAddresses(session.Campaign.Preferences.TestEmails).Items().size())),
       isStrangeServer_(HasStrangeServer(session)), hasStrangeBounces_(HasStrangeBounces(session)),
       strangeAnswers_(Joined(StrangeAnswerAddresses(session))),

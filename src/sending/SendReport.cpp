@@ -3,6 +3,7 @@
 #include "campaign/FolderState.h"
 #include "campaign/SaveSending.h"
 #include "data/SentState.h"
+#include "deliverability/bounces/AnswerCause.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "routing/SessionTexts.h"
 #include "sending/StatisticsPost.h"
@@ -99,7 +100,7 @@ void TSendReport::KeepBounces(const TSendRun &run) {
     if (person.Why != TUnreached::Refused) continue;
     const TServerAnswer answer(person.Reason, AnswerTo::Recipient);
     if (!answer.HasNoMailbox()) continue;
-    missing.emplace_back(&person, answer.Code());
+    missing.emplace_back(&person, CauseOfAnswer(answer.Code(), answer.Reply()));
     ++inRow[person.After];
   }
   std::vector<TMailedPerson> people;

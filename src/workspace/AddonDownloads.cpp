@@ -45,7 +45,19 @@ bool IsRejectCauses(std::string_view text) {
   });
 }
 
+std::string DatesOf(const TIni &options, const std::string &name) {
+  std::optional<std::string> dates;
+  if (name == bouncesDef) dates = options.Find(datesSection, bouncesDefDates);
+  return dates ? *dates : options.ReadString(datesSection, name);
+}
+
 } // namespace
+
+bool HasCausesOfService(const std::string &applicationData) {
+  TDateTime fileDate, checkDate;
+  GetAddonLastDates(DatesOf(TOptionsFile(applicationData).Read(), bouncesDef), fileDate, checkDate);
+  return static_cast<bool>(fileDate);
+}
 
 void GetAddonLastDates(std::string_view value, TDateTime &fileDate, TDateTime &checkDate) {
   const std::string bytes = EncodeText(DecodeMixed(value), WindowsCodePage); // some copies are UTF-8
@@ -68,11 +80,8 @@ void TAddonDownloads::DownloadAddons() {
 }
 
 void TAddonDownloads::AddDownload(const TIni &options, const std::string &name) {
-  std::optional<std::string> dates;
-  if (name == bouncesDef) dates = options.Find(datesSection, bouncesDefDates);
-  if (!dates) dates = options.ReadString(datesSection, name);
   TDownloadAddonInfos &addon = addons_.emplace_back(TDownloadAddonInfos{.AddonName = name});
-  GetAddonLastDates(*dates, addon.FileDate, addon.CheckDate);
+  GetAddonLastDates(DatesOf(options, name), addon.FileDate, addon.CheckDate);
 }
 
 void TAddonDownloads::LaunchDownloadIfNecessary(TDownloadAddonInfos &addon) {
@@ -93,7 +102,8 @@ void TAddonDownloads::LaunchDownloadIfNecessary(TDownloadAddonInfos &addon) {
 }
 
 void TAddonDownloads::DownloadAddonEndJob(TDownloadAddonInfos &addon, const TDownloadAddonResult &result) {
-  if (result.Status == 200 && Store(addon.AddonName, result.Body)) addon.FileDate = result.LastModified;
+  if (result.Status == 200 && Store(addon.AddonName, result.Body))
+    addon.FileDate = result.LastModified ? result.LastModified : LocalToUTC(TDateTime::Now()); // it has come
   addon.Done = true;
   EndCheck();
 }

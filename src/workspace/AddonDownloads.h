@@ -15,6 +15,9 @@
 /// Reads a value of [AddonsDownload]. No dates for what is none.
 void GetAddonLastDates(std::string_view value, TDateTime &fileDate, TDateTime &checkDate);
 
+/// The causes of bounces in the application-data folder are those that the company's own service hands out.
+bool HasCausesOfService(const std::string &applicationData);
+
 class TAddonDownloads {
 public:
   explicit TAddonDownloads(TWorkspace &workspace) : workspace_(workspace) {}

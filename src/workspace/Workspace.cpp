@@ -22,6 +22,7 @@
 #include "shared/Loc.h"
 #include "shared/Services.h"
 #include "spelling/Spelling.h"
+#include "workspace/AddonDownloads.h"
 #include "workspace/BlockedPeople.h"
 #include "workspace/CampaignDialogs.h"
 #include "workspace/CampaignWatch.h"
@@ -242,7 +243,10 @@ void TWorkspace::CopyDataFiles() {
   if (DirectoryExists(sounds) && GetFiles(sounds, "*.*").empty())
     for (const std::string &file : GetFiles(AssetsFolder() + "Sounds/", "*.*"))
       Try([&] { CopyFile(file, sounds + FileNameOf(file)); });
-  for (const char *asset : {"BouncesDef.dat", "ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
+  bool isOfService = false;
+  Try([&] { isOfService = HasCausesOfService(Folders.ApplicationData()); });
+  copy("BouncesDef.dat", !isOfService); // each version knows more
+  for (const char *asset : {"ModerationRejectCauses.dat", "Loc/lngrules.dat"}) copy(asset, false);
   Spelling.PrepareDictionnaries();
   Try([&] { InitUserCharsetsCodePages(Folders.ApplicationData() + "UserCP.dat"); });
 }

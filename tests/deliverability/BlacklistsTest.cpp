@@ -27,7 +27,8 @@ protected:
     LoadLanguage();
     session.Folders.Blacklists = disk / "lists/";
     ForcePath(disk / "data/");
-    WriteFile(disk / "data/BouncesDef.dat", "[Causes]\r\n0=rc_MailboxFull¤soft¤552¤cfg\r\n");
+    WriteFile(disk / "data/BouncesDef.dat",
+              "[Causes]\r\n0=rc_MailboxFull¤soft¤552¤cfg\r\n1=rc_NoMailbox¤hard¤550¤ncfg\r\n");
     folder = session.Folders.Blacklists;
   }
   static TSettings &WithDataFolder(TSettings &settings, const std::string &folder) {

@@ -8,11 +8,14 @@
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/LostEntries.h"
+#include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "engine/hashing/HashFile.h"
 #include "peers/Peers.h"
 #include "shared/Ciphers.h"
+#include "shared/Folders.h"
+#include "shared/Ini.h"
 #include "shared/Loc.h"
 #include "shared/Machine.h"
 #include "shared/MessageProofs.h"
@@ -526,6 +529,25 @@ TEST_F(BounceCollection, WhoWasTakenOffIsNoBounceBecauseThePlatformTellsItAgain)
   EXPECT_EQ(tell(now + 60), 1) << "by the next message";
 }
 
+TEST_F(BounceCollection, ABouncePassesThoughThePlatformTellsItAgain) {
+  const std::string lists = disk / "lists/", list = lists + ListName::Bounces;
+  const int64_t day = 86'400, now = std::time(nullptr);
+  const auto tell = [&](int64_t moment) {
+    return AddBounceToList(lists, {"full@c.example\t5.2.2\t" + std::to_string(moment)}, "C1");
+  };
+  EXPECT_EQ(tell(now - 40 * day), 1);
+  EXPECT_EQ(tell(now - 40 * day), 0);
+  TBounceCauses causes;
+  causes.LoadBouncesDef(AssetsFolder());
+  const auto pass = [&](TDataList &rows) {
+    return DeleteRoutingBounceExpired(rows, causes, LoadRoutingBouncesConfig(TIni(), causes));
+  };
+  ChangeList(list, pass);
+  EXPECT_THAT(Rows(), IsEmpty()) << "he was told of today, but bounced long ago";
+  EXPECT_EQ(tell(now - 40 * day), 0);
+  EXPECT_EQ(tell(now - 2 * day), 1) << "by another message";
+}
+
 TEST_F(BounceCollection, ReplacesOldRowsOnlyAtTheEndOfAGoodRun) {
   AddBounceToList(disk / "lists/", {"old@c.example"}, ListSource::Pop);
   AddBounceToList(disk / "lists/", {"routed@c.example\t550"}, "C1");
@@ -592,6 +614,23 @@ TEST_F(BounceCollection, WhatProvesNothingBlocksNobodyWithoutAQuestion) {
   run(false);
   EXPECT_THAT(ReadFile(disk / "lists/" + ListName::Abuses), Not(HasSubstr("fifth@"))) << "it is about evil alone";
   EXPECT_EQ(LoadUnsettled(disk / "lists/").front().Who, lowercaseStringToMd5("evil@c.example"));
+}
+
+TEST_F(BounceCollection, WhatProvesNothingMakesNoFullMailboxOneThatIsGone) {
+  ForcePath(disk / "mails/");
+  const std::string list = disk / "lists/" + ListName::Bounces,
+                    full = Replace(Bounce("full@c.example"), "550 5.1.1 User unknown", "552 5.2.2 Mailbox full");
+  const auto collect = [&](const std::string &mail, bool keep = true) {
+    WriteFile(disk / "mails/1.eml", mail);
+    Run({.Keep = keep, .MessageFolder = disk / "mails/"});
+    return ReadFile(list);
+  };
+  const std::string listed = collect(full);
+  EXPECT_THAT(listed, HasSubstr("5.2.2"));
+  EXPECT_EQ(collect(UnprovenBounce("full@c.example")), listed);
+  EXPECT_EQ(collect(UnprovenBounce("full@c.example"), false), listed) << "when the list is made anew";
+  EXPECT_THAT(ask.Asked, IsEmpty());
+  EXPECT_THAT(collect(Bounce("full@c.example")), AllOf(HasSubstr("5.1.1"), Not(HasSubstr("5.2.2"))));
 }
 
 TEST_F(BounceCollection, AStartReadsOnlyWhatIsNewTheNewestFirst) {

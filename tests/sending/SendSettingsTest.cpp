@@ -1,6 +1,9 @@
 // What people set before a send, apart from the pages that show it.
 #include "sending/SendSettings.h"
 #include "base/Files.h"
+#include "base/Paths.h"
+#include "campaign/RecordFile.h"
+#include "deliverability/lists/ListChange.h"
 #include "recipients/Recipients.h"
 #include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
@@ -512,6 +515,44 @@ TEST_F(Checklist, NamesAProviderWhosePeopleAreAllBounces) {
   EXPECT_TRUE(Faults().contains("DestinatairesProvidersOut"));
   const TChecklist checklist(session, recipients, false, {});
   EXPECT_EQ(checklist.ReplaceText("%PROVIDERSOUT%"), "mail.example");
+}
+
+TEST_F(Checklist, NamesAProviderThatHasLostManyOnOneDayWhomMessagesHadReached) {
+  const auto person = [](const std::string &domain, int i) { return "p" + std::to_string(i) + "@" + domain; };
+  std::vector<std::string> people, out, firms;
+  for (int i = 0; i < 400; ++i) people.push_back(person("huge.example", i));
+  for (int i = 0; i < 60; ++i) people.push_back(person("firm" + std::to_string(i) + ".example", i));
+  const auto tell = [&](const std::vector<std::string> &bounces, bool onOneDay) {
+    std::string text = "Email\n";
+    for (const std::string &address : people) text += address + "\n";
+    recipients.ImportText(text);
+    DeleteFile(session.Folders.Blacklists + ListName::Bounces);
+    ChangeList(session.Folders.Blacklists + ListName::Bounces, [&](TDataList &list) {
+      for (size_t i = 0; i < bounces.size(); ++i)
+        list.AddLine(bounces[i] + "\t¤POP¤¤5.1.1\t\t" +
+                     FormatDateTime("yyyymmdd", IncDay(TDateTime::Now(), onOneDay ? -2 : -static_cast<int>(i))));
+      return true;
+    });
+    for (const TRow row : recipients.List().Rows())
+      if (std::ranges::find(bounces, row.GetField(0)) != bounces.end())
+        session.Campaign.Reached.Bar(row, SentState::Bounced);
+    return TChecklist(session, recipients, false, {}).ReplaceText("%PROVIDERSOUT%");
+  };
+  const auto send = [&](const char *campaign) {
+    std::vector<std::string> keys;
+    for (const std::string &address : people) keys.push_back(KeyOfAddress(address, recipients.List()));
+    TSendRecord(RecordPlacesOf(session.Folders.Campaigns + campaign, campaign), "-").Write(keys, MessageFate::Arrived);
+  };
+  for (int i = 0; i < 14; ++i) out.push_back(people[i]), firms.push_back(people[400 + i]);
+  ForcePath(session.Folders.Campaigns);
+  send("Spring");
+  EXPECT_EQ(tell(out, true), "") << "an old list";
+  send("Summer");
+  EXPECT_EQ(tell(out, true), "huge.example");
+  EXPECT_EQ(tell(out, false), "");
+  EXPECT_EQ(tell({out.begin(), out.begin() + 11}, true), "") << "so many vanish in a quarter";
+  EXPECT_EQ(tell(firms, true), "firm0.example, firm1.example, firm10.example, firm11.example, firm12.example, …")
+      << "they may have their mail at the same place";
 }
 
 TEST_F(Checklist, TellsThatTheTemplatesSamplesAreLeft) {

@@ -209,11 +209,30 @@ bool CheckBounce(TParsedMsg &msg, std::string &address, std::string_view toAddre
 
 /// Messages may all be written to one address, with their recipients in the envelope alone: the copy names that address,
 /// which may have got a test, and the report whom it couldn't reach.
-static void PreferRecipient(TParsedMsg &msg, const TIsRecipient &isRecipient, std::string &address) {
-  if (!isRecipient) return;
-  std::vector<std::string> reported = ReportedRecipients(msg);
-  if (std::ranges::any_of(reported, [&](const std::string &each) { return EqualNoCase(each, address); })) return;
-  if (const auto known = std::ranges::find_if(reported, isRecipient); known != reported.end()) address = *known;
+static std::vector<std::string> FindUnreached(const TReportedPeople &people, const TIsRecipient &isRecipient,
+                                              const std::string &address) {
+  const auto isAbout = [&](const TReportedPerson &person) {
+    return EqualNoCase(person.Original, address) || EqualNoCase(person.Final, address);
+  };
+  std::vector<std::string> unreached;
+  if (isRecipient && std::ranges::none_of(people, isAbout))
+    for (const TReportedPerson &person : people)
+      for (const std::string &known : {person.Original, person.Final})
+        if (person.HasFailed && !known.empty() && isRecipient(known)) {
+          unreached.push_back(known);
+          break;
+        }
+  return unreached.empty() ? std::vector{address} : unreached;
+}
+
+/// Where mail to an address goes on to several people, one of them may have left.
+static bool HasArrived(const TReportedPeople &people, const std::string &address) {
+  const auto hasFailed = [&](bool failed) {
+    return std::ranges::any_of(people, [&](const TReportedPerson &person) {
+      return person.HasFailed == failed && EqualNoCase(person.Final, address);
+    });
+  };
+  return hasFailed(false) && !hasFailed(true);
 }
 
 TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &isRecipient) {
@@ -240,10 +259,15 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   // Servers call their reports "automatic replies" as well.
   result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
   if (result.AutoReply) return result;
-  result.Bounce = CheckBounce(*msg, result.Address, AddressOfField(msg->ToBlock));
+  const TReportedPeople people = ReportedPeople(*msg);
+  result.Bounce =
+      CheckBounce(*msg, result.Address, AddressOfField(msg->ToBlock)) && !HasArrived(people, result.Address);
   if (!result.Bounce) return result;
-  PreferRecipient(*msg, isRecipient, result.Address);
-  result.Cause = ReportedCause(*msg);
+  for (const std::string &address : FindUnreached(people, isRecipient, result.Address))
+    result.Others.push_back({address, ReportedCause(*msg, people, address)});
+  result.Address = result.Others.front().Address;
+  result.Cause = result.Others.front().Cause;
+  result.Others.erase(result.Others.begin());
   result.Message = FindQuotedMessage(*msg, mail);
   result.MessageIds = FindMessageIds(*msg, mail);
   return result;

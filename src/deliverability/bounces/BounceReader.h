@@ -20,7 +20,12 @@ struct TReturnedMailResult {
   bool AutoReply = false, Bounce = false, Complaint = false;
   bool ByProgram = false; // its header or its form says so; else a person may have written it, whatever it looks like
   std::string Address;    // not checked: it is what the mail says
-  std::string Cause;      // the status that the server gave, "5.1.1" or "550"; empty when it gave none
+  std::string Cause;      // see ReportedCause
+  /// Of a message that all get at one address a report may tell of several people: the others.
+  struct TUnreached {
+    std::string Address, Cause;
+  };
+  std::vector<TUnreached> Others;
   std::string Subject;
   TQuotedMessage Message;              // of a bounce or a complaint
   std::vector<std::string> MessageIds; // that it quotes; without a proof among them anybody may have written it

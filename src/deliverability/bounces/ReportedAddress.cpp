@@ -6,6 +6,8 @@
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
 #include "shared/Strings.h"
+#include <algorithm>
+#include <initializer_list>
 #include <utility>
 
 namespace {
@@ -119,50 +121,86 @@ std::string ReportedAddress(TParsedMsg &msg, std::string_view toAddress) {
   return address;
 }
 
-std::vector<std::string> ReportedRecipients(TParsedMsg &msg) {
-  std::vector<std::string> recipients;
-  for (const std::string_view name : {"original-recipient:", "final-recipient:"})
-    for (TBlock rest = DeliveryStatus(msg); IsNotEmptyBlock(rest);) {
-      TBlock line;
-      MyBlockNextLine(rest, line);
-      BlockLeftTrim(line);
-      if (!BlockBeginByStr(line, name)) continue;
-      if (std::string address = NextAddress(line); !address.empty()) recipients.push_back(std::move(address));
-    }
-  return recipients;
-}
-
 namespace {
 
 /// A field goes on in lines that begin with a blank.
-std::string Unfolded(std::string_view field) {
-  std::string line;
-  for (const std::string &word : ParseTokens(field, " \t\r\n")) line += (line.empty() ? "" : " ") + word;
-  return line;
-}
-
-/// The server's answer: in the report's field for it, else its text.
-std::string Sentence(TParsedMsg &msg) {
-  static const TRegExpr diagnostic("(?i)diagnostic-code:((.*\n[ \t]+)*.*)");
-  const TBlock status = DeliveryStatus(msg);
-  TRegExpr expression(diagnostic.Program());
-  if (expression.ExecInPlace(status)) return Unfolded(expression.Match(1));
-  return AboutRecipients(ServersWords(msg));
-}
-
-std::string CodeOfReport(TParsedMsg &msg) {
-  static const TRegExpr enhanced("[45]\\.[0-9]\\.[0-9][0-9]?[0-9]?"), plain("(^|[^0-9.])([45][0-5][0-9])[ \\-]");
-  // "5.0.0" only says that it failed; the server's answer mostly says more.
-  for (const TBlock text : {TBlock(msg.Mime.Dsn.StatusText), DeliveryStatus(msg), ServersWords(msg)}) {
-    TRegExpr expression(enhanced.Program());
-    if (expression.ExecInPlace(text) && expression.Match(0) != "5.0.0") return std::string(expression.Match(0));
+std::vector<std::string> UnfoldedLines(TBlock text) {
+  std::vector<std::string> lines;
+  while (IsNotEmptyBlock(text)) {
+    TBlock part;
+    MyBlockNextLine(text, part);
+    const std::string line = part.Str();
+    const bool goesOn = !lines.empty() && !lines.back().empty() && (line.starts_with(' ') || line.starts_with('\t'));
+    if (goesOn) lines.back() += " " + Trim(line);
+    else lines.push_back(Trim(line));
   }
-  TRegExpr expression(plain.Program());
-  for (const TBlock text : {DeliveryStatus(msg), ServersWords(msg)})
+  return lines;
+}
+
+/// "5.0.0" only says that it failed; the next text mostly says more.
+std::string CodeIn(std::initializer_list<TBlock> texts) {
+  static const TRegExpr enhanced("[45]\\.[0-9]\\.[0-9][0-9]?[0-9]?"), plain("(^|[^0-9.])([45][0-5][0-9])[ \\-]");
+  TRegExpr detailed(enhanced.Program()), expression(plain.Program());
+  for (const TBlock text : texts)
+    if (detailed.ExecInPlace(text) && detailed.Match(0) != "5.0.0") return std::string(detailed.Match(0));
+  for (const TBlock text : texts)
     if (expression.ExecInPlace(text)) return std::string(expression.Match(2));
-  return msg.Mime.Dsn.StatusText.Str();
+  return "";
+}
+
+/// The one whose fields tell of the address.
+TReportedPerson FindReported(const TReportedPeople &people, const std::string &address) {
+  for (const auto known : {&TReportedPerson::Final, &TReportedPerson::Original})
+    for (const TReportedPerson &person : people)
+      if (person.HasFailed && EqualNoCase(person.*known, address)) return person;
+  const auto failed = std::ranges::find_if(people, &TReportedPerson::HasFailed);
+  return failed == people.end() ? TReportedPerson() : *failed;
+}
+
+/// Servers mostly repeat the address that they know nothing of.
+bool NamesOnlyOthers(const std::string &answer, const std::string &address) {
+  const std::vector<std::string> named = GetEmails(answer);
+  return !named.empty() &&
+         std::ranges::none_of(named, [&](const std::string &other) { return EqualNoCase(other, address); });
 }
 
 } // namespace
 
-std::string ReportedCause(TParsedMsg &msg) { return CauseOfAnswer(CodeOfReport(msg), Sentence(msg)); }
+TReportedPeople ReportedPeople(TParsedMsg &msg) {
+  constexpr size_t most = 100; // anybody may write a report
+  TReportedPeople people;
+  bool isNext = true;
+  for (const std::string &line : UnfoldedLines(DeliveryStatus(msg))) {
+    const size_t colon = std::min(line.find(':'), line.size());
+    const std::string name = LowerText(line.substr(0, colon)),
+                      value = Trim(line.substr(std::min(colon + 1, line.size())));
+    const bool isOriginal = name == "original-recipient", isFinal = name == "final-recipient";
+    // Some servers leave out the empty line between recipients, others put one between the fields of one.
+    isNext |= line.empty() || (isFinal && !people.empty() && !people.back().Final.empty());
+    if (isNext && (isOriginal || isFinal)) {
+      if (people.size() == most) break;
+      people.emplace_back();
+      isNext = false;
+    }
+    if (people.empty()) continue;
+    TReportedPerson &person = people.back();
+    TBlock address(value);
+    if (isOriginal) person.Original = NextAddress(address);
+    if (isFinal || name == "x-actual-recipient") person.Final = NextAddress(address);
+    if (name == "action") person.HasFailed = EqualNoCase(value, "failed");
+    if (name == "status") person.Status = value;
+    if (name == "diagnostic-code") person.Answer = value;
+  }
+  return people;
+}
+
+std::string ReportedCause(TParsedMsg &msg, const TReportedPeople &people, const std::string &address) {
+  const TReportedPerson person = FindReported(people, address);
+  const TBlock words = ServersWords(msg);
+  std::string code = CodeIn({TBlock(person.Status), TBlock(person.Answer), words});
+  if (code.empty()) code = person.Status;
+  const std::string cause = CauseOfAnswer(code, person.Answer.empty() ? AboutRecipients(words) : person.Answer);
+  if (!SaysNobodyIsThere(cause)) return cause;
+  const std::string named = people.empty() ? ReportedAddress(msg, AddressOfField(msg.ToBlock)) : person.Final;
+  return EqualNoCase(named, address) && !NamesOnlyOthers(person.Answer, address) ? cause : AmbiguousAddress;
+}

@@ -75,9 +75,16 @@ std::string TBounceCauses::GetCauseText(std::string_view code) const {
   for (auto cause = causes_.rbegin(); cause != causes_.rend(); ++cause)
     for (const std::string &known : cause->Codes)
       if (EqualNoCase(known, code)) return cause->Name;
-  return "";
+  const size_t dot = code.rfind('.');
+  return dot == code.npos ? "" : GetCauseText(code.substr(0, dot));
 }
 
-void TBounceCauses::SetOtherCodes(std::vector<std::string> codes) {
-  if (!causes_.empty()) causes_.back().Codes = std::move(codes);
+void TBounceCauses::SetPresentCodes(const std::vector<std::string> &codes) {
+  if (causes_.empty()) return;
+  causes_.back().Codes.clear();
+  for (const std::string &code : codes) {
+    const std::string name = GetCauseText(code);
+    const auto cause = std::ranges::find(causes_, name.empty() ? OtherCause : name, &TBounceCause::Name);
+    if (std::ranges::find(cause->Codes, code) == cause->Codes.end()) cause->Codes.push_back(code);
+  }
 }

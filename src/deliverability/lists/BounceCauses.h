@@ -2,7 +2,9 @@
 // renewed by the online services.
 //
 //   [Causes]
-//   0=rc_NoMailbox¤hard¤510,511,550¤cfg      name, kind, codes, whether people may set when it expires
+//   0=rc_NoMailbox¤hard¤511,5.1.1¤cfg      name, kind, codes, whether people may set when it expires
+//
+// A code such as "5.7" stands for all that begin so ("5.7.606") and have no cause of their own.
 //
 // The name is the key of the text that people see, and that of the cause's setting (see RoutingBounces.h). Fields are
 // form-encoded: "%", "+" and "¤" inside one are escaped.
@@ -14,7 +16,7 @@
 struct TBounceCause {
   std::string Name;
   std::vector<std::string> Codes;
-  bool Hard = false; // the address will never work
+  bool Hard = false; // the address will never work; all others pass
   bool Configurable = true;
 };
 
@@ -36,8 +38,8 @@ public:
   bool Remove(std::string_view name);
   /// The name of the cause that has the code, the last one when several have; empty when none does.
   std::string GetCauseText(std::string_view code) const;
-  /// The codes that OtherCause collects are those of the present bounces.
-  void SetOtherCodes(std::vector<std::string> codes);
+  /// Those of the present bounces join the causes that they belong to, each by itself.
+  void SetPresentCodes(const std::vector<std::string> &codes);
 
 private:
   std::vector<TBounceCause> causes_;

@@ -1,5 +1,6 @@
 #include "deliverability/lists/CollectedRows.h"
 #include "data/TabFields.h"
+#include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RoutingBounces.h"
@@ -35,8 +36,27 @@ private:
   TNameMap<std::vector<TRow>> rows_;
 };
 
+/// The platform goes on telling of all its bounces. Those that have passed are known by their day.
+class TPassedBounces {
+public:
+  TPassedBounces(const std::string &path, std::string_view source) {
+    ForEachEarlierRow(path, [&](const TEarlierRow &row) {
+      if (row.Source != source) return;
+      std::string &day = days_[std::string(row.Address)];
+      day = std::max(day, std::string(row.Date));
+    });
+  }
+  bool Has(std::string_view address, std::string_view day) const {
+    const auto passed = days_.find(address);
+    return passed != days_.end() && day <= passed->second;
+  }
+
+private:
+  TNameMap<std::string> days_;
+};
+
 /// True when the address had no row of this source yet.
-bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view source, const std::string &today) {
+bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view source, const std::string &day) {
   const std::string_view address = TrimView(FieldOfLine(line, 0)), cause = TrimView(FieldOfLine(line, 1));
   if (!IsEmail(address)) return false;
   const TBounceColumns &columns = bounces.Columns();
@@ -44,10 +64,10 @@ bool AddBounce(TRowsByAddress &bounces, std::string_view line, std::string_view 
   for (const TRow &row : bounces.Of(address)) {
     const std::string_view from = row.GetField(columns.Source);
     known |= from == source;
-    if (!cause.empty() && NamesCampaign(from)) row.SetField(columns.Cause, cause);
-    row.SetField(columns.Date, today);
+    if (!cause.empty() && from == source && NamesCampaign(from)) row.SetField(columns.Cause, cause);
+    if (row.GetField(columns.Date) < day) row.SetField(columns.Date, day);
   }
-  if (!known) bounces.Add(address, source, cause, today);
+  if (!known) bounces.Add(address, source, cause, day);
   return !known;
 }
 
@@ -114,11 +134,17 @@ static int AddRows(const std::string &path, const TItems &items, const TAdd &add
 
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced) {
-  const std::string path = folder + ListName::Bounces;
+  const std::string path = folder + ListName::Bounces, today = ListDate();
   const TRemovals removals(path);
-  const auto add = [&, today = ListDate()](TRowsByAddress &bounces, const std::string &line) {
-    const bool isFree = removals.IsFreedSince(FieldOfLine(line, 0), converttoint(FieldOfLine(line, 2), 0));
-    return !isFree && AddBounce(bounces, line, source, today);
+  const TPassedBounces passed(path, source);
+  const auto add = [&](TRowsByAddress &bounces, const std::string &line) {
+    const int64_t moment = converttoint(FieldOfLine(line, 2), 0);
+    const std::string day =
+        moment > 0 ? std::min(today, FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(moment * 1000))))
+                   : today;
+    const std::string_view address = TrimView(FieldOfLine(line, 0));
+    const bool isFree = removals.IsFreedSince(address, moment) || (day < today && passed.Has(address, day));
+    return !isFree && AddBounce(bounces, line, source, day);
   };
   return AddRows(path, lines, add, replaced);
 }

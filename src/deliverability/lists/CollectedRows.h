@@ -19,7 +19,7 @@ struct TMailedPerson {
 enum class ReplacedBounces { None, Collected, Routing };
 
 /// Adds one bounce a line, "address TAB cause TAB time", and writes the list once; without a time, in seconds since 1970, also who
-/// was taken off the list since. Returns how many rows were new.
+/// was taken off the list since. Whose bounce has passed since isn't added again. Returns how many rows were new.
 /// Throws ETovarelle when the list can't be read or written; nothing has changed then.
 int AddBounceToList(const std::string &folder, const std::vector<std::string> &lines, std::string_view source,
                     ReplacedBounces replaced = ReplacedBounces::None);

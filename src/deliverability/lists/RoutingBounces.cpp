@@ -17,21 +17,27 @@ std::optional<int> ReadNumber(std::string_view text) {
   return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
-TRoutingCauseSetting ReadSetting(const std::string &cause, std::string_view value) {
-  TRoutingCauseSetting setting{.Cause = cause};
+/// None for what is none.
+std::optional<TRoutingCauseSetting> ReadSetting(const std::string &cause, std::string_view value) {
   const size_t end = value.find(marker);
-  if (end == value.npos) return setting;
+  if (end == value.npos) return {};
   const std::optional<int> days = ReadNumber(TrimView(value.substr(end + marker.size())));
-  if (!days || *days < 0) return setting;
-  return {.Cause = cause, .Active = value.substr(0, end) == "1", .Days = *days};
+  if (!days || *days < 0) return {};
+  return TRoutingCauseSetting{.Cause = cause, .Active = value.substr(0, end) == "1", .Days = *days};
 }
 
-/// These people exist: the sender was on a blacklist that day, say, or they were on holiday.
-TRoutingCauseSetting UsualSetting(const std::string &cause) {
-  for (const auto &[passing, days] :
-       {std::pair("rc_Refused", 1), {"rc_TooLarge", 1}, {"rc_Unreachable", 7}, {"rc_MailboxFull", 30}})
-    if (EqualNoCase(cause, passing)) return {.Cause = cause, .Active = true, .Days = days};
-  return {.Cause = cause};
+TRoutingCauseSetting UsualSetting(const TBounceCause &cause) {
+  if (cause.Hard) return {.Cause = cause.Name};
+  for (const auto &[soon, days] : {std::pair("rc_Refused", 1), {"rc_TooLarge", 1}, {"rc_Unreachable", 7}})
+    if (EqualNoCase(cause.Name, soon)) return {.Cause = cause.Name, .Active = true, .Days = days};
+  return {.Cause = cause.Name, .Active = true, .Days = 30};
+}
+
+/// Only an earlier version has written so of this one.
+bool IsOfEarlierVersion(const TRoutingCauseSettings &settings) {
+  return std::ranges::any_of(settings, [](const TRoutingCauseSetting &setting) {
+    return EqualNoCase(setting.Cause, "rc_Unreachable") && !setting.Active && setting.Days == 1;
+  });
 }
 
 } // namespace
@@ -39,10 +45,14 @@ TRoutingCauseSetting UsualSetting(const std::string &cause) {
 TRoutingCauseSettings LoadRoutingBouncesConfig(const TIni &options, const TBounceCauses &causes) {
   TRoutingCauseSettings settings;
   for (const auto &[cause, value] : options.Values(settingsSection))
-    settings.push_back(ReadSetting(cause, DecodeMixed(value)));
+    if (const auto setting = ReadSetting(cause, DecodeMixed(value))) settings.push_back(*setting);
+  const bool isEarlier = IsOfEarlierVersion(settings);
   for (const TBounceCause &cause : causes.Causes()) {
-    const auto isOf = [&](const TRoutingCauseSetting &setting) { return EqualNoCase(setting.Cause, cause.Name); };
-    if (std::none_of(settings.begin(), settings.end(), isOf)) settings.push_back(UsualSetting(cause.Name));
+    const TRoutingCauseSetting usual = UsualSetting(cause);
+    const auto known = std::ranges::find_if(
+        settings, [&](const TRoutingCauseSetting &setting) { return EqualNoCase(setting.Cause, cause.Name); });
+    if (known == settings.end()) settings.push_back(usual);
+    else if (!known->Active && known->Days == 1 && (isEarlier || usual.Days != 1)) *known = usual; // untouched
   }
   return settings;
 }
@@ -82,10 +92,13 @@ bool DeleteRoutingBounceExpired(TCustomDataList &bounces, const TBounceCauses &c
   const TBounceColumns columns(bounces);
   if (!columns.IsComplete() || columns.Date < 0) return false;
   TNameMap<int> delays; // by code
+  const auto causeOf = [&](std::string_view code) {
+    const std::string cause = causes.GetCauseText(code);
+    return cause.empty() ? std::string(TBounceCauses::OtherCause) : cause;
+  };
   const auto delayOf = [&](std::string_view code) {
     auto known = delays.find(code);
-    if (known == delays.end())
-      known = delays.emplace(code, DelayForRoutingCause(causes.GetCauseText(code), settings)).first;
+    if (known == delays.end()) known = delays.emplace(code, DelayForRoutingCause(causeOf(code), settings)).first;
     return known->second;
   };
   const auto isExpired = [&](const TRow &bounce) {

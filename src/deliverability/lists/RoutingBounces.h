@@ -1,8 +1,11 @@
-// Bounces may expire when the routing platform or the mail itself tells the reason: a full mailbox is emptied, and its owner
-// can be written to again. "Options.Ini" of the application-data folder says after how many days, for each cause:
+// Only who surely isn't there any more stays a bounce for good. Whatever else the routing platform or the mail says, known or not,
+// says nothing certain of the person, who is written to again after some time. "Options.Ini" of the application-data folder has
+// the days for each cause:
 //
 //   [BouncesCauses]
 //   rc_MailboxFull=1¤30      1: expires, after 30 days; 0: never
+//
+// Earlier versions let nothing expire of itself, and wrote "0¤1" for each cause that nobody had touched.
 #pragma once
 #include "data/CustomDataList.h"
 #include "deliverability/lists/BounceCauses.h"

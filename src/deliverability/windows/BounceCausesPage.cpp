@@ -29,11 +29,9 @@ TBounceCausesPage::TBounceCausesPage(TWorkspace &workspace)
   const auto rows = new QVBoxLayout(list);
   rows->setContentsMargins(0, 0, Space::Near, 0);
   rows->setSpacing(Space::Row);
-  for (const TBounceCause &cause : lists.Causes.Causes()) {
-    if (cause.Name == TBounceCauses::OtherCause && cause.Codes.empty()) continue;
+  for (const TBounceCause &cause : lists.Causes.Causes())
     for (TRoutingCauseSetting &setting : settings_)
       if (EqualNoCase(setting.Cause, cause.Name)) rows->addWidget(MakeCause(cause, setting));
-  }
   rows->addStretch();
   const auto scroll = new QScrollArea;
   scroll->setFrameShape(QFrame::NoFrame);

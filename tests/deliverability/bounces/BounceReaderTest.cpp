@@ -128,8 +128,7 @@ TEST(BounceReader, FindsTheAddressThatFailed) {
 
 TEST(BounceReader, GivesTheServersStatus) {
   EXPECT_EQ(ReadReturnedMail(StatusReport("failed")).Cause, "5.1.1");
-  EXPECT_EQ(ReadReturnedMail(Mail("MAILER-DAEMON@b.example", "Sorry", "<a@c.example>:\r\n550 no such user")).Cause,
-            "550");
+  EXPECT_EQ(ReadReturnedMail(Mail("MAILER-DAEMON@b.example", "Sorry", "<a@c.example>:\r\n550 Refused")).Cause, "550");
 }
 
 TEST(BounceReader, BelievesTheWordsWhereTheCodeStandsForAnything) {
@@ -143,13 +142,75 @@ TEST(BounceReader, BelievesTheWordsWhereTheCodeStandsForAnything) {
                {"550 Bad SPF records for example.org", "5.7.1"},
                {"550 5.1.1 192.0.2.1 has sent to too many recipients this hour", "5.7.1"},
                {"554 This account has been disabled", "5.1.1"},
+               {"550 no such user", "5.1.1"},
                {"450 mailbox unavailable, try later", "450"},
+               {"450 Host not found", "450"},
+               {"550 Requested action not taken: mailbox unavailable", "550"},
+               {"550 5.2.1 This account is temporarily disabled", "4.4.1"},
+               {"550 Blocked: too many unknown users from there", "5.7.1"},
+               {"550-Verification failed for <owner@shop.example> 550-No such person at this address", "5.7.1"},
+               {"550 5.5.0 Sender domain not found", "5.7.1"},
+               {"550 5.1.1 User unknown in relay recipient table", "5.1.1"},
+               {"550 5.1.1 User unknown. Giving up on 192.0.2.1.", "5.1.1"},
+               {"554 5.7.9 Message not accepted: unknown user agent", "5.7.9"},
                {"Connection timed out", "4.4.1"},
                {"550 Requested action not taken", "550"}};
   for (const auto &[words, code] : cases)
     EXPECT_EQ(
         ReadReturnedMail(Mail("Mailer Daemon <a@b.example>", "Sorry", "<a@c.example>:\r\n" + string(words))).Cause,
         code);
+}
+
+/// Of whom the fields for programs tell, with a copy of what was sent.
+string ReportOn(const string &people, const string &copy = "To: info@firm.example\r\n\r\nHi") {
+  return Mail("MAILER-DAEMON@b.example", "Sorry",
+              Part("text/plain", "Failed.") +
+                  Part("message/delivery-status", "Reporting-MTA: dns; b.example\r\n" + people) +
+                  Part("message/rfc822", copy) + "--b--\r\n",
+              Mixed);
+}
+
+TEST(BounceReader, WhoHasLeftTakesNobodyWithHimWhoseMailWentToHim) {
+  const string gone = "\r\nAction: failed\r\nStatus: 5.1.1\r\nDiagnostic-Code: smtp; 550 5.1.1 ",
+               info = "\r\nFinal-Recipient: rfc822; info@firm.example",
+               ben = "\r\nFinal-Recipient: rfc822; ben@firm.example",
+               original = "\r\nOriginal-Recipient: rfc822; info@firm.example";
+  const struct {
+    string people, cause;
+  } cases[] = {{info + gone + "No such user", "5.1.1"},
+               {info + gone + "<info@firm.example>: No\r\n such user", "5.1.1"},
+               {original + info + gone + "No such user", "5.1.1"},
+               {original + ben + gone + "No such user", "5.1.4"},
+               {ben + gone + "No such user", "5.1.4"},
+               {info + gone + "<ben@firm.example>: No such user", "5.1.4"},
+               {info + "\r\nX-Actual-Recipient: rfc822; ben@firm.example" + gone + "No such user", "5.1.4"},
+               {original + ben + gone + "Mailbox quota exceeded", "5.2.2"}};
+  for (const auto &[people, cause] : cases) {
+    const TReturnedMailResult result = ReadReturnedMail(ReportOn(people));
+    EXPECT_EQ(result.Address, "info@firm.example") << people;
+    EXPECT_EQ(result.Cause, cause) << people;
+  }
+  EXPECT_EQ(ReadReturnedMail(Mail("MAILER-DAEMON@b.example", "Sorry",
+                                  "<ben@firm.example> (expanded from <info@firm.example>):\r\n550 no such user\r\n"
+                                  "----- Original message -----\r\nTo: info@firm.example\r\n\r\nHi"))
+                .Cause,
+            "5.1.4");
+  EXPECT_FALSE(ReadReturnedMail(ReportOn(info + "\r\nAction: delivered\r\n" + ben + gone + "No such user")).Bounce);
+}
+
+TEST(BounceReader, EachOneCountsWhomAMessageToAllCouldntReach) {
+  const auto person = [](const string &name, const string &action, const string &status) {
+    return "\r\nFinal-Recipient: rfc822; " + name + "@c.example\r\nAction: " + action + "\r\nStatus: " + status +
+           "\r\n";
+  };
+  const TReturnedMailResult result = ReadReturnedMail(
+      ReportOn(person("late", "delayed", "4.4.1") + person("full", "failed", "5.2.2") +
+                   person("gone", "failed", "5.1.1") + person("strange", "failed", "5.1.1"),
+               "To: friends@shop.example\r\n\r\nHi"),
+      [](std::string_view address) { return address.ends_with("@c.example") && !address.starts_with("strange"); });
+  EXPECT_EQ(result.Address + result.Cause, "full@c.example5.2.2");
+  ASSERT_EQ(result.Others.size(), 1u);
+  EXPECT_EQ(result.Others[0].Address + result.Others[0].Cause, "gone@c.example5.1.1");
 }
 
 TEST(BounceReader, NamesTheCampaignThatAMailQuotes) {

@@ -38,8 +38,11 @@ TEST_F(RoutingBounces, ExpireAtTheEndOfTheirDays) {
   const TDateTime midnight(2024, 3, 31);
   EXPECT_THAT(After("rc_full=1¤30", midnight), ElementsAre("full@x"));
   EXPECT_THAT(After("rc_full=1¤30", IncSecond(midnight, 1)), ElementsAre());
-  for (const char *never : {"", "rc_full=0¤1", "rc_full=1", "rc_full=1¤many", "rc_full=1¤-5"})
-    EXPECT_THAT(After(never, TDateTime(2099, 1, 1)), ElementsAre("full@x")) << never;
+  EXPECT_THAT(After("rc_full=0¤30", TDateTime(2099, 1, 1)), ElementsAre("full@x"));
+  for (const char *usual : {"", "rc_full=0¤1", "rc_full=1", "rc_full=1¤many", "rc_full=1¤-5"}) {
+    EXPECT_THAT(After(usual, midnight), ElementsAre("full@x")) << usual;
+    EXPECT_THAT(After(usual, IncSecond(midnight, 1)), ElementsAre()) << usual;
+  }
 }
 
 TEST_F(RoutingBounces, OnlyThoseExpireWhoseReasonPasses) {
@@ -52,15 +55,34 @@ TEST_F(RoutingBounces, OnlyThoseExpireWhoseReasonPasses) {
               ElementsAre("pop@x", "typed@x", "baddate@x", "gone@x", "mailgone@x", "mailundated@x"));
 }
 
-TEST_F(RoutingBounces, WhoExistsIsWrittenToAgainUnlessSomebodyHasSetItOtherwise) {
+TEST_F(RoutingBounces, OnlyWhoSurelyIsntThereStaysABounce) {
   causes.LoadBouncesDef(AssetsFolder());
-  for (const char *line : {"blocked@x\t¤POP¤K7¤5.7.1\t\t20240101", "dmarc@x\t¤POP¤K7¤5.7.26\t\t20240101",
-                           "full@x\t¤POP¤K7¤5.2.2\t\t20240101", "gone@x\t¤POP¤K7¤5.1.1\t\t20240101"})
+  const struct {
+    int Days; // 0: for good
+    std::vector<const char *> Codes;
+  } cases[] = {{0, {"5.1.1", "5.1.2", "5.1.3", "5.1.6", "5.1.10", "5.2.1", "511"}},
+               {1, {"5.7.1", "5.7.26", "5.7.606", "5.7.9", "4.7.500", "5.1.8", "554", "5.3.4"}},
+               {7, {"4.2.1", "4.1.8", "4.3.5", "5.4.300", "5.4.0", "4.4.7"}},
+               {30, {"5.2.2", "5.2.121", "550", "551", "5.0.0", "5.1.0", "5.1.4", "999", "-100"}}};
+  for (const auto &[days, codes] : cases)
+    for (const std::string code : codes)
+      for (const std::string &source : {"¤POP¤K7¤" + code + "\t", "C1\t" + code}) {
+        bounces.Clear();
+        bounces.AddLine("a@x\t" + source + "\t20240101");
+        const TDateTime last = IncDay(TDateTime(2024, 1, 1), days);
+        EXPECT_EQ(After("", last).size(), 1u) << source;
+        EXPECT_EQ(After("", days ? IncSecond(last, 1) : TDateTime(2099, 1, 1)).size(), days ? 0u : 1u) << source;
+      }
+}
+
+TEST_F(RoutingBounces, WhatSomebodyHasSetCountsAndWhatAnEarlierVersionWroteOfItselfDoesnt) {
+  causes.LoadBouncesDef(AssetsFolder());
+  for (const char *line : {"blocked@x\t¤POP¤K7¤5.7.1\t\t20240101", "full@x\t¤POP¤K7¤5.2.2\t\t20240101"})
     bounces.AddLine(line);
-  EXPECT_EQ(After("", TDateTime(2024, 1, 1)).size(), 4u);
-  EXPECT_THAT(After("", TDateTime(2024, 1, 3)), ElementsAre("full@x", "gone@x"));
-  EXPECT_THAT(After("", TDateTime(2024, 2, 3)), ElementsAre("gone@x"));
-  EXPECT_EQ(After("rc_Refused=0¤1", TDateTime(2024, 1, 3)).size(), 4u);
+  const TDateTime later(2025, 1, 1);
+  EXPECT_THAT(After("rc_Refused=0¤1", later), ElementsAre("blocked@x"));
+  EXPECT_THAT(After("rc_Refused=0¤1\r\nrc_Unreachable=0¤1\r\nrc_MailboxFull=0¤1", later), ElementsAre());
+  EXPECT_THAT(After("rc_Unreachable=0¤1\r\nrc_MailboxFull=1¤900", later), ElementsAre("full@x"));
 }
 
 TEST_F(RoutingBounces, CausesAndSettingsComeBackAsTheyWereSaved) {

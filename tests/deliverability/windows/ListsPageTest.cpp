@@ -201,7 +201,7 @@ TEST_F(ListsPage, ChoosingAListOpensItAndItsTickIsTheCampaigns) {
 TEST_F(ListsPage, EachBounceTabKeepsItsGroupsSearchAndChoice) {
   ChangeList(folder + ListName::Bounces, [&](TDataList &rows) {
     for (const char *line : {"a@x.example\t¤POP¤\t\t20240101", "b@y.example\t¤POP¤\t\t20240101",
-                             "c@x.example\tC1\t550\t20240101", "d@x.example\tC1\t452\t20240101"})
+                             "c@x.example\tC1\t5.1.1\t20240101", "d@x.example\tC1\t452\t20240101"})
       rows.AddLine(line);
     return true;
   });
@@ -287,7 +287,7 @@ TEST_F(ListsPage, TheOptionsSayWhenBouncesAreForgotten) {
   TBounceCausesPage causes(workspace);
   const auto boxes = causes.findChildren<QCheckBox *>();
   const auto days = causes.findChildren<TNumberEdit *>();
-  ASSERT_EQ(boxes.size(), 5);
+  ASSERT_EQ(boxes.size(), 6);
   EXPECT_TRUE(boxes[0]->isChecked() && days[0]->value() == 30) << "a full mailbox is emptied";
   boxes[0]->setChecked(false);
   EXPECT_FALSE(days[0]->isEnabled());

@@ -2,6 +2,7 @@
 #include "ServiceFixture.h"
 #include "deliverability/Blacklists.h"
 #include "peers/RawServer.h"
+#include "shared/Folders.h"
 #include "shared/OptionsFile.h"
 
 using namespace testing;
@@ -53,6 +54,23 @@ TEST_F(AddonDownloads, AreRenewedFromTheService) {
   Check();
   EXPECT_EQ(ReadFile(Data + "BouncesDef.dat"), oldCauses);
   EXPECT_EQ(Dates("BouncesDef2"), dates);
+}
+
+TEST_F(AddonDownloads, TheDeliveredCausesReachWhoeverHasEarlierOnesButForThoseOfTheCompany) {
+  const std::string delivered = ReadFile(AssetsFolder() + "BouncesDef.dat");
+  WriteFile(Data + "BouncesDef.dat", oldCauses);
+  Check(); // the service has none
+  Workspace->CopyDataFiles();
+  EXPECT_EQ(ReadFile(Data + "BouncesDef.dat"), delivered);
+
+  const TRawServer server([&](TRawServer::TConnection &connection, const std::string &request) {
+    connection.Send(TRawServer::Ok(request.find("/BouncesDef3024 ") != request.npos ? newCauses + "|COK" : texts, ""));
+  });
+  Workspace->Account.GetUrl = server.Address();
+  SetDates("BouncesDef2", "");
+  Check();
+  Workspace->CopyDataFiles();
+  EXPECT_EQ(ReadFile(Data + "BouncesDef.dat"), newCauses);
 }
 
 TEST_F(AddonDownloads, AskOnceADayAndOnlyForWhatChanged) {
