@@ -132,12 +132,19 @@ TMainForm::TMainForm(TWorkspace &workspace)
 
   workspace.Program.WriteDefaultRegistry(workspace.Settings);
 
-  // What a send tells the service at its end is nobody's concern.
-  SetNetProgressAllowed([&] {
-    return workspace.Options.NetProgress && workspace.Flags.GetAppFlag(AppFlag::Started) &&
-           workspace.Sending.Stage() != SendStage::Ending;
+  // What a send tells the service at its end is nobody's concern. Before it begins, nothing else says why the window is grey.
+  const auto isBeforeSend = [&sending = workspace.Sending] {
+    return sending.Stage() == SendStage::Checking || sending.Stage() == SendStage::Registering;
+  };
+  SetNetProgressAllowed([&workspace, isBeforeSend] {
+    return workspace.Flags.GetAppFlag(AppFlag::Started) &&
+           (isBeforeSend() || (workspace.Options.NetProgress && workspace.Sending.Stage() != SendStage::Ending));
   });
-  workspace.Tracking.OnWaiting = [](bool waiting) { waiting ? ShowNetProgress() : CloseNetProgress(false); };
+  workspace.Tracking.OnWaiting = [&workspace, isBeforeSend](bool waiting) {
+    if (!waiting) CloseNetProgress(false);
+    else if (isBeforeSend()) ShowNetProgress(Loc("qsSendAsksService"), [&workspace] { workspace.Sending.Abort(); });
+    else ShowNetProgress();
+  };
 }
 
 void TMainForm::MakePages() {
@@ -236,7 +243,7 @@ std::vector<TStartStep> TMainForm::StartSteps(const std::vector<std::string> &pa
       {"account",
        [this] { // nobody waits for the answer: the service may be far away or gone
          account_ =
-             workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account},
+             workspace_.Tracking.CheckRegister({.KindOfRequest = KindOfRequest::Account, .IsAwaited = false},
                                                [this](const TTrackingAnswer &answer) { AccountAnswered(answer); });
        }},
       {"data files", [this] { workspace_.CopyDataFiles(); }},

@@ -67,6 +67,46 @@ TReadEntries EntriesOf(const TDataList &list, int column, ListKind kind) {
   return read;
 }
 
+namespace {
+
+/// "*@x.example (recipients: 51)"
+std::vector<std::string> WithRecipients(const std::vector<std::string> &domains, const TEachAddress &recipients) {
+  std::map<std::string, TEntrySet> people;
+  for (const std::string &domain : domains) people[EmailDomain(domain)];
+  recipients([&](std::string_view address) {
+    const std::string domain = EmailDomain(address);
+    for (const size_t from : {size_t{0}, domain.rfind('.')}) // ".ru" is an entry, too
+      if (const auto found = from < domain.size() ? people.find(domain.substr(from)) : people.end();
+          found != people.end())
+        found->second.Add(address);
+  });
+  std::vector<std::string> names;
+  for (const std::string &domain : domains)
+    names.push_back(LocFormat("qsListDomainRecipients", domain, people[EmailDomain(domain)].Count()));
+  return names;
+}
+
+} // namespace
+
+std::optional<std::vector<std::string>> LeaveOutDomains(std::vector<std::string> &entries, const TDataList &list,
+                                                        const TEachAddress &recipients, TAsk &ask) {
+  std::vector<std::string> domains;
+  if (std::ranges::none_of(entries, IsWholeDomain)) return domains;
+  TEntrySet settled;
+  const int column = LookUpColumn(list, ListKind::Emails);
+  for (const TRow row : list.Rows()) settled.Add(row.GetField(column));
+  for (const std::string &entry : entries)
+    if (IsWholeDomain(entry) && settled.Add(entry)) domains.push_back(entry);
+  if (domains.empty()) return domains;
+  const std::vector<std::string> names = WithRecipients(domains, recipients);
+  const TAct act = AskAct(ask, {.text = LocFormat("qsListWholeDomains", FirstOf(names)),
+                                .caption = Loc("qsDialogCaptionAttention"),
+                                .acts = {"qsListDomainsLeaveOut", "qsListDomainsBlock"}});
+  if (act == "qsListDomainsBlock") return std::vector<std::string>();
+  std::erase_if(entries, [&](const std::string &entry) { return std::ranges::find(domains, entry) != domains.end(); });
+  return act ? std::optional(domains) : std::nullopt;
+}
+
 TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     : Pool(session),
       Texts(Causes, [&session](std::string_view id) { return session.CampaignIds.GetCampaignNameFromCampaignID(id); }),
@@ -166,6 +206,17 @@ void TBlacklists::AskToReload(TList &list) {
   if (act) Reload(list);
 }
 
+TRow TBlacklists::Paste(TList &list, const TRow &before, const std::string &text) {
+  std::vector<std::string> entries = list.Edited.EntriesToPaste(text);
+  std::optional leftOut = std::vector<std::string>();
+  if (entries.size() > 1 && list.Edited.Kind() == ListKind::Emails) // a single one is as good as typed
+    leftOut = LeaveOutDomains(entries, list.Edited.Rows, KnownPeople(), session_.Ask);
+  if (!leftOut) return {};
+  const TRow last = list.Edited.Paste(before, text, *leftOut);
+  Refresh(list);
+  return last;
+}
+
 void TBlacklists::Refresh(TList &list) {
   list.Shown.Refresh();
   emit Changed();
@@ -257,6 +308,16 @@ void TBlacklists::DeleteReplaced(TList &list) const {
   list.Edited.DeleteAll([&](const TRow &row) { return isInPart(row) && !saysNo(row); });
 }
 
+/// Whom this company writes to, as far as it is known here.
+TEachAddress TBlacklists::KnownPeople() const {
+  return [this](const std::function<void(std::string_view)> &take) {
+    AddressesOfWorkstation(session_.Folders.ApplicationData())(take);
+    const TDataList &list = session_.Campaign.Recipients;
+    const int email = list.GetFieldByContent(ContentKind::Email);
+    for (const TRow row : list.Rows()) take(TrimView(row.GetField(email)));
+  };
+}
+
 int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveOrAbandon) >= Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
@@ -270,7 +331,9 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   const std::optional<int> column = AskEntryColumn(imported->List, kind, session_.Ask);
   if (!column) return -1;
   RenewByColumn(imported->Refresh, *column);
-  const TReadEntries read = EntriesOf(imported->List, *column, kind);
+  TReadEntries read = EntriesOf(imported->List, *column, kind);
+  if (kind == ListKind::Emails && !LeaveOutDomains(read.Entries, list.Edited.Rows, KnownPeople(), session_.Ask))
+    return -1;
   if (read.Entries.empty()) { // a list is never replaced by nothing
     Tell(Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);
     return -1;
@@ -510,7 +573,7 @@ bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
 }
 
 std::vector<std::string> TBlacklists::ListsWatchedForLosses() const {
-  std::vector<std::string> paths{Pool.Folder() + ListName::Abuses};
+  std::vector<std::string> paths{Pool.Folder() + ListName::Abuses, Pool.Folder() + ListName::Bounces};
   for (const TDataItem &item : Pool.Items()) paths.push_back(item.FileName);
   return paths;
 }
@@ -518,7 +581,7 @@ std::vector<std::string> TBlacklists::ListsWatchedForLosses() const {
 /// Nobody would miss them after a power cut: the next send asks about whatever a list has lost.
 void TBlacklists::NoteEntered(TList &list) {
   std::vector<std::string> entered = list.Edited.TakeEntered();
-  if (entered.empty() || !list.Edited.IsDirty() || !IsWatchedForLosses(list.Edited.Path())) return;
+  if (entered.empty() || !list.Edited.IsDirty()) return;
   try {
     ExpectEntries(list.Edited.Path(), session_.Folders.ApplicationData(), entered);
     std::ranges::move(entered, std::back_inserter(list.Expected));
@@ -539,7 +602,7 @@ void TBlacklists::ForgetExpected(TList &list) {
 
 /// As soon as a list has changed: an older file may come back long before the next send.
 void TBlacklists::NoteLists() {
-  for (TList *list : {&Blacklist, &Abuses}) NoteEntered(*list);
+  for (TList *list : Lists()) NoteEntered(*list);
   if (noting_.Running() || Pool.Items().empty()) return;
   std::vector<std::string> paths = ListsWatchedForLosses();
   std::vector<TFileStamp> stamps;
@@ -561,10 +624,16 @@ void TBlacklists::NoteLists() {
       }});
 }
 
+/// A person had put them there, maybe whole domains.
+void TBlacklists::PutBack(const std::string &path, const std::vector<std::string> &lost) const {
+  AddEntries(path, lost);
+  if (KindOfList(path) != ListKind::Bounces) KeepAsked(Pool.Folder(), lost);
+}
+
 /// What is typed here and isn't saved yet wasn't lost.
 void TBlacklists::LeaveOutUnsaved(const std::string &path, std::vector<std::string> &lost) const {
   TEntrySet unsaved;
-  for (const TList *list : {&Blacklist, &Abuses})
+  for (const TList *list : {&Blacklist, &Bounces, &Abuses})
     if (list->Edited.Path() == path)
       for (const std::string &entry : list->Expected) unsaved.Add(entry);
   std::erase_if(lost, [&](const std::string &entry) { return unsaved.Has(entry); });
@@ -577,7 +646,7 @@ void TBlacklists::BringBack(const std::string &path, std::vector<std::string> lo
   LeaveOutUnsaved(path, lost);
   if (lost.empty() || lost.size() > few) return;
   try {
-    AddToBlacklist(path, lost);
+    PutBack(path, lost);
     ReadChangedFiles();
   } catch (const ETovarelle &) { // a send tells it
   }
@@ -600,7 +669,7 @@ bool TBlacklists::SettleLosses() {
                 .caption = Loc("qsDialogCaptionAttention"),
                 .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
     if (!act) return false;
-    if (act == "qsUnsubscribeDoubtsBlock") AddToBlacklist(path, lost);
+    if (act == "qsUnsubscribeDoubtsBlock") PutBack(path, lost);
     else KeepRemoved(path, lost);
   }
   return true;

@@ -47,6 +47,10 @@ TReadEntries EntriesOf(const TDataList &list, int column, ListKind kind);
 /// Where they stand. A file may name the clerk beside each customer: when several columns have addresses, and none is called
 /// so, the person is asked; none when he gives up. `why` comes before the question, which is asked in any case then.
 std::optional<int> AskEntryColumn(const TDataList &list, ListKind kind, TAsk &ask, const std::string &why = "");
+/// "*@x.example" among addresses blocks everybody there, and "@x.example" may be an address that has lost its first half: the
+/// person is asked about those that `list` doesn't hold yet. Gives what is left out; none when he gives up.
+std::optional<std::vector<std::string>> LeaveOutDomains(std::vector<std::string> &entries, const TDataList &list,
+                                                        const TEachAddress &recipients, TAsk &ask);
 /// The list is renewed by this column of the request alone.
 void RenewByColumn(TAutoUpdateListInfos &infos, int column);
 
@@ -82,6 +86,8 @@ public:
   /// The same when the person agrees.
   void AskToReload(TList &list);
   void ReloadBouncesDef();
+  /// One entry a line, or each address of a line; the last one is returned.
+  TRow Paste(TList &list, const TRow &before, const std::string &text);
   /// After rows were changed.
   void Refresh(TList &list);
   /// Asks when these are more than people see at once: one key may do it.
@@ -151,6 +157,7 @@ private:
   std::vector<TList *> Lists() { return {&Blacklist, &Bounces, &Abuses}; }
   bool OpenList(TList &list, const std::string &path);
   void DeleteReplaced(TList &list) const;
+  TEachAddress KnownPeople() const;
   void ReadChangedFiles();
   void RemoveExpired();
   void ReadLists(int64_t bytes, const std::function<void()> &read);
@@ -160,6 +167,7 @@ private:
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   void LeaveOutUnsaved(const std::string &path, std::vector<std::string> &lost) const;
+  void PutBack(const std::string &path, const std::vector<std::string> &lost) const;
   void BringBack(const std::string &path, std::vector<std::string> lost);
   void NoteEntered(TList &list);
   void ForgetExpected(TList &list);

@@ -206,14 +206,23 @@ std::vector<std::string_view> TEditedList::EntriesOf(std::string_view line) cons
   return {FieldOfLine(line, 0)};
 }
 
-TRow TEditedList::Paste(const TRow &before, std::string_view text) {
+std::vector<std::string> TEditedList::EntriesToPaste(std::string_view text) const {
+  std::vector<std::string> entries;
+  for (const std::string &line : StringToList(text, '\n'))
+    for (const std::string_view entry : EntriesOf(line))
+      if (!TrimView(entry).empty()) entries.push_back(Cleaned(entry));
+  return entries;
+}
+
+TRow TEditedList::Paste(const TRow &before, std::string_view text, const std::vector<std::string> &leftOut) {
   TRow last;
   int index = before ? Rows.IndexOf(before) : -1;
   Rows.BeginUpdate();
   for (const std::string &line : StringToList(text, '\n'))
-    for (const std::string_view entry : EntriesOf(line)) {
-      if (TrimView(entry).empty()) continue;
-      last = NewRow(index, Cleaned(entry));
+    for (const std::string_view part : EntriesOf(line)) {
+      const std::string entry = Cleaned(part);
+      if (entry.empty() || std::ranges::find(leftOut, entry) != leftOut.end()) continue;
+      last = NewRow(index, entry);
       if (!HasSources() && Rows.GetfieldCount() > 1) last.SetLine(line);
       if (index >= 0) ++index;
     }
@@ -280,7 +289,7 @@ int TEditedList::Import(const std::vector<std::string> &entries, std::vector<std
   Rows.BeginUpdate();
   for (const std::string &text : entries) {
     const std::string entry = Cleaned(text);
-    if (entry.empty() || (!areDomains && !IsEmail(entry))) continue;
+    if (entry.empty() || (!areDomains && !IsEmail(entry) && !IsWholeDomain(entry))) continue;
     ++used;
     if (!known.Add(entry)) continue;
     if (added) added->push_back(entry);

@@ -47,7 +47,8 @@ public:
   TRow Insert(const TRow &before = {});
   TRow Duplicate(const TRow &row);
   /// One entry a line, or each address of a line; the last one is returned.
-  TRow Paste(const TRow &before, std::string_view text);
+  TRow Paste(const TRow &before, std::string_view text, const std::vector<std::string> &leftOut = {});
+  std::vector<std::string> EntriesToPaste(std::string_view text) const;
   void SetEntry(const TRow &row, std::string_view text);
   /// Which rows an operation may touch.
   using TPart = std::function<bool(const TRow &row)>;

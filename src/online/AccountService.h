@@ -29,6 +29,7 @@ struct TCheckRegisterInfos {
   std::string ExtraParams = {};                  // more of the query, as it is sent
   bool DRC = false;                              // for a rendering preview
   bool TriesLinks = false;                       // fills IsAtLinks, which may take some seconds
+  bool IsAwaited = true;                         // the person is told that the program waits
 };
 
 struct TCheckRegisterResult {

@@ -77,7 +77,7 @@ struct TRequestHttpParams : THttpParams {
 };
 
 /// Tries again while there is no whole answer, with a second between the attempts. A post is repeated only when nothing
-/// of it left.
+/// of it left, and nobody waits twice for a server that has said nothing in its time.
 int RequestHttp(TRequestHttpParams &params);
 
 struct TPostHttpParams : THttpParams {

@@ -132,7 +132,8 @@ int PostHttp(TPostHttpParams &params, int &step) {
     const int status = exchange.Run(PostSilence(params.Timeout, size));
     step = 4033;
     if (!params.Filtered) params.Content = exchange.Body.TakeHeld();
-    return {status, !exchange.RequestLeft() && !params.Stop.stop_requested()};
+    const bool isMute = params.ErrorNumber == CURLE_OPERATION_TIMEDOUT;
+    return {status, !isMute && !exchange.RequestLeft() && !params.Stop.stop_requested()};
   });
   step = 4200;
   return result;

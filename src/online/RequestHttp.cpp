@@ -104,7 +104,8 @@ THttpAttempt RequestOnce(TRequest &request) {
     if (status >= 1000 || params.Filtered) {
       constexpr std::array final = {CURLE_URL_MALFORMAT, LocalServerRefused, CURLE_FILESIZE_EXCEEDED};
       const bool repeatsNothing = params.IsGet || !exchange.RequestLeft();
-      const bool mayHelp = std::ranges::find(final, params.ErrorNumber) == final.end();
+      const bool isMute = params.ErrorNumber == CURLE_OPERATION_TIMEDOUT && exchange.Headers.empty();
+      const bool mayHelp = !isMute && std::ranges::find(final, params.ErrorNumber) == final.end();
       return {status, status == HttpResult::NotExchanged && repeatsNothing && mayHelp};
     }
     if (status == 304 && request.cached) {

@@ -81,6 +81,17 @@ std::shared_ptr<void> TTrackingActions::Wait() {
           }};
 }
 
+bool TTrackingActions::IsSilent() const {
+  return *silentSince_ && TClock::now() - **silentSince_ < std::chrono::minutes(1);
+}
+
+/// One that refuses at once costs nobody time, and may be started meanwhile.
+void TTrackingActions::Note(TMoment &silentSince, TClock::time_point asked, int status) {
+  const auto now = TClock::now();
+  const bool isSilent = status == HttpResult::NotExchanged && now - asked > std::chrono::seconds(3);
+  silentSince = isSilent ? TMoment(now) : std::nullopt;
+}
+
 template <class TResult>
 TJobCallbacks<TResult> TTrackingActions::EndWith(TTrackingAnswer (*take)(TSession &, TResult &), TOnEnd onEnd,
                                                  bool isAwaited) {
@@ -105,14 +116,16 @@ TJobHandle TTrackingActions::CheckRegister(const TCheckRegisterInfos &infos, TOn
     return TellOffline(std::move(onEnd));
   }
   const auto tell = [&session = session_, before = session_.Account.AccountType, changed = OnAccountChanged,
-                     onEnd = std::move(onEnd)](const TTrackingAnswer &answer) {
+                     onEnd = std::move(onEnd), silentSince = silentSince_,
+                     asked = TClock::now()](const TTrackingAnswer &answer) {
+    Note(*silentSince, asked, answer.LastStatus);
     if (onEnd) onEnd(answer);
     if (changed && session.Account.AccountType != before) changed();
   };
   return ::CheckRegister(
       session_.Jobs,
       {.Infos = infos, .TimeOut = session_.Options.TimeOut_Com, .Proxy = ProxyLogin(), .Secret = Secret()},
-      EndWith(infos.DRC ? &EndPreviewRegisterJob : &EndCheckRegisterJob, tell));
+      EndWith(infos.DRC ? &EndPreviewRegisterJob : &EndCheckRegisterJob, tell, infos.IsAwaited));
 }
 
 void TTrackingActions::AskForAccount() { account_ = CheckRegister({.KindOfRequest = KindOfRequest::Account}); }

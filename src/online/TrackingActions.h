@@ -12,9 +12,11 @@
 #include "online/InternetContext.h"
 #include "online/NetworkJobs.h"
 #include "session/Session.h"
+#include <chrono>
 #include <functional>
 #include <istream>
 #include <memory>
+#include <optional>
 #include <string>
 
 enum class TrackingResult : uint8_t {
@@ -91,13 +93,19 @@ public:
 
   /// True from the first request to the end of the last: windows then show that people have to wait.
   std::function<void(bool waiting)> OnWaiting;
+  /// For as long as somebody holds it, a request runs.
+  std::shared_ptr<void> Wait();
+
+  /// The online service has let somebody wait in vain just now. Who can do without it doesn't wait again.
+  bool IsSilent() const;
+  using TClock = std::chrono::steady_clock;
+  /// `status`: of its answer, or an HttpResult.
+  void NoteAnswer(TClock::time_point asked, int status) { Note(*silentSince_, asked, status); }
 
 private:
   TJobHandle TellOffline(TOnEnd onEnd);
   void TakeLinksAddress();
   TCredentials ProxyLogin() const;
-  /// For as long as somebody holds it, a request runs.
-  std::shared_ptr<void> Wait();
   /// Turns the result of a job into the answer of its request.
   template <class TResult>
   TJobCallbacks<TResult> EndWith(TTrackingAnswer (*take)(TSession &session, TResult &), TOnEnd onEnd,
@@ -107,4 +115,7 @@ private:
   const TInternetContext &internet_;
   TJobHandle linksAddress_, account_;
   std::shared_ptr<int> running_ = std::make_shared<int>(0);
+  using TMoment = std::optional<TClock::time_point>;
+  static void Note(TMoment &silentSince, TClock::time_point asked, int status);
+  std::shared_ptr<TMoment> silentSince_ = std::make_shared<TMoment>(); // requests may end after this object
 };

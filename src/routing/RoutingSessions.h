@@ -89,6 +89,7 @@ public:
   /// Asks the platform what became of uploads that it never confirmed, and frees the people of those that it won't
   /// deliver. `onEnd` comes always, at once when there are none.
   void ResolveUploads(std::function<void()> onEnd);
+  std::vector<std::string> UploadsInDoubt() const;
 
   // While a session waits for its time at the platform
   /// Also those that others have planned since the campaign was opened here.
@@ -136,7 +137,6 @@ private:
   void CountSent(int more);
   void Stopped(const TRoutingSession &session, const std::vector<std::string> &people);
   void WriteHistory(const std::string &id, const std::string &line, const std::vector<std::string> &details = {});
-  std::vector<std::string> UploadsInDoubt() const;
   void AskForVerdicts(std::function<void()> onEnd);
   void TakeVerdicts(const TVerdicts &verdicts);
   void EndRound();

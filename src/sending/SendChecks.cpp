@@ -70,7 +70,17 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
   if (!RoutingAdvice()) return End(false);
   // Nobody is written to before it is known whom the platform has reached.
-  routing_.ResolveUploads([this] { AskService(); });
+  waiting_ = routing_.UploadsInDoubt().empty() ? std::make_shared<int>() : tracking_.Wait();
+  routing_.ResolveUploads([this, waiting = std::weak_ptr(waiting_)] {
+    if (!waiting.expired()) AskService();
+  });
+}
+
+void TSendChecks::Cancel() {
+  if (!waiting_) return;
+  waiting_.reset();
+  request_.Drop();
+  End(false);
 }
 
 void TSendChecks::End(bool isReady) {
@@ -162,7 +172,7 @@ void TSendChecks::AskService() {
 /// Once a day, and the send goes on whatever comes of it: older rules do too.
 void TSendChecks::DownloadRules() {
   const std::string &data = session_.Folders.ApplicationData();
-  if (!NeedsRules() || RulesAreOfToday(data)) return CheckAll();
+  if (!NeedsRules() || RulesAreOfToday(data) || tracking_.IsSilent()) return CheckAll();
   request_ =
       tracking_.TestUrl({.Url = Loc("~qvupdatedownload") + "?qv/addons/QualifyRecipientsRules.dat", .ToService = true},
                         [this, data](const TTrackingAnswer &answer) {
@@ -172,6 +182,7 @@ void TSendChecks::DownloadRules() {
 }
 
 void TSendChecks::CheckAll() {
+  waiting_.reset();
   bool isReady = false;
   try {
     isReady = Check();

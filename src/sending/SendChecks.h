@@ -26,6 +26,8 @@ public:
   using TOnEnd = std::function<void(std::optional<TSendOrder> order)>;
   /// Answers once, at once or later.
   void Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs, TOnEnd onEnd);
+  /// While it waits for servers.
+  void Cancel();
   /// The list may have changed since they have ended: whoever came into it is checked too, and nobody is asked. An old list may
   /// have come back, too: then nothing but the order tells who is gone.
   struct TLeftOut {
@@ -94,5 +96,6 @@ private:
   TDeletedPeople deleted_;                  // until the history names them
   THistoryNode deletedNode_;                // then
   bool isTextVersionCorrect_ = true;
+  std::shared_ptr<void> waiting_; // for servers, until the checks begin
   TJobHandle request_;
 };

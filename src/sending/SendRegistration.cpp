@@ -113,6 +113,7 @@ void TSendRegistration::CheckAccount() {
   if (!order_->IsTest())
     infos.ExtraParams = "record=" + session_.Campaign.Id + "&message=" + ServiceNameOfMessage(session_);
   Record("[info]", infos);
+  if (tracking_.IsSilent()) return TrackingCheckEvent2({.LastStatus = HttpResult::NotExchanged});
   request_ = tracking_.CheckRegister(infos, Then(&TSendRegistration::TrackingCheckEvent2));
 }
 

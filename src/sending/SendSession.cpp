@@ -647,6 +647,7 @@ void TSendSession::Resume() {
 
 void TSendSession::Abort() {
   switch (stage_) {
+  case SendStage::Checking: return checks_.Cancel();
   case SendStage::Registering: return registration_.Cancel();
   case SendStage::Waiting:
     clock_.stop();

@@ -295,6 +295,8 @@ EmailError FindEmailError(std::string_view address, int *position) {
   if (separator == 0) return fault(EmailError::NothingBeforeAt, 0);
   if (const size_t at = FindRefused(address.substr(0, separator), UserCharacters, true); at != npos)
     return fault(EmailError::CharacterBeforeAt, at);
+  if (address.substr(0, separator) == "*") // everybody there, as people write it
+    return fault(EmailError::CharacterBeforeAt, 0);
   const std::string_view domain = address.substr(separator + 1);
   if (const size_t at = FindRefused(domain, HostCharacters, false); at != npos)
     return fault(EmailError::CharacterInDomain, separator + 1 + at);

@@ -1,4 +1,5 @@
 #include "ui/NetProgress.h"
+#include "shared/Loc.h"
 #include "ui/HtmlLabel.h"
 #include "ui/Icons.h"
 #include "ui/ImGauge.h"
@@ -6,7 +7,9 @@
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QPointer>
+#include <QPushButton>
 #include <QTimer>
 #include <QVBoxLayout>
 
@@ -36,15 +39,25 @@ TFormNetProgress::TFormNetProgress() : TTradForm("FormNetProgress") {
   setProperty(GoesByItself, true);
   const auto picture = new QLabel;
   picture->setPixmap(IconPixmap("cloud-arrow-up", Size::LargeIcon, devicePixelRatioF(), Tone::Accent));
-  const auto text = new THtmlLabel;
-  text->setObjectName("LabelMessage");
-  text->setMinimumWidth(340);
+  text_ = new THtmlLabel;
+  text_->setObjectName("LabelMessage");
+  text_->setMinimumWidth(340);
+  stop_ = new QPushButton(QString::fromStdString(Loc("qsCancel")));
+  stop_->setObjectName("StopBut");
+  stop_->setAutoDefault(false);
+  stop_->hide();
+  connect(stop_, &QPushButton::clicked, this, [this] {
+    const auto onStop = onStop_;
+    CloseNetProgress(true);
+    onStop();
+  });
   const auto gauge = new TimGauge;
   gauge->StartAnimation();
   const auto column = new QVBoxLayout;
   column->setSpacing(Space::Row);
-  column->addWidget(text);
+  column->addWidget(text_);
   column->addWidget(gauge);
+  column->addWidget(stop_, 0, Qt::AlignRight);
   const auto row = new QHBoxLayout(this);
   row->setSpacing(Space::Group);
   row->addWidget(picture);
@@ -52,13 +65,25 @@ TFormNetProgress::TFormNetProgress() : TTradForm("FormNetProgress") {
   TradControls();
 }
 
+void TFormNetProgress::Tell(const std::string &text, std::function<void()> onStop) {
+  if (!text.empty()) text_->setText(QString::fromStdString(text));
+  onStop_ = std::move(onStop);
+  stop_->setVisible(static_cast<bool>(onStop_));
+}
+
+/// Else it ends with the work.
+void TFormNetProgress::keyPressEvent(QKeyEvent *event) {
+  if (event->key() == Qt::Key_Escape && onStop_) stop_->click();
+}
+
 void TFormNetProgress::closeEvent(QCloseEvent *event) { event->ignore(); }
 
-void ShowNetProgress() {
+void ShowNetProgress(const std::string &text, std::function<void()> onStop) {
   CloseTimer().stop();
-  if (netProgress) return netProgress->raise();
+  if (netProgress) return netProgress->Tell(text, std::move(onStop)), netProgress->raise();
   if (netProgressAllowed && !netProgressAllowed()) return;
   netProgress = new TFormNetProgress;
+  netProgress->Tell(text, std::move(onStop));
   netProgress->show();
 }
 

@@ -3,9 +3,14 @@
 #pragma once
 #include "ui/TradForm.h"
 #include <functional>
+#include <string>
 
-/// A call while it is shown keeps it open and brings it to the front.
-void ShowNetProgress();
+class QLabel;
+class QPushButton;
+
+/// A call while it is shown keeps it open and brings it to the front. `text` says what is waited for; with `onStop` people can
+/// give up.
+void ShowNetProgress(const std::string &text = "", std::function<void()> onStop = {});
 /// At once, or after a moment, so that calls that follow one another don't make it flicker.
 void CloseNetProgress(bool now);
 bool IsNetProgressShown();
@@ -16,8 +21,14 @@ class TFormNetProgress : public TTradForm {
   Q_OBJECT
 public:
   TFormNetProgress();
+  void Tell(const std::string &text, std::function<void()> onStop);
 
 protected:
-  void keyPressEvent(QKeyEvent *) override {} // it ends with the work
+  void keyPressEvent(QKeyEvent *event) override;
   void closeEvent(QCloseEvent *event) override;
+
+private:
+  QLabel *text_;
+  QPushButton *stop_;
+  std::function<void()> onStop_;
 };

@@ -6,6 +6,7 @@
 #include "campaign/FirstSending.h"
 #include "campaign/ForeignFiles.h"
 #include "campaign/FormerMessages.h"
+#include "campaign/KeptTexts.h"
 #include "campaign/MailPasswords.h"
 #include "campaign/OpenFolder.h"
 #include "campaign/RowAddress.h"
@@ -96,19 +97,59 @@ void GiveMemoryBack(TWorkspace &workspace) {
   });
 }
 
+/// Readers that texts had before one campaign gave them others: the latest that did. Its id stands in the first line.
+class TFormerRules {
+public:
+  TFormerRules(const TReferences &references, const std::string &folder, const std::string &campaignId)
+      : path_(folder + "FormerRules.dat"), id_(campaignId), former_{references.Items} {
+    const std::string text = ReadFileIfExists(path_).value_or("");
+    const size_t end = text.find('\n');
+    const bool isOfCampaign = end != text.npos && text.substr(0, end) == id_;
+    ReadRules(former_, isOfCampaign ? text.substr(end + 1) : "");
+    before_ = former_.Items;
+  }
+  TReference &Of(size_t text) { return former_.Items[text]; }
+  void Save() const {
+    if (former_.Items != before_) WriteFile(path_, id_ + "\n" + RulesFileContent(former_));
+  }
+
+private:
+  const std::string path_, id_;
+  TReferences former_;
+  std::vector<TReference> before_;
+};
+
+bool HasRules(const TReference &text) {
+  return std::ranges::any_of(text.Contents, [](const TContenu &content) { return !content.Rules.empty(); });
+}
+
+void ClearRules(TReference &text) {
+  for (TContenu &content : text.Contents) content.Rules.clear();
+}
+
 /// New campaigns begin with them. One that is older than a text doesn't know its readers, and one with words of its own has
-/// chosen them for these.
-void RememberRules(const TReferences &references, const TReferences &stored, const std::string &file) {
+/// chosen them for these: also when it had the readers first.
+void RememberRules(const TCampaign &campaign, const TReferences &stored, const std::string &folder) {
+  const TReferences &references = campaign.References;
+  const std::string file = folder + lastRulesFile;
   TReferences last{references.Items};
   LoadRuleFromFile(last, file);
+  TFormerRules former(references, folder, campaign.Preferences.CampaignId);
   for (size_t i = 0; i < last.Items.size(); ++i) {
-    const TReference &each = references.Items[i];
-    const bool hasRules = std::ranges::any_of(each.Contents, [](const TContenu &text) { return !text.Rules.empty(); });
+    const TReference &each = references.Items[i], *before = stored.GetReferenceWithName(each.Name);
     const bool isChanged =
         std::ranges::find(stored.Items, each) == stored.Items.end(); // others may have made the campaign
-    if (hasRules && isChanged && !each.Own) last.Items[i] = each;
+    if (each.Own) {
+      if (HasRules(former.Of(i))) last.Items[i] = former.Of(i);
+      ClearRules(former.Of(i));
+    } else if (HasRules(each) && isChanged) {
+      if (!before || !HasSameWords(*before, each)) ClearRules(former.Of(i)); // these words are for these readers
+      else if (!HasRules(former.Of(i))) former.Of(i) = last.Items[i];
+      last.Items[i] = each;
+    }
   }
   SaveRuleIntoFile(last, file);
+  former.Save();
 }
 
 /// The folder of the sample campaign, whose name follows the language in which it was copied; empty without one.
@@ -458,7 +499,7 @@ bool TCampaigns::SaveCampaign() {
     w_.Recipients.FreePeople({});
   }
   NoteBeside(w_, [&] { w_.CampaignIds.AddCIDIfNeeded(campaign.Preferences.CampaignId, campaign.Folder); });
-  NoteBeside(w_, [&] { RememberRules(campaign.References, stored, w_.Folders.Sub + lastRulesFile); });
+  NoteBeside(w_, [&] { RememberRules(campaign, stored, w_.Folders.Sub); });
   return true;
 }
 

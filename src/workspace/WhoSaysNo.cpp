@@ -50,10 +50,12 @@ struct TServiceNews {
 THeard Hear(TWorkspace &workspace) {
   const TServiceNews service(workspace, workspace.Options.TimeOut_Com);
   THeard heard;
+  const auto asked = TTrackingActions::TClock::now();
   workspace.Ask.RunWithProgress(Loc("qsAskingUnsubscribed"), true, [&](TProgress &progress) {
     heard = service.Ask(progress.Stop());
     if (progress.Stop().stop_requested()) throw EAbort();
   });
+  workspace.Tracking.NoteAnswer(asked, heard.Status);
   return heard;
 }
 
@@ -69,7 +71,9 @@ std::string HearForArchives(TWorkspace &workspace, std::span<const std::string> 
 }
 
 void HearWhoSaysNo(TWorkspace &workspace) {
-  const THeard heard = Hear(workspace);
+  const int silent = HttpResult::NotExchanged;
+  const THeard heard =
+      workspace.Tracking.IsSilent() ? THeard{.NoAnswer = ServiceFailure(silent), .Status = silent} : Hear(workspace);
   if (heard.NoAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
   const std::string why = WhyUnheard(heard);
   // What the platform delivers can't begin without it. Others may leave, later also without tracking.

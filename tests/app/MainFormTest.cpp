@@ -5,9 +5,13 @@
 #include "campaign/CampaignFiles.h"
 #include "editor/windows/HeaderView.h"
 #include "editor/windows/TextView.h"
+#include "online/TrackingActions.h"
 #include "sending/PlannedSend.h"
+#include "sending/SendSession.h"
 #include "shared/FileTrees.h"
 #include "shared/Greetings.h"
+#include "shared/Services.h"
+#include "ui/NetProgress.h"
 #include "ui/web/IE4WebBrowser.h"
 #include "workspace/CampaignWatch.h"
 #include "workspace/RecentCampaigns.h"
@@ -15,6 +19,7 @@
 #include <QElapsedTimer>
 #include <QLabel>
 #include <QStackedWidget>
+#include <QTcpServer>
 #include <QTimer>
 #include <QTreeWidget>
 #include <csignal>
@@ -134,6 +139,28 @@ TEST_F(TMainFormTest, APlannedSendThatBeginsAgainIsInView) {
   });
   EXPECT_TRUE(WaitUntil([&] { return !page.empty(); }));
   EXPECT_EQ(page, "nbpEnvoi");
+}
+
+/// It takes connections and never answers. The program has asked it at its start, too.
+TEST_F(TMainFormTest, WhoWaitsForAMuteServiceBeforeASendSeesItAndCanGiveUp) {
+  QTcpServer mute;
+  ASSERT_TRUE(mute.listen(QHostAddress::LocalHost));
+  TPerson person;
+  person.Then(TakeTheSample);
+  TRunningProgram program;
+  TWorkspace &workspace = program.Workspace;
+  workspace.Cheats.Activated = true;
+  workspace.Cheats.Addresses["~qvservice"] = "http://127.0.0.1:" + std::to_string(mute.serverPort()) + "/qv";
+  workspace.Cheats.ApplyCheatsHosts();
+  workspace.Options.NetProgress = false;
+  workspace.Campaign.Content.SetText("Hello");
+  workspace.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = true; });
+  const TJobHandle ofStart = workspace.Tracking.CheckRegister({.IsAwaited = false});
+  EXPECT_FALSE(IsNetProgressShown());
+  workspace.Sending.DoSendCampaign(false, {});
+  person.Then([](QWidget &waiting) { Click(waiting, "StopBut"); });
+  EXPECT_TRUE(WaitUntil([&] { return workspace.Sending.Stage() == SendStage::Idle; }));
+  EXPECT_FALSE(IsNetProgressShown());
 }
 
 TEST_F(TMainFormTest, WhoeverComesToThePageThatIsOpenHasTheKeyboardThere) {

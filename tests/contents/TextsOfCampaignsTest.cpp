@@ -357,18 +357,28 @@ TEST(TextsOfCampaigns, KeepTheirReadersWhenAnOlderCampaignIsSaved) {
 }
 
 TEST(TextsOfCampaigns, KeepTheirReadersWhenOneCampaignHasOtherWordsForOthers) {
-  TPersonWithTexts grete;
-  grete.Add("Portland", "For Portland");
-  grete.Save("<p>{ref_Portland}</p>");
-  grete.Copy("Second");
-  grete.ask.Answer(Modal::Yes); // here
-  EXPECT_TRUE(grete.Write("Portland", "For Salem"));
-  TRegle readers = grete.Contents().Content("Portland", "Portland")->Rules.at(0);
-  readers.Value = "Salem";
-  grete.Contents().SetRule("Portland", "Portland", 0, readers);
-  grete.New("Third");
-  EXPECT_EQ(grete.Words("Portland"), "For Portland");
-  EXPECT_EQ(grete.Contents().Content("Portland", "Portland")->Rules.at(0).Value, "Portland");
+  for (const bool areReadersFirst : {false, true}) {
+    SCOPED_TRACE(areReadersFirst);
+    TPersonWithTexts grete;
+    grete.Add("Portland", "For Portland");
+    grete.Save("<p>{ref_Portland}</p>");
+    grete.Copy("Second");
+    const auto write = [&] {
+      grete.ask.Answer(Modal::Yes); // here
+      EXPECT_TRUE(grete.Write("Portland", "For Salem"));
+    };
+    if (!areReadersFirst) write();
+    TRegle readers = grete.Contents().Content("Portland", "Portland")->Rules.at(0);
+    for (const char *value : {"Salme", "Salem"}) {
+      readers.Value = value;
+      grete.Contents().SetRule("Portland", "Portland", 0, readers);
+      ASSERT_TRUE(grete.workspace->Campaigns.SaveCampaign());
+    }
+    if (areReadersFirst) write();
+    grete.New("Third");
+    EXPECT_EQ(grete.Words("Portland"), "For Portland");
+    EXPECT_EQ(grete.Contents().Content("Portland", "Portland")->Rules.at(0).Value, "Portland");
+  }
 }
 
 /// An agency gives each customer his archive.

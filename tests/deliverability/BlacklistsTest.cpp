@@ -313,29 +313,34 @@ TEST_F(Blacklists, DoubtsAreSettledBeforeASend) {
 
 TEST_F(Blacklists, WhatWasTypedBeforeAPowerCutIsAskedAbout) {
   lists.Load();
-  const auto type = [&](const TRow &row, const std::string &address) {
-    lists.Blacklist.Edited.SetEntry(row, address);
-    EXPECT_TRUE(WaitUntil([&] {
-      for (const std::string &file : GetFiles(disk / "data/Blocked/", "*"))
-        if (ReadFile(file).find(address) != std::string::npos) return true;
-      return false;
-    })) << address;
-  };
-  const auto asked = [&] { // after the next start
-    TBlacklists next{session, recipients};
-    ask.Asked.clear();
-    EXPECT_TRUE(next.CreateRowlists(true).Lists->IsInBlackList("blocked@x.example"));
-    return ask.Asked;
-  };
-  const TRow row = lists.Blacklist.Edited.Insert();
-  type(row, "blocked@x.example");
-  ask.Answer(Modal::Yes);
-  EXPECT_THAT(asked(), ElementsAre(HasSubstr("blocked@x.example")));
+  for (TBlacklists::TList *list : {&lists.Blacklist, &lists.Abuses, &lists.Bounces}) {
+    SCOPED_TRACE(list->Name);
+    const auto type = [&](const TRow &row, const std::string &address) {
+      list->Edited.SetEntry(row, address);
+      EXPECT_TRUE(WaitUntil([&] {
+        for (const std::string &file : GetFiles(disk / "data/Blocked/", "*"))
+          if (ReadFile(file).find(address) != std::string::npos) return true;
+        return false;
+      })) << address;
+    };
+    const std::string address = "blocked@" + LowerText(list->Name) + ".example";
+    const auto asked = [&] { // after the next start
+      TBlacklists next{session, recipients};
+      ask.Asked.clear();
+      const auto people = next.CreateRowlists(true).Lists;
+      EXPECT_TRUE(people->IsInBlackList(address) || people->IsInAbusesList(address) || people->IsInBounceList(address));
+      return ask.Asked;
+    };
+    const TRow row = list->Edited.Insert();
+    type(row, address);
+    ask.Answer(Modal::Yes);
+    EXPECT_THAT(asked(), ElementsAre(HasSubstr(address)));
 
-  type(row, "wrong@x.example");
-  type(row, "right@x.example");
-  ASSERT_EQ(lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None), TBlacklists::Outcome::Saved);
-  EXPECT_THAT(asked(), IsEmpty());
+    type(row, "wrong@x.example");
+    type(row, "right@x.example");
+    ASSERT_EQ(lists.DirtyWork(*list, TBlacklists::Question::None), TBlacklists::Outcome::Saved);
+    EXPECT_THAT(asked(), IsEmpty());
+  }
 }
 
 /// One wants no more, another one orders candles, and anybody can write in the names of many.
@@ -665,6 +670,41 @@ TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
   ask.Answer(Modal::Ok);
   EXPECT_EQ(lists.ImportFrom(lists.Blacklist, RecipientSource::Text), 5);
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(": 2"), HasSubstr("nobody"), HasSubstr("jean dupont@x.example")));
+}
+
+/// A spreadsheet has lost the first half of an address: that says nothing of the others there.
+TEST_F(Blacklists, AWholeDomainIsBlockedWhenThePersonSaysSo) {
+  Open();
+  WriteFile(disk / "no.csv", "Email\nann@x.example\n@post.example\n*@mail.example\n");
+  session.Campaign.Recipients.LoadFromText("Email\na@post.example\nb@post.example\nc@other.example\n");
+  TListSources sources;
+  AddFileSources(sources, ask);
+  lists.Sources = &sources;
+  lists.Load();
+  const auto import = [&] {
+    ask.AnswerFile(disk / "no.csv");
+    lists.ImportFrom(lists.Blacklist, RecipientSource::Text);
+  };
+  const auto paste = [&] { lists.Paste(lists.Blacklist, {}, "ann@x.example\n@post.example\n*@mail.example"); };
+  const auto blocked = [&] {
+    std::string blocked;
+    const auto known = lists.CreateRowlists(false).Lists;
+    for (const char *address : {"ann@x.example", "a@post.example", "a@mail.example"})
+      blocked += known->IsInBlackList(address) ? "+" : "-";
+    return blocked;
+  };
+  for (const std::function<void()> &take : {std::function<void()>(import), std::function<void()>(paste)})
+    for (const auto &[answer, expected] : {std::pair(Modal::Cancel, "---"), {Modal::Yes, "+--"}, {Modal::No, "+++"}}) {
+      lists.Blacklist.Edited.DeleteAll([](const TRow &) { return true; });
+      lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None);
+      ask.Answer(answer);
+      take();
+      EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("*@post.example (recipients: 2)"), HasSubstr("*@mail.example")));
+      EXPECT_EQ(blocked(), expected);
+    }
+  ask.Asked.clear();
+  paste();
+  EXPECT_THAT(ask.Asked, IsEmpty()) << "the list has them already";
 }
 
 /// A clerk stands beside each customer who wants nothing more.

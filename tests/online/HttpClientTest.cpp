@@ -93,7 +93,7 @@ TEST(RequestHttp, GivesUpASilentServerAndStopsAtOnce) {
   TRequestHttpParams params = RequestTo(silent.Address());
   params.Timeout = 100;
   EXPECT_EQ(RequestHttp(params), 1001);
-  EXPECT_EQ(silent.Requests().size(), 3u);
+  EXPECT_EQ(silent.Requests().size(), 1u) << "it would be as silent again";
 
   std::stop_source stop;
   params = RequestTo(silent.Address());

@@ -21,6 +21,7 @@ TEST(EmailsTest, WhatIsWrongAndWhere) {
       {"", EmailError::Empty, 1},
       {"Zoé", EmailError::NoAt, 4},
       {"@site.com", EmailError::NothingBeforeAt, 1},
+      {"*@site.com", EmailError::CharacterBeforeAt, 1},
       {"zoé dupont@site.com", EmailError::CharacterBeforeAt, 3},
       {"a b@site.com", EmailError::CharacterBeforeAt, 2},
       {"é\"@\r\"@site.com", EmailError::CharacterBeforeAt, 1},

@@ -212,6 +212,10 @@ TEST_F(TControlsTest, TheNetworkWindowStaysOverCallsThatFollowOneAnother) {
   EXPECT_TRUE(IsNetProgressShown());
   CloseNetProgress(false);
   EXPECT_TRUE(QTest::qWaitFor([] { return !IsNetProgressShown(); }));
+  bool isStopped = false;
+  ShowNetProgress("Asking", [&] { isStopped = true; });
+  QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape);
+  EXPECT_TRUE(isStopped && !IsNetProgressShown());
   SetNetProgressAllowed([] { return false; });
   ShowNetProgress();
   EXPECT_FALSE(IsNetProgressShown());

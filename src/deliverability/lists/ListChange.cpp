@@ -6,8 +6,10 @@
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
+#include "deliverability/lists/RoutingBounces.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include <mutex>
@@ -58,8 +60,10 @@ std::vector<std::string> ListsOfAddresses(const std::string &folder) {
 }
 
 std::vector<std::string> AddToBlacklist(const std::string &path, const std::vector<std::string> &entries) {
-  std::vector<std::string> added = AddEntries(path, entries);
-  KeepAsked(FolderOf(path), entries);
+  std::vector<std::string> people = entries;
+  if (KindOfList(path) == ListKind::Emails) std::erase_if(people, IsWholeDomain);
+  std::vector<std::string> added = AddEntries(path, people);
+  KeepAsked(FolderOf(path), people);
   return added;
 }
 
@@ -67,7 +71,7 @@ std::vector<std::string> AddEntries(const std::string &path, const std::vector<s
   std::vector<std::string> added;
   ChangeList(path, [&](TDataList &list) {
     KeepFromRenewal(path, entries);
-    const int column = LookUpColumn(list, KindOfList(path)), date = list.GetFieldByContent(ContentKind::AbuseDate);
+    const int column = LookUpColumn(list, KindOfList(path)), date = TBounceColumns(list).Date;
     TEntrySet known;
     for (const TRow row : list.Rows()) known.Add(row.GetField(column));
     for (const std::string &entry : entries) {

@@ -22,9 +22,10 @@ void ChangeList(const std::string &path, const std::function<bool(TDataList &lis
 void WhileNoListChanges(const std::string &folder, const std::function<void()> &work);
 
 /// Adds the addresses, or domains, that a blacklist or the complaints don't hold yet, and makes the file when it is missing:
-/// for who unsubscribed or asked not to be written to. Returns those that were new. Throws as ChangeList does.
+/// for who unsubscribed or asked not to be written to. Nobody says so for a whole domain: "*@x.example" isn't taken among
+/// addresses. Returns those that were new. Throws as ChangeList does.
 std::vector<std::string> AddToBlacklist(const std::string &path, const std::vector<std::string> &entries);
-/// The same for those of another list: some of them may never have said a word.
+/// The same for those that a person has put into a list, also whole domains: some of them may never have said a word.
 std::vector<std::string> AddEntries(const std::string &path, const std::vector<std::string> &entries);
 /// The names of all blacklists of addresses. Who says no without a word of the campaign that he means gets into each of them:
 /// a campaign minds only those that are ticked for it.

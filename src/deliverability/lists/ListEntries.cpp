@@ -48,10 +48,13 @@ std::vector<std::string> AddressesIn(std::string_view text) {
 std::vector<std::string> WholeDomainsIn(std::string_view text) {
   std::vector<std::string> domains;
   if (text.find("*@") == text.npos && !TrimView(text).starts_with('@')) return domains; // as nearly always
+  if (IsEmail(TrimView(text))) return domains; // "x|*@x.example" is one person, whoever made it up
   for (const std::string &part : ParseTokens(text, ",;| "))
     if (part.starts_with('@') || part.starts_with("*@")) AddOnce(domains, DomainIn(part));
   return domains;
 }
+
+bool IsWholeDomain(std::string_view entry) { return !WholeDomainsIn(entry).empty(); }
 
 std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {
   text = TrimView(text);

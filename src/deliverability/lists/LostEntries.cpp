@@ -34,6 +34,14 @@ std::string KnownFile(const std::string &listPath, const std::string &ownData) {
 
 bool IsRemoval(std::string_view line) { return line.find('\t') != line.npos; }
 
+/// Bounces and complaints have no file before the first one is saved. Whoever misses another list, or all of them, is told so
+/// elsewhere.
+bool IsThere(const std::string &listPath) {
+  const ListKind kind = KindOfList(listPath);
+  const bool mayBeginWithoutFile = kind == ListKind::Bounces || kind == ListKind::Abuses;
+  return FileExists(listPath) || (mayBeginWithoutFile && FileExists(FolderOf(listPath) + ListName::DefaultEmails));
+}
+
 } // namespace
 
 bool IsWatchedForLosses(const std::string &listPath) { return KindOfList(listPath) != ListKind::Bounces; }
@@ -101,14 +109,18 @@ void ExpectEntries(const std::string &listPath, const std::string &ownData, cons
 }
 
 int64_t BytesToCompare(const std::string &listPath, const std::string &ownData) {
-  return FileSize(listPath) + FileSize(KnownFile(listPath, ownData));
+  const int64_t known = FileSize(KnownFile(listPath, ownData));
+  return known > 0 || IsWatchedForLosses(listPath) ? FileSize(listPath) + known : 0;
 }
 
 std::vector<std::string> LostEntries(const std::string &listPath, const std::string &ownData) {
-  if (!FileExists(listPath)) return {}; // whoever misses a whole list is told so elsewhere
+  if (!IsThere(listPath)) return {};
+  const bool isWatched = IsWatchedForLosses(listPath);
   const std::string path = KnownFile(listPath, ownData), folder = FolderOf(path);
   ForcePath(folder);
   const TFolderLock otherLooks(folder);
+  const std::string known = ReadFileIfExists(path).value_or("");
+  if (!isWatched && known.empty()) return {};
   TDataList list;
   std::string removals;
   WhileNoListChanges(FolderOf(listPath), [&] {
@@ -116,7 +128,6 @@ std::vector<std::string> LostEntries(const std::string &listPath, const std::str
     removals = ReadFileIfExists(listPath + BesideLists::Removed).value_or("");
   });
   // Entries, and the removals that were minded already: one that comes back with an older folder frees nobody.
-  const std::string known = ReadFileIfExists(path).value_or("");
   std::string text;
   const auto keep = [&text](std::string_view line) { (text += line) += '\n'; };
   std::unordered_set<std::string_view> minded;
@@ -127,10 +138,11 @@ std::vector<std::string> LostEntries(const std::string &listPath, const std::str
   ForEachLine(removals, [&](std::string_view line) {
     if (!IsRemoval(line) || !minded.insert(line).second) return;
     removed.Add(FieldOfLine(line, 0));
-    keep(line);
+    if (isWatched) keep(line);
   });
   const int column = LookUpColumn(list, KindOfList(listPath));
-  for (const TRow row : list.Rows()) keep(TrimView(row.GetField(column)));
+  if (isWatched)
+    for (const TRow row : list.Rows()) keep(TrimView(row.GetField(column)));
   if (text == known) return {};
   held.Reserve(list.GetCount());
   for (const TRow row : list.Rows()) held.Add(row.GetField(column));

@@ -13,7 +13,8 @@
 #include <unordered_map>
 #include <vector>
 
-/// Bounces aren't watched: they expire, and come again. Whom a person takes off them is noted all the same, for TRemovals.
+/// Bounces aren't watched: they expire, and come again. But what is typed among them is expected until it is saved, and whom a
+/// person takes off them is noted for TRemovals.
 bool IsWatchedForLosses(const std::string &listPath);
 /// Notes whom `now` holds no more.
 void KeepRemoved(const std::string &listPath, const TCustomDataList &before, const TCustomDataList &now);

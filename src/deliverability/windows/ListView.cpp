@@ -294,9 +294,8 @@ void TListView::Insert() {
 }
 
 void TListView::Paste() {
-  const TRow last = list_.Edited.Paste(grid_->GetCurrentRow(), QApplication::clipboard()->text().toStdString());
+  const TRow last = lists_.Paste(list_, grid_->GetCurrentRow(), QApplication::clipboard()->text().toStdString());
   if (!last) return QApplication::beep();
-  lists_.Refresh(list_);
   grid_->SetSelectedRow(grid_->getRowIndex(last));
 }
 

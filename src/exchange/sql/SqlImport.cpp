@@ -5,6 +5,7 @@
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListEntries.h"
+#include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "exchange/sql/RequestApproval.h"
 #include "exchange/sql/SqlTables.h"
@@ -349,6 +350,22 @@ void TakeAnswer(const std::string &applicationData, const std::string &path, TAu
   StoreFor(applicationData, path, infos);
 }
 
+/// Whole domains that the person doesn't want are asked about once. While nobody can be asked, they wait.
+void SettleDomains(const std::string &applicationData, const std::string &path, std::vector<std::string> &entries,
+                   TAsk &ask) {
+  if (std::ranges::none_of(entries, IsWholeDomain)) return;
+  TDataList list;
+  LoadList(list, path);
+  TEntrySet removed, present;
+  for (const std::string &entry : RemovedEntries(path)) removed.Add(entry);
+  for (const TRow row : list.Rows()) present.Add(row.GetField(LookUpColumn(list, ListKind::Emails)));
+  std::erase_if(entries, [&](const std::string &entry) {
+    return IsWholeDomain(entry) && removed.Has(entry) && !present.Has(entry);
+  });
+  if (const auto leftOut = LeaveOutDomains(entries, list, AddressesOfWorkstation(applicationData), ask))
+    KeepRemoved(path, *leftOut);
+}
+
 int Renew(const std::string &applicationData, const std::string &path, TAsk &ask) {
   std::optional<TAutoUpdateListInfos> infos = StoredFor(applicationData, path);
   const auto latestRenewal = [&path] { return FileTime(path + BesideLists::Renewed); };
@@ -360,7 +377,8 @@ int Renew(const std::string &applicationData, const std::string &path, TAsk &ask
     const ListKind kind = KindOfList(path);
     const std::optional<int> column = ColumnOfEntries(*infos, *read, kind, ask);
     if (!column) return -1;
-    const std::vector<std::string> entries = EntriesOf(read->List, *column, kind).Entries;
+    std::vector<std::string> entries = EntriesOf(read->List, *column, kind).Entries;
+    if (kind == ListKind::Emails) SettleDomains(applicationData, path, entries, ask);
     const bool isEmpty = read->List.GetCount() == 0;
     if (entries.empty() && !isEmpty) // other columns than before
       throw ETovarelle(NameOfList(path) + ": " +

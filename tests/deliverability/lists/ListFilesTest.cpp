@@ -192,6 +192,17 @@ TEST_F(Lists, WhatSeveralProgramsAddIsAllThere) {
   EXPECT_EQ(LoadUnsettled(folder.Path()).size(), size_t{programs * entries});
 }
 
+/// Anybody can send a mail from "*@x.example" that says "unsubscribe".
+TEST_F(Lists, NobodySaysNoForAWholeDomain) {
+  const std::string path = folder / ListName::DefaultEmails;
+  for (const char *who :
+       {"*@x.example", "@x.example", "a|*@x.example", "\"a *@x.example \"@y.example", "ann@y.example"})
+    AddToBlacklist(path, {who});
+  const auto lists = ReadRowlists(folder.Path(), {path}).Lists;
+  EXPECT_FALSE(lists->IsInBlackList("bob@x.example") || lists->IsInBlackList("bob@y.example"));
+  EXPECT_TRUE(lists->IsInBlackList("ann@y.example"));
+}
+
 TEST_F(Lists, WhoVanishesWithoutHavingBeenTakenOffIsLost) {
   const TTemporaryFolder own, colleague;
   for (const std::string name : {"Mine.dbe", "Mine.dbd", ListName::Abuses}) {

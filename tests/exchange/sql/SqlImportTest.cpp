@@ -826,6 +826,32 @@ TEST_F(SqlImport, ABlocklistIsRenewedOnlyByAWholeAnswer) {
   EXPECT_EQ(ReadFile(path), kept);
 }
 
+/// "@x.example" may be an address that has lost its first half.
+TEST_F(SqlImport, ABlocklistTakesAWholeDomainWhenThePersonSaysSo) {
+  server->Run("CREATE TABLE shop.halved (email VARCHAR(40))");
+  server->Run("INSERT INTO shop.halved VALUES ('a@x.example'),('@x.example')");
+  KeepConnection();
+  const std::string path = session.Disk / "Stop.dbe";
+  WriteFile(path, "");
+  const std::optional<TImportedList> list = imports.Import(Choice("SELECT email\nFROM halved", true));
+  ASSERT_TRUE(list);
+  imports.SetAutoUpdate(path, list->Refresh);
+  const auto renew = [&](std::optional<int> answer, size_t questions) {
+    session.Person.Asked.clear();
+    if (answer) session.Person.Answer(*answer);
+    const int count = imports.SqlImportUpdate(path, session.Person);
+    EXPECT_EQ(session.Person.Asked.size(), questions) << testing::PrintToString(session.Person.Asked);
+    return count;
+  };
+  EXPECT_EQ(renew(Modal::Cancel, 1), 1) << "nobody decides";
+  EXPECT_EQ(renew(Modal::Yes, 1), 1) << "left out";
+  EXPECT_EQ(renew({}, 0), 1);
+  server->Run("INSERT INTO shop.halved VALUES ('*@y.example')");
+  EXPECT_EQ(renew(Modal::No, 1), 2);
+  EXPECT_EQ(renew({}, 0), 2);
+  EXPECT_THAT(ReadFile(path), AllOf(HasSubstr("*@y.example"), testing::Not(HasSubstr("*@x.example"))));
+}
+
 TEST_F(SqlImport, ABlocklistTakesTheColumnThatThePersonHasChosen) {
   server->Run("CREATE TABLE shop.said_no (former VARCHAR(40), address VARCHAR(40))");
   server->Run("INSERT INTO shop.said_no VALUES ('a@old.example','a@x.example'),('b@old.example','b@x.example')");

@@ -919,6 +919,41 @@ TEST_F(SendSession, ARefusedSendAddsNothingToTheMessage) {
   EXPECT_EQ(campaign().Content.GetText(), "Hello");
 }
 
+/// It takes connections and never answers, as an overloaded server does.
+TEST_F(SendSession, AMuteServiceIsWaitedForOnceAndCanBeGivenUp) {
+  const auto sayNothing = [](TRawServer::TConnection &connection, const std::string &) { connection.WaitForEnd(); };
+  TRawServer givenUp(sayNothing), service(sayNothing);
+  const auto askAt = [&](const TRawServer &server) {
+    for (const char *key : {"~qvservice", "~unsubscribed", "~qvupdatedownload"})
+      services.Addresses[key] = server.Address("/qv");
+    services.ApplyCheatsHosts();
+  };
+  askAt(givenUp);
+  workspace->Options.TimeOut_Com = 3100;
+  WriteFile(workspace->Folders.Blacklists + "SentMessages.txt", "T1\t\t1\t3\t1\tDefaultEmails.dbe\r\n");
+  MakeList(2);
+  Track(campaign(), 1, true);
+  bool waits = false;
+  workspace->Tracking.OnWaiting = [&](bool waiting) {
+    waits = waiting;
+    if (waiting) QTimer::singleShot(0, &workspace->Sending, &TSendSession::Abort);
+  };
+  const size_t asked = ask.Asked.size();
+  EXPECT_EQ(Send(), "");
+  EXPECT_EQ(ask.Asked.size(), asked);
+  EXPECT_TRUE(WaitUntil([&] { return !waits; }));
+
+  workspace->Tracking.OnWaiting = {};
+  askAt(service);
+  ask.Answer(Modal::Yes); // somebody may have unsubscribed
+  ask.Answer(Modal::Yes); // it leaves without being followed
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  std::vector<std::string> requests = service.Requests();
+  ASSERT_FALSE(requests.empty());
+  EXPECT_THAT(requests.back(), HasSubstr("\r\nlists\t")) << "who has unsubscribed, while the first messages leave";
+  EXPECT_EQ(requests.size(), 2u) << testing::PrintToString(requests);
+}
+
 TEST_F(SendSession, WithoutTheServiceOnlyWhatNeedsItIsRefused) {
   services.Addresses["~qvservice"] = services.Addresses["~unsubscribed"] = "http://127.0.0.1:1/";
   services.ApplyCheatsHosts();
