@@ -260,7 +260,7 @@ void TReachedPeople::ShowIn(TDataList &list, const TStateOf &stateOf) {
 }
 
 bool TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
-  const int sent = SentField(list), md5 = KeyField(list);
+  const int sent = SentField(list), md5 = KeyField(list), email = list.GetFieldByContent(ContentKind::Email);
   if (sent < 0 || md5 < 0) return false;
   bool isAnyFree = false;
   list.BeginUpdate();
@@ -268,7 +268,9 @@ bool TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
     const std::string_view key = row.GetField(md5);
     const SentState known = ReadSentState(row.GetField(sent));
     if (known == SentState::NotSent || IsBarred(key)) continue;
-    const SentState fate = fateOf(key, known);
+    SentState fate = fateOf(key, known);
+    if (fate == SentState::Bounced && key != KeyOfAddress(row.GetField(email), list))
+      fate = SentState::NotSent; // from his former address
     if (fate == known) continue;
     if (fate == SentState::NotSent) {
       SetState(row, fate);

@@ -42,8 +42,8 @@ std::string RoutingServers(const TAnswerFields &fields) {
 }
 
 /// Record, size, people and time of each, with ":" between.
-std::vector<TSentCampaign> SentCampaigns(const std::string &told) {
-  std::vector<TSentCampaign> campaigns;
+std::vector<TReportedSend> SentCampaigns(const std::string &told) {
+  std::vector<TReportedSend> campaigns;
   for (const std::string &campaign : ParseTokens(told, ","))
     if (const std::vector<std::string> parts = StringToList(campaign, ':'); parts.size() == 4)
       campaigns.push_back(

@@ -173,6 +173,7 @@ void TIncomingLists::TellImport(const std::string &text, int picture) {
 }
 
 int TIncomingLists::ReplaceWith(TImportedList imported) {
+  emit BeforeRefresh();
   std::vector<std::string> lost = campaign_.Captions(), corrected;
   TEquivNames names;
   try {
@@ -216,6 +217,7 @@ int TIncomingLists::ReplaceWith(TImportedList imported) {
 }
 
 int TIncomingLists::Complete(TImportedList imported) {
+  emit BeforeRefresh();
   TDataList &source = imported.List;
   TEquivNames names;
   std::vector<std::string> corrected;

@@ -114,7 +114,8 @@ private:
     const bool isFree = MayBeFreed(row, address), isSent = !isFree && IsSent(row, sent_);
     const TRowlists *lists = request_.Lists.get();
     if (lists && !isSent && lists->IsInBlackList(address)) return Delete(row, faults.Filtered, result_.Deleted.Blocked);
-    if (request_.DeleteDuplicates && IsDuplicate(row, address))
+    if ((request_.DeleteDuplicates && IsDuplicate(row, address)) ||
+        std::ranges::binary_search(request_.Former, row.Id()))
       return Delete(row, faults.Duplicates, result_.Deleted.Duplicates);
     if (isFree) result_.States.push_back({row.Id(), SentState::NotSent});
     if (lists) {

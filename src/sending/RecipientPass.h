@@ -21,6 +21,7 @@ struct TRecipientPassRequest {
   TTestAddresses Tests;
   bool IsTest = false;
   std::shared_ptr<const TRowlists> Lists;
+  std::vector<TRowId> Former = {};          // rows with an address at which nobody gets it (see BothAddresses.h)
   std::optional<TQualificationRules> Rules; // none when nobody asks for qualities
   std::string ApplicationData;              // for the addresses that this workstation has ever written to
   TReachedPeople Reached = {};              // a copy

@@ -6,6 +6,7 @@
 #include "message/MsgBuilder.h"
 #include "recipients/PastedRows.h"
 #include "routing/SessionPeople.h"
+#include "sending/BothAddresses.h"
 #include "sending/DeadLinks.h"
 #include "sending/DoubtfulPeople.h"
 #include "sending/PlannedSend.h"
@@ -63,6 +64,7 @@ void TSendChecks::Start(bool isTest, TDateTime scheduled, TSendDialogs &dialogs,
   order_.Numbers.ScheduledSendDate = scheduled;
   faults_ = {};
   rules_.reset();
+  former_.clear();
   beforeCleaning_.reset();
   deletedNode_ = {};
   if (!TextVersionQuestion() || !WebCopyQuestion() || !ScheduledQuestion()) return End(false);
@@ -227,7 +229,7 @@ bool TSendChecks::Check() {
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
   if (!recipients_.EmailsDbMerge()) return false;
-  if (!CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
+  if (!MayWriteToBoth() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
   if (session_.Program.CheckList != 0 &&
@@ -396,6 +398,7 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
                                       .Tests = order_.Tests,
                                       .IsTest = IsTest(),
                                       .Lists = order_.Lists,
+                                      .Former = former_,
                                       .Rules = rules_,
                                       .ApplicationData = session_.Folders.ApplicationData(),
                                       .Reached = campaign.Reached,
@@ -409,6 +412,22 @@ TRecipientPassResult TSendChecks::LookAtRows(bool canStop) {
   session_.Ask.RunWithProgress(Loc("qsCheckingRecipients"), canStop,
                                [&](TProgress &progress) { result = CheckRecipients(request, progress); });
   return result;
+}
+
+bool TSendChecks::MayWriteToBoth() {
+  if (IsTest()) return true;
+  TBothAddresses found =
+      FindBothAddresses(session_.Campaign.Recipients, session_.Folders.Blacklists, order_.Lists.get());
+  if (found.Names.empty()) return true;
+  const TAct act =
+      AskAct(session_.Ask, {.text = LocFormat("qsSendBothAddresses", found.Names.size(), NamesOf(found.Names)),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsSendToPresent", "qsSendToBoth"},
+                            .leave = "qsDontSend"});
+  if (act == "qsSendToBoth") KeepAtBoth(session_.Folders.Blacklists, found.People);
+  else former_ = std::move(found.Former);
+  std::ranges::sort(former_);
+  return act.has_value();
 }
 
 bool TSendChecks::CheckRows() {
@@ -428,6 +447,7 @@ bool TSendChecks::CheckRows() {
 TSendChecks::TLeftOut TSendChecks::TakePeople(TSendOrder &order) {
   TCampaign &campaign = session_.Campaign;
   order_ = order;
+  former_.clear(); // rows of the list that was looked at then
   if (const TRowlistsAnswer answer = rooms_.CreateRowlists(false); answer.Error.empty()) order_.Lists = answer.Lists;
   order_.Message.Columns = campaign.MessageColumns();
   const TRecipientPassResult result = LookAtRows(false);

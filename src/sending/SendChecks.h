@@ -63,6 +63,8 @@ private:
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
   void DelDatasForTestEmails();
+  /// At the former address and at the new one.
+  bool MayWriteToBoth();
   bool CheckRows();
   TRecipientPassResult LookAtRows(bool canStop);
   bool JudgeRows(const TRecipientPassResult &result);
@@ -87,6 +89,7 @@ private:
   TSendOrder order_;
   TRowFaults faults_;
   std::optional<TQualificationRules> rules_;
+  std::vector<TRowId> former_;              // sorted; rows with addresses at which nobody gets it
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
   TDeletedPeople deleted_;                  // until the history names them
   THistoryNode deletedNode_;                // then

@@ -152,7 +152,7 @@ bool TSendRegistration::MaySendTracked(bool isCheck) {
 /// The campaigns may have come back from a backup, or lie in a copy that a tool brings up to date later, and whoever has sent
 /// since isn't there to tell.
 bool TSendRegistration::MaySendWithoutRecord() {
-  const std::optional<TSentCampaign> unknown = order_->IsTest() ? std::nullopt : SentUnknownHere(session_);
+  const std::optional<TReportedSend> unknown = order_->IsTest() ? std::nullopt : SentUnknownHere(session_);
   if (!unknown) return true;
   const TCampaign &campaign = session_.Campaign;
   const std::string time = InterfaceDateTime(UTCToLocal(TDateTime::FromUnixTime(unknown->Time * 1000)));

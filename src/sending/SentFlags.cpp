@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "session/CampaignFolders.h"
@@ -50,13 +51,18 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
       if (!campaign.Reached.Has(key)) people.emplace(key);
     });
   }
+  if (!people.empty()) // at his former address, and the newer list has another one
+    for (const auto &[former, address] : MovedPeople(session.Folders.Blacklists))
+      if (const std::string key = KeyOfAddress(address, campaign.Recipients);
+          people.contains(former) && !campaign.Reached.Has(key))
+        people.insert(key);
   return {people.begin(), people.end()};
 }
 
-std::optional<TSentCampaign> SentUnknownHere(const TSession &session) {
+std::optional<TReportedSend> SentUnknownHere(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   const TAccountAnswer &told = session.Account;
-  const auto isKnown = [&](const TSentCampaign &sent) {
+  const auto isKnown = [&](const TReportedSend &sent) {
     const bool isInList = sent.Record == campaign.Id && sent.People <= campaign.Reached.Count();
     if (isInList || !IsRecordId(sent.Record)) return true;
     try {
@@ -65,14 +71,14 @@ std::optional<TSentCampaign> SentUnknownHere(const TSession &session) {
       return false;
     }
   };
-  std::vector<TSentCampaign> all = told.SameMessage;
-  if (const auto own = std::ranges::find(all, campaign.Id, &TSentCampaign::Record); own != all.end() && isKnown(*own))
-    std::erase_if(all, [latest = *own](const TSentCampaign &sent) { // whoever sent this one was asked about them
+  std::vector<TReportedSend> all = told.SameMessage;
+  if (const auto own = std::ranges::find(all, campaign.Id, &TReportedSend::Record); own != all.end() && isKnown(*own))
+    std::erase_if(all, [latest = *own](const TReportedSend &sent) { // whoever sent this one was asked about them
       return sent.Time <= latest.Time && sent.People <= latest.People;
     });
   all.insert(all.begin(), {campaign.Id, told.RecordSize, told.RecordPeople, told.RecordTime});
   std::erase_if(all, isKnown);
-  const auto most = std::ranges::max_element(all, {}, &TSentCampaign::People);
+  const auto most = std::ranges::max_element(all, {}, &TReportedSend::People);
   return most == all.end() ? std::nullopt : std::optional(*most);
 }
 

@@ -22,7 +22,7 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session);
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
 /// people here: the one that had reached most.
-std::optional<TSentCampaign> SentUnknownHere(const TSession &session);
+std::optional<TReportedSend> SentUnknownHere(const TSession &session);
 /// A campaign that was copied in the file manager has its original's record, so that nobody gets a message twice. What one of them
 /// is about to forget doesn't concern the other. Throws EFileError.
 void TakeOwnRecord(TCampaign &campaign, const std::string &campaignsFolder);

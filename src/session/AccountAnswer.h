@@ -5,7 +5,7 @@
 #include <vector>
 
 /// A campaign that was sent, as its computer told afterwards.
-struct TSentCampaign {
+struct TReportedSend {
   std::string Record; // its id
   int64_t Size = 0;   // of the record
   int People = 0;     // whom it had reached
@@ -34,6 +34,6 @@ struct TAccountAnswer {
   std::string PersonKey;                  // of the campaign, see shared/TrackedAddress.h
   int RecordSize = 0, RecordPeople = 0;   // after the campaign's latest send, as its computer told
   int RecordTime = 0;                     // seconds since 1970
-  std::vector<TSentCampaign> SameMessage; // sent with the present message of the campaign, perhaps this one among them
+  std::vector<TReportedSend> SameMessage; // sent with the present message of the campaign, perhaps this one among them
   std::string Life;                       // mark of the service's present life, see online/ServiceMemory.h
 };

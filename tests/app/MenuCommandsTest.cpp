@@ -88,11 +88,11 @@ bool IsOwnMemory(const std::string &path) {
 }
 
 /// These open a store of their own, group the list whatever comes of the question, or say afterwards that they have found
-/// nobody to mark.
+/// nobody to mark. An address is added at once: a window that comes then is one of an earlier command, on a busy machine.
 bool ActsAllTheSame(const std::string &name) {
-  static const std::set<std::string> names{"TBXModuleCRM",    "TBXPolitenessIdx", "DedupBtn",
-                                           "TBXMarkInvalids", "TBXMarkFiltered",  "TBXMarkBounces",
-                                           "TBXMarkAbuses",   "TBXMarkAllRules",  "aCheckEncoding"};
+  static const std::set<std::string> names{"TBXModuleCRM",    "TBXPolitenessIdx", "DedupBtn",      "TBXMarkInvalids",
+                                           "TBXMarkFiltered", "TBXMarkBounces",   "TBXMarkAbuses", "TBXMarkAllRules",
+                                           "aCheckEncoding",  "aLineInsert"};
   return names.contains(name);
 }
 

@@ -130,6 +130,8 @@ TEST_F(Blacklists, CountsPeopleWhoseMailCameBackFromThisCampaign) {
   EXPECT_EQ(shown(), "3-11211") << "he hasn't got the message, and may have it";
   campaign.Reached.SetState(people.Get(1), SentState::Sent);
   EXPECT_EQ(shown(), "3111211") << "he has it now";
+  people.Get(4).SetField(0, "e@new.example"); // his row came back with it, and the key of the former one
+  EXPECT_EQ(shown(), "3111-11") << "nothing has been sent there";
 }
 
 TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {

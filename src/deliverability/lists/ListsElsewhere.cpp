@@ -125,5 +125,6 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
       if (std::ranges::find(people, person) == people.end()) people.push_back(person);
   });
   KeepMoved(to, MovedPeople(from));
+  KeepAtBoth(to, PeopleAtBoth(from));
   KeepAsked(to, AskedPeople(from));
 }

@@ -37,13 +37,35 @@ private:
 
 } // namespace
 
-TMovedPeople MovedPeople(const std::string &blacklistsFolder) {
+static TMovedPeople ReadPeople(const std::string &path) {
   TMovedPeople people;
-  const std::string text = ReadFileIfExists(blacklistsFolder + BesideLists::Moved).value_or("");
+  const std::string text = ReadFileIfExists(path).value_or("");
   for (const std::string &line : ParseTokens(text, "\r\n"))
     if (const size_t tab = line.find('\t'); tab != line.npos && IsKeyOfPerson(line.substr(0, tab)))
       people.emplace(line.substr(0, tab), line.substr(tab + 1));
   return people;
+}
+
+static void WritePeople(const std::string &path, const TMovedPeople &people) {
+  std::string text;
+  for (const auto &[former, address] : people) text += former + "\t" + address + "\r\n";
+  WriteFile(path, text);
+}
+
+TMovedPeople MovedPeople(const std::string &blacklistsFolder) {
+  return ReadPeople(blacklistsFolder + BesideLists::Moved);
+}
+
+TMovedPeople PeopleAtBoth(const std::string &blacklistsFolder) {
+  return ReadPeople(blacklistsFolder + BesideLists::AtBoth);
+}
+
+void KeepAtBoth(const std::string &blacklistsFolder, TMovedPeople people) {
+  if (people.empty()) return;
+  WhileNoListChanges(blacklistsFolder, [&] {
+    people.merge(PeopleAtBoth(blacklistsFolder));
+    WritePeople(blacklistsFolder + BesideLists::AtBoth, people);
+  });
 }
 
 void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) {
@@ -59,10 +81,7 @@ void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) 
       for (auto at = first; at != end; ++at)
         if (at->second != KeyOf(address)) known.emplace(at->second, address);
     }
-    if (known == before) return;
-    std::string text;
-    for (const auto &[former, address] : known) text += former + "\t" + address + "\r\n";
-    WriteFile(blacklistsFolder + BesideLists::Moved, text);
+    if (known != before) WritePeople(blacklistsFolder + BesideLists::Moved, known);
   });
 }
 
@@ -94,12 +113,14 @@ void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<st
     std::set<std::tuple<std::string, std::string, std::string>> asked; // also when the person has answered already
     for (const TUnsettledPerson &person : unsettled)
       if (person.Claim == TClaim::Moved || person.Claim == TClaim::Dismissed)
-        asked.emplace(person.Who, person.List, KeyOf(person.Message));
+        asked.emplace(KeyOf(person.Who), person.List, KeyOf(person.Message));
     for (const auto &[former, address] : moved) {
-      if (blocked.Of(former).empty() || !blocked.Of(address).empty()) continue;
+      const bool isFormer = blocked.Of(address).empty(); // some go on to read the former mailbox
+      if (isFormer == blocked.Of(former).empty()) continue;
+      const std::string &who = isFormer ? address : former, &other = blocked.Of(isFormer ? former : address);
       for (const std::string &name : names)
-        if (asked.emplace(address, name, former).second)
-          unsettled.push_back({address, name, TClaim::Moved, blocked.Of(former)});
+        if (asked.emplace(KeyOf(who), name, KeyOf(other)).second)
+          unsettled.push_back({who, name, TClaim::Moved, other});
     }
   });
 }

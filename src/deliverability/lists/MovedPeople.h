@@ -13,9 +13,12 @@ using TMovedPeople = std::set<std::pair<std::string, std::string>>;
 /// Throw EFileError.
 TMovedPeople MovedPeople(const std::string &blacklistsFolder);
 void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
+/// Who wants messages at both addresses, or they are two people after all: "AtBoth.txt", in the same form.
+TMovedPeople PeopleAtBoth(const std::string &blacklistsFolder);
+void KeepAtBoth(const std::string &blacklistsFolder, TMovedPeople people);
 /// The addresses on these blacklists, and of who has complained. Throws ETovarelle.
 std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,
                                           const std::vector<std::string> &blacklists);
-/// Whose former address is blocked by now and the new one isn't is to be asked about, but once. `blacklists`: paths of those
+/// Who is blocked at one of his addresses and not at the other is to be asked about, but once. `blacklists`: paths of those
 /// that are minded. Throws ETovarelle.
 void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists);

@@ -8,6 +8,7 @@
 #include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -123,6 +124,10 @@ void TDataView::ColumnsChanged(const std::vector<int> &origins) {
   if (changing_) return;
   const QScopedValueRollback changing(changing_, true);
   const auto unmeasured = Unmeasured(*horizontalHeader());
+  const auto isGone = [&](int col) { return std::ranges::find(origins, GetCol(col)->Field) == origins.end(); };
+  if (std::ranges::all_of(std::views::iota(0, GetColCount()),
+                          isGone)) // else screen readers are told of cells that have gone
+    selectionModel()->clearSelection();
   for (int i = GetColCount() - 1; i >= 0; --i) {
     TCol &col = *GetCol(i);
     const auto now = std::find(origins.begin(), origins.end(), col.Field);

@@ -214,6 +214,39 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
+TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Latecomers");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  const int email = campaign().Recipients.GetFieldByContent(ContentKind::Email);
+  workspace->Recipients.SetCell(campaign().Recipients.Get(0), email, "new@x.example");
+  workspace->Recipients.InsertLines(-1, {"late@x.example", {email}});
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("to the others only"), HasSubstr("new@x.example")));
+  EXPECT_THAT(server.Reached(), testing::UnorderedElementsAre(Address(0), Address(1), "late@x.example"));
+
+  // Next month his new address comes in beside the former one.
+  for (const int answer : {Modal::Yes, Modal::No, Modal::None}) {
+    ask.AnswerText("Month " + std::to_string(answer));
+    ask.Answer(Modal::Yes); // nobody counts as having received it
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+    MakeList(1);
+    campaign().Content.SetText("News " + std::to_string(answer));
+    workspace->Recipients.InsertLines(-1, {"new@x.example", {email}});
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+    ask.Asked.clear();
+    if (answer != Modal::None) ask.Answer(answer);
+    const size_t before = server.Reached().size();
+    EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(server.Reached().size() - before, answer == Modal::Yes ? 1u : 2u);
+    EXPECT_EQ(ask.Asked.size(), answer != Modal::None) << "asked once";
+    EXPECT_EQ(server.Reached().back(), "new@x.example");
+  }
+}
+
 /// The line "Unsubscribe" comes into one of them only when that is sent.
 TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   TRawServer service([&](TRawServer::TConnection &connection, const std::string &request) {
@@ -462,7 +495,7 @@ TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
   const int md5 = list().GetFieldByContent(ContentKind::Md5);
   EXPECT_EQ(list().Get(0).GetField(md5), keyOf(Address(0)));
   EmailsDbClear(campaign());
-  ask.Answer(Modal::No); // to everybody, not to the others alone
+  ask.Answer(Modal::Yes); // both have it, he at his other address
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   ASSERT_THAT(server.Mails(), SizeIs(4));
   EXPECT_EQ(server.Mails()[2].Recipients[0], "x0@x.example");

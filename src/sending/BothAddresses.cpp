@@ -1,0 +1,30 @@
+#include "sending/BothAddresses.h"
+#include "data/RowsWhere.h"
+#include "sending/RecipientWalk.h"
+#include "shared/Ciphers.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <unordered_map>
+
+TBothAddresses FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder, const TRowlists *lists) {
+  TMovedPeople moved = MovedPeople(blacklistsFolder);
+  for (const auto &person : PeopleAtBoth(blacklistsFolder)) moved.erase(person);
+  TBothAddresses found;
+  if (moved.empty()) return found;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  const auto keyOf = [&](const TRow &row) { return lowercaseStringToMd5(TrimView(row.GetField(email))); };
+  std::unordered_map<std::string, TRow> rows;
+  for (const auto &[former, address] : moved) rows[former], rows[lowercaseStringToMd5(address)];
+  for (const TRow &row : RowsWhere(list.Rows(), [&](const TRow &each) {
+         return rows.contains(keyOf(each)) && MayBeWrittenTo(each.GetField(email), lists);
+       }))
+    rows[keyOf(row)] = row;
+  for (const auto &person : moved) {
+    const TRow former = rows[person.first], present = rows[lowercaseStringToMd5(person.second)];
+    if (!former || !present || former == present || IsSent(former)) continue;
+    if (std::ranges::find(found.Former, former.Id()) == found.Former.end()) found.Former.push_back(former.Id());
+    found.Names.push_back(std::string(present.GetField(email)) + " (" + std::string(former.GetField(email)) + ")");
+    found.People.insert(person);
+  }
+  return found;
+}
