@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
 #include "campaign/SaveIt.h"
+#include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
@@ -23,7 +24,6 @@
 #include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <algorithm>
-#include <fmt/format.h>
 #include <map>
 #include <set>
 
@@ -526,37 +526,57 @@ TOtherPeople TBlacklists::Elsewhere(TClaim claim, const std::vector<TRecipients:
 }
 
 /// The answer holds for those whom the question was about, and for nobody who has come since.
-bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text,
-                                 const std::string &number) {
-  const bool isByMail = claim == TClaim::ByOthers || claim == TClaim::Perhaps || claim == TClaim::Answered;
+bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
   const TAct act = AskAct(session_.Ask, {.text = text,
-                                         .caption = Loc("qsDialogCaptionAttention") + number,
-                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
-                                         .enterLeaves = isByMail}); // somebody has to read it
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
   if (!act) return false;
-  ::SettleDoubts(Pool.Folder(), claim, act == "qsUnsubscribeDoubtsBlock", &people);
+  ::SettleDoubts(Pool.Folder(), [&](const TUnsettledPerson &person) {
+    const bool isAsked = person.Claim == claim && people.contains(person.Who);
+    return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
+  });
   ReadChangedFiles();
   return true;
 }
 
-/// One wants no more and the next one fewer candles: an answer about both would be wrong for one of them.
-bool TBlacklists::SettleAnswers() {
-  std::map<std::string, std::string> answers;
+/// Who could have written the mail; nothing when it was himself.
+static std::string RemarkAbout(const TUnsettledPerson &person) {
+  if (person.Claim == TClaim::Answered) return "";
+  const std::string writer = person.Message.substr(0, person.Message.find(' '));
+  if (IsEmail(writer) && !EqualNoCase(writer, person.Who)) return LocFormat("qsWishesFrom", writer);
+  return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
+}
+
+/// One wants no more and the next one fewer candles: each is read, and answered by himself.
+bool TBlacklists::SettleMails() {
+  using TMail = std::pair<std::string, std::string>; // about whom, and its id
+  TTicksQuestion question{.text = Loc("qsWishes"),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .names = Loc("qsWishesWho"),
+                          .texts = Loc("qsWishesWords"),
+                          .act = "qsWishesBlock",
+                          .none = "qsWishesBlockNobody"};
+  std::map<TMail, size_t> rows;
   for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-    if (person.Claim == TClaim::Answered) answers.emplace(person.Who, person.Words);
-  size_t asked = 0;
-  return std::ranges::all_of(answers, [&](const auto &answer) {
-    const std::string number = fmt::format(" ({} / {})", ++asked, answers.size());
-    const std::string text = LocFormat("qsUnsubscribeAnswer", ShownName(answer.first), ShownName(answer.second));
-    return AskAboutDoubts(TClaim::Answered, {answer.first}, text, answers.size() > 1 ? number : "");
+    if (IsByMail(person.Claim) && rows.try_emplace({person.Who, person.Message}, rows.size()).second)
+      question.rows.push_back({.name = person.Who,
+                               .remark = RemarkAbout(person),
+                               .text = person.Words,
+                               .ticked = person.Claim == TClaim::Answered && RefusesMessages(person.Words)});
+  if (rows.empty()) return true;
+  const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
+  if (!ticks) return false;
+  ::SettleDoubts(Pool.Folder(), [&](const TUnsettledPerson &person) {
+    const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
+    return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
   });
+  ReadChangedFiles();
+  return true;
 }
 
 bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
-  if (!SettleAnswers()) return false;
+  if (!SettleMails()) return false;
   for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
-                                    {TClaim::ByOthers, "qsUnsubscribeByOthers"},
-                                    {TClaim::Perhaps, "qsUnsubscribePerhaps"},
                                     {TClaim::Told, "qsUnsubscribeTold"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {
     const bool isOfList = claim == TClaim::Told || claim == TClaim::Moved;

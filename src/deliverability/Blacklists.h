@@ -126,8 +126,8 @@ public:
   /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,
   /// and uses the lists of them all.
   void ShareWithColleagues();
-  /// Asks about people whose mail server may have clicked the unsubscribe link, of whom somebody else has written that they
-  /// want no more, and who were blocked at another address: after results came, and at the latest before the next send.
+  /// Asks about people whose mail server may have clicked the unsubscribe link, by whose mails they may want no more, and who were
+  /// blocked at another address: after results came, and at the latest before the next send.
   /// False when the person doesn't say. Who has moved is asked about when he stands in the list of this campaign, or in `moved`.
   bool SettleDoubts(const std::vector<TRecipients::TMoved> &moved = {});
   /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he
@@ -172,9 +172,8 @@ private:
   void NoteEntered(TList &list);
   void ForgetExpected(TList &list);
   bool SettleLosses();
-  bool SettleAnswers();
-  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text,
-                      const std::string &number = "");
+  bool SettleMails();
+  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
   void MeetPeople();
   TOtherPeople Elsewhere(TClaim claim, const std::vector<TRecipients::TMoved> &moved) const;

@@ -4,7 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "deliverability/ListsOfSender.h"
 #include "deliverability/OutlookStore.h"
-#include "deliverability/bounces/MailAddresses.h"
+#include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
@@ -12,7 +12,6 @@
 #include "deliverability/lists/RoutingBounces.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
-#include "engine/regex/RegExpr.h"
 #include "online/NetworkJobs.h"
 #include "online/Unencrypted.h"
 #include "routing/RoutingServer.h"
@@ -33,121 +32,12 @@
 
 namespace {
 
-/// What the links of messages write there (qsUSBMailtoSubject, qsUnsubscribeLine), whatever the language was when they left.
-bool AsksToUnsubscribe(std::string_view words) {
-  constexpr std::string_view known[] = {
-      "unsubscribe", "se désinscrire", "désinscription", "abmelden", "abmeldung", "darse de baja", "baja"};
-  return std::ranges::find(known, LowerText(TrimView(words))) != std::end(known);
-}
-
-/// None when mail programs have put "Re:", "[EXTERN] AW:" or the like before it: that is the company's own, "Unsubscribe?" say.
-std::string OwnSubject(const TReturnedMailResult &mail) {
-  return mail.Subject.find(':') == mail.Subject.npos ? DecodeText(mail.Subject, WindowsCodePage) : "";
-}
-
-/// What people write who want no more, in small letters. Who means something else is asked about in vain.
-const TRegExpr NoMoreWords[] = {
-    TRegExpr("unsubscrib|opt[- ]out|leave me alone|not interested|"
-             "(remove|delete|strike) (me|us|my|our|this address|[^ ]+@)|take (me|us|my [a-z]+|our [a-z]+) off|"
-             "cancel[a-z]* (my|the|this) (subscri|news)|"
-             "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
-             "(do not|don't|never) (send|e-?mail|contact|write)|"
-             "stop (send|e-?mail|mail|contact|writ|these|this|your)|"
-             "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)"),
-    TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|mich (bitte )?(ab|aus)|"
-             "(lösch|entfern|streich)[a-z]* (sie )?(bitte )?(mich|meine)|"
-             "(mich|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
-             "keine[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
-             "(mails?|newsletter|nachrichten|werbung|post) mehr|"
-             "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)"),
-    TRegExpr("désinscri|désabo|pas intéressé|plus (recevoir|d(e |')(e-?mail|mail|message|newsletter|courriel))|"
-             "ne plus (m'|être|envoyer)|ne m'[a-zé]+ plus|(retir|supprim|enlev)[a-zé]*[- ](moi|mon|mes) |"
-             "de (votre|vos) listes?"),
-    TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
-             "no (me )?(envíe|envie|mande|escriba)|no más (correo|mensaje|mail|e-?mail)|no me interesa|"
-             "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) ")};
-
-/// What means nothing else at the beginning of an answer, in small letters.
-const std::vector<TRegExpr> RemoveMe = [] {
-  const std::string
-      begin = "^((hello|hi|hallo|guten tag|bonjour|hola)( [^ ,]+)?( [^ ,]+)?, ?)?"
-              "((please|kindly|could you|can you|would you|bitte|merci de|veuillez|pouvez-vous|"
-              "pourriez-vous|por favor,?) )*",
-      end = "([ .,!]+(many thanks|thank|please|danke|vielen|bitte|merci|s'il|svp|gracias|por favor)[^.!?]*)?"
-            "[ .!]*$"; // who can't come to a course says why
-  const std::string wishes[] = {
-      "(remove|unsubscribe|delete|strike) (me|us)",
-      "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
-      "(your|the|this) ((e-?mail|mail|mailing|distribution|news|newsletter|contact|address) )?(lists?|newsletters?)",
-      "melden sie (mich|uns) (bitte )?(vom newsletter )?ab",
-      "(nehmen|streichen|löschen|entfernen|tragen) sie (mich|uns|meine adresse) (bitte )?(aus|von) "
-      "(dem|der|ihrem|ihrer) ((e-?mail-?|mail|mailing-?|newsletter-?|adress)?(verteiler|liste))( aus)?",
-      "((me|nous) (désinscrire|désabonner|retirer|supprimer|enlever|rayer)|"
-      "(désinscrivez|désabonnez|retirez|supprimez|enlevez|rayez)-(moi|nous))"
-      "( de (votre|vos|cette|la) (listes?|newsletters?)( de diffusion| d'envoi)?)?",
-      "((darme|denme|deme|dadme|dame) de baja|(elimínen|eliminen|bórren|borren|quíten|quiten)me)"
-      "( (de|en) (su|sus|la|esta) (listas?|newsletters?)( de correo| de distribución)?)?"};
-  std::vector<TRegExpr> sentences;
-  for (const std::string &wish : wishes) sentences.emplace_back(begin + "(" + wish + ")" + end);
-  return sentences;
-}();
-
-bool IsAnyIn(const std::string &words, std::span<const TRegExpr> expressions) {
-  const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
-  return std::ranges::any_of(expressions, [&](const TRegExpr &expression) { return expression.Matches(said); });
-}
-
-/// The company has asked whether somebody wants no more: "Yes, please" means it, "No, go on" doesn't.
-bool AnswersSuchAQuestion(const TReturnedMailResult &mail) {
-  return OwnSubject(mail).empty() && IsAnyIn(DecodeText(mail.Subject, WindowsCodePage) + " ", NoMoreWords);
-}
-
-/// Of what he wrote the sentence that sounds so, for people to judge.
-std::string SentenceOf(const TReturnedMailResult &mail) {
-  const std::vector<std::string> sentences =
-      ParseTokens(Replace(mail.Words + "." + OwnSubject(mail), "\n", " "), ".!?");
-  const auto found =
-      std::ranges::find_if(sentences, [](const std::string &each) { return IsAnyIn(each + " ", NoMoreWords); });
-  const std::string subject =
-      AnswersSuchAQuestion(mail) ? " (" + ShownName(DecodeText(mail.Subject, WindowsCodePage)) + ")" : "";
-  return sentences.empty() ? subject
-                           : ShownName(TrimView(found == sentences.end() ? sentences.front() : *found)) + subject;
-}
-
-enum class Wish { None, Perhaps, Certain };
-/// Whether the writer wants no more messages. People press "Reply" and say it in their own way.
-Wish WantsNoMore(const TReturnedMailResult &mail) {
-  if (!IsEmail(mail.Writer)) return Wish::None;
-  const std::string subject = OwnSubject(mail);
-  std::string line; // the first behind the greeting
-  for (const std::string &each : StringToList(mail.Words, '\n'))
-    if (line.empty() && !each.ends_with(',')) line = TrimRightChars(each, " .!");
-  if (AsksToUnsubscribe(subject) || AsksToUnsubscribe(line) || IsAnyIn(line, RemoveMe)) return Wish::Certain;
-  constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
-  if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
-  constexpr std::string_view alone[] = {"stop", "please stop", "remove", "bitte nicht mehr"};
-  const bool isSaid = std::ranges::find(alone, LowerText(line)) != std::end(alone) ||
-                      IsAnyIn(subject + "\n" + mail.Words + "\n", NoMoreWords);
-  return isSaid || AnswersSuchAQuestion(mail) ? Wish::Perhaps : Wish::None;
-}
-
-/// The address that the message's own unsubscribe mail names, when it was sent from another one. That may be the same person's, and
-/// may be anybody's.
-std::string OtherWhoUnsubscribes(const TReturnedMailResult &mail) {
-  const std::string &words = mail.Words, sentence = Loc("qsUSBMailtoBody");
-  const std::string begin = sentence.substr(0, sentence.find("{email}"));
-  const size_t at = words.find(begin);
-  if (begin.empty() || at == words.npos) return "";
-  const std::string named = FirstEmail(std::string_view(words).substr(at + begin.size()));
-  return EqualNoCase(named, mail.Writer) ? "" : named;
-}
-
 /// By a mail to one address.
 struct TLeaving {
   struct TPerson {
     TUnsettledPerson Person; // in no list yet
     int64_t ReceivedAt;
-    std::vector<std::string> Quoted = {}; // ids of messages that went to somebody else
+    std::vector<std::string> Quoted = {}; // ids of messages, when none went to the writer
   };
   std::vector<TPerson> Certain;
   std::vector<TPerson> Doubtful; // who perhaps wants it, or of whom somebody else says so
@@ -167,7 +57,7 @@ void AddDoubtful(const std::string &folder, const std::vector<std::string> &list
     removals.emplace_back(folder + lists[i]);
   }
   ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
-    for (auto [person, receivedAt, quoted] : people) {
+    for (auto [person, receivedAt, ids] : people) {
       const auto isSame = [&](const TUnsettledPerson &other) {
         return other.Message == person.Message && EqualNoCase(other.Who, person.Who);
       };
@@ -189,7 +79,7 @@ void BlockLeaving(const std::map<std::string, TLeaving> &leaving, const TBounces
     for (const std::string &name : lists) {
       const TRemovals removals(folder + name);
       std::vector<std::string> writers;
-      for (const auto &[person, receivedAt, quoted] : people.Certain)
+      for (const auto &[person, receivedAt, ids] : people.Certain)
         if (!removals.IsFreedSince(person.Who, receivedAt)) writers.push_back(person.Who);
       const std::vector<std::string> added = AddToBlacklist(folder + name, writers);
       if (!added.empty()) results.UnsubscribedIn.insert(name);
@@ -328,23 +218,26 @@ private:
       if (counts && !hasProof) Unproven.push_back({number, FindingOf(mail), isComplaint, mail.ByProgram});
       else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
       else if (counts) Complaints.push_back(FindingOf(mail));
+      if (!isReport) TakeWish(mail, hasProof);
       const bool isAutomatic = mail.AutoReply && mail.ByProgram;
-      const Wish wish = isReport || isAutomatic ? Wish::None : WantsNoMore(mail);
-      if (wish != Wish::None) {
-        TLeaving &people = Leaving[LowerText(mail.To)];
-        const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt);
-        if (wish == Wish::Certain && hasProof) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
-        else if (hasProof)
-          people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, SentenceOf(mail)}, mail.ReceivedAt});
-        else
-          people.Doubtful.push_back(
-              {{mail.Writer, "", TClaim::Perhaps, message, SentenceOf(mail)}, mail.ReceivedAt, mail.MessageIds});
-        if (const std::string other = OtherWhoUnsubscribes(mail); !other.empty())
-          people.Doubtful.push_back({{other, "", TClaim::ByOthers, message}, mail.ReceivedAt});
-      }
       // What a person may have written is left for somebody to read.
       if (mail.ByProgram && (isAutomatic || (isReport && hasProof))) Done.push_back(number);
     }
+  }
+
+  void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
+    const Wish wish = WantsNoMore(mail);
+    if (wish == Wish::None) return;
+    TLeaving &people = Leaving[LowerText(mail.To)];
+    const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
+    const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
+    if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds});
+    else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
+    else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
+    const std::string named = NamedByUnsubscribeMail(mail.Words);
+    if (named.empty() || EqualNoCase(named, mail.Writer)) return;
+    people.Doubtful.push_back({unproven, mail.ReceivedAt});
+    people.Doubtful.back().Person.Who = named; // that may be the same person's, and may be anybody's
   }
 
   const TMailStore &store_;
@@ -416,6 +309,7 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
 }
 
 /// Many read their mail at one address and answer from another: the message tells whom it went to. His own address may get it, too.
+/// But whoever gets messages can also write in the name of others.
 void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &request) {
   const auto isUnproven = [](const TLeaving::TPerson &person) { return !person.Quoted.empty(); };
   if (std::ranges::none_of(people, isUnproven) || request.ApplicationData.empty()) return;
@@ -431,12 +325,11 @@ void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &
   });
   std::vector<TLeaving::TPerson> named;
   for (size_t i = 0; i < people.size(); ++i) {
-    TUnsettledPerson &person = people[i].Person;
-    if (!readers[i].empty()) person.Claim = TClaim::Answered;
     if (readers[i].empty() || areKnown[i]) named.push_back(people[i]);
     if (readers[i].empty()) continue;
-    person.Words += " (" + std::exchange(person.Who, readers[i]) + ")";
+    if (areKnown[i]) named.back().Person.Reader = readers[i];
     named.push_back(people[i]);
+    named.back().Person.Who = readers[i];
   }
   people = std::move(named);
 }

@@ -48,6 +48,9 @@ public:
   }
   TTextAnswer AskText(const TTextQuestion &question) override { return person_.AskText(question); }
   std::optional<int> AskChoice(const TChoiceQuestion &question) override { return person_.AskChoice(question); }
+  std::optional<std::vector<bool>> AskTicks(const TTicksQuestion &question) override {
+    return person_.AskTicks(question);
+  }
   std::optional<std::string> AskFile(const TFileQuestion &question) override { return person_.AskFile(question); }
   bool AskCredentials(TCredentials &credentials) override { return person_.AskCredentials(credentials); }
   void RunWithProgress(const std::string &caption, bool canStop,

@@ -80,6 +80,20 @@ struct TChoiceQuestion {
   int chosen = 0;
 };
 
+/// Many things, each of which is meant or not: all of them are shown, with a box each.
+struct TTicksQuestion {
+  struct TRow {
+    std::string name = {}, remark = {}; // the remark stands below the name
+    std::string text = {};
+    bool ticked = false;
+  };
+  std::string text = {};
+  std::string caption = {};
+  std::string names = {}, texts = {}; // what stands above the columns
+  std::string act = {}, none = {};    // captions of the one button: with "%d" ticked names, and when none is
+  std::vector<TRow> rows = {};
+};
+
 struct TFileQuestion {
   std::string kinds = "all"; // "csv,txt,all": the offered kinds of files, by the names of their language keys
   std::string start = {};    // the folder, or the file, to begin with
@@ -105,6 +119,8 @@ public:
   virtual TTextAnswer AskText(const TTextQuestion &question) = 0;
   /// The index of the choice; none when it was not confirmed.
   virtual std::optional<int> AskChoice(const TChoiceQuestion &question) = 0;
+  /// Whether each row is ticked; none when it was not confirmed, or when there is nobody to ask.
+  virtual std::optional<std::vector<bool>> AskTicks(const TTicksQuestion &) { return std::nullopt; }
   /// The full path of a file; none when it was not confirmed.
   virtual std::optional<std::string> AskFile(const TFileQuestion &question) = 0;
   /// False when it was not confirmed.

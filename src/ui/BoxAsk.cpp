@@ -4,6 +4,7 @@
 #include "ui/FileDialogs.h"
 #include "ui/MsgForm.h"
 #include "ui/PromptForm.h"
+#include "ui/TicksForm.h"
 #include <QCoreApplication>
 #include <QThread>
 
@@ -30,6 +31,12 @@ TTextAnswer TBoxAsk::AskText(const TTextQuestion &question) {
 std::optional<int> TBoxAsk::AskChoice(const TChoiceQuestion &question) {
   std::optional<int> answer;
   OnInterfaceThread([&] { answer = TChoiceForm(question).Run(); });
+  return answer;
+}
+
+std::optional<std::vector<bool>> TBoxAsk::AskTicks(const TTicksQuestion &question) {
+  std::optional<std::vector<bool>> answer;
+  OnInterfaceThread([&] { answer = TTicksForm(question).Run(); });
   return answer;
 }
 

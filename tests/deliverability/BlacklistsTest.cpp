@@ -344,26 +344,51 @@ TEST_F(Blacklists, WhatWasTypedBeforeAPowerCutIsAskedAbout) {
 }
 
 /// One wants no more, another one orders candles, and anybody can write in the names of many.
-TEST_F(Blacklists, WhoHasAnsweredAMessageIsAskedAboutByHimself) {
+TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
   Open();
   lists.Load();
-  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
-    for (int i = 10; i < 40; ++i)
-      people.push_back({"forged" + std::to_string(i) + "@x.example", ListName::DefaultEmails, TClaim::Perhaps, "m"});
-    for (int i = 10; i < 22; ++i)
-      people.push_back(
-          {"p" + std::to_string(i) + "@x.example", ListName::DefaultEmails, TClaim::Answered, "m", "no candles"});
+  const auto add = [](TUnsettledPeople &people, const std::string &who, TClaim claim, const std::string &writer,
+                      const std::string &words, const std::string &reader = "") {
+    for (const char *list : {ListName::DefaultEmails, "Other.dbe"})
+      people.push_back({who, list, claim, writer + " " + words, words, reader});
+  };
+  ChangeUnsettled(folder, [&](TUnsettledPeople &people) {
+    add(people, "twice@x.example", TClaim::Answered, "twice@x.example", "Please don't send the parcel before Monday");
+    add(people, "twice@x.example", TClaim::Answered, "twice@x.example", "I do not want any more of these newsletters");
+    add(people, "sure@x.example", TClaim::Answered, "sure@x.example", "Please unsubscribe me from the newsletter. Ann");
+    add(people, "forged@x.example", TClaim::Perhaps, "forged@x.example", "Please unsubscribe me from the newsletter.",
+        "mallory@x.example");
+    add(people, "mallory@x.example", TClaim::Perhaps, "forged@x.example", "Please unsubscribe me from the newsletter.");
+    for (int i = 100; i < 400; ++i)
+      add(people, "p" + std::to_string(i) + "@x.example", TClaim::Perhaps, "", "no candles");
   });
-  for (int i = 0; i < 12; ++i) ask.Answer(i == 1 || i == 11 ? Modal::Yes : Modal::No);
-  ask.Answer(Modal::No); // the forged ones
+  const std::string before = ReadFile(folder + "Unsubscribed.txt");
   ask.Asked.clear();
+  ask.AnswerTicks(std::nullopt);
+  EXPECT_THROW(lists.CreateRowlists(true), EAbort) << "the send waits";
+  EXPECT_EQ(ReadFile(folder + "Unsubscribed.txt"), before);
+
+  std::vector<bool> ticks(305);
+  ticks[1] = ticks[304] = true;
+  ask.AnswerTicks(ticks);
   const auto blocked = lists.CreateRowlists(true).Lists;
-  ASSERT_THAT(ask.Asked, testing::SizeIs(13));
-  EXPECT_THAT(ask.Asked[1], AllOf(HasSubstr("p11@x.example"), HasSubstr("no candles"), Not(HasSubstr("p12"))));
-  for (int i = 10; i < 22; ++i)
-    EXPECT_EQ(blocked->IsInBlackList("p" + std::to_string(i) + "@x.example"), i == 11 || i == 21) << i;
-  EXPECT_FALSE(blocked->IsInBlackList("forged10@x.example"));
-  EXPECT_THAT(ReadFile(folder + "Unsubscribed.txt"), Not(HasSubstr("no candles"))) << "nobody needs his words any more";
+  EXPECT_THAT(ask.Asked, testing::SizeIs(2));
+  const auto &rows = ask.Ticks.rows;
+  ASSERT_EQ(rows.size(), ticks.size()) << "everybody is named, each mail once";
+  EXPECT_THAT(rows[1].text, HasSubstr("newsletters"));
+  EXPECT_EQ(rows[1].remark, "");
+  EXPECT_THAT(rows[3].remark, HasSubstr("mallory@x.example"));
+  EXPECT_THAT(rows[4].remark, HasSubstr("forged@x.example"));
+  EXPECT_NE(rows[5].remark, "") << "anybody could have written it";
+  for (size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(rows[i].ticked, i == 2) << rows[i].name;
+  for (const auto &[address, isBlocked] : {std::pair("twice@x.example", true),
+                                           {"p399@x.example", true},
+                                           {"sure@x.example", false},
+                                           {"forged@x.example", false},
+                                           {"p398@x.example", false}})
+    EXPECT_EQ(blocked->IsInBlackList(address), isBlocked) << address;
+  EXPECT_THAT(ReadFile(folder + "Unsubscribed.txt"), Not(HasSubstr("\tno candles")))
+      << "nobody needs his words any more";
 }
 
 /// A newsletter that is begun anew knows nothing of the lists of the last one.

@@ -90,6 +90,17 @@ protected:
     return rows;
   }
 
+  /// About whom the person is asked, with the words that he reads.
+  std::vector<std::string> Asked(TClaim claim) const {
+    std::vector<std::string> people;
+    for (const TUnsettledPerson &person : LoadUnsettled(disk / "lists/"))
+      if (person.Claim == claim) people.push_back(person.Who + ": " + person.Words);
+    return people;
+  }
+  void Settle(bool isBlocked) const {
+    SettleDoubts(disk / "lists/", [&](const TUnsettledPerson &) { return isBlocked; });
+  }
+
   TTemporaryFolder disk;
   TScriptedAsk ask;
   TJobs jobs{ask};
@@ -208,6 +219,7 @@ TEST_F(BounceCollection, WhatAPersonMayHaveWrittenIsKept) {
 
 TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   const std::string signature = "\r\n\r\nEmil Klein\r\nKlein & Co, 12 Long Street\r\n" + std::string(500, 'x'),
+                    name = "\r\n\r\nEmil Klein",
                     news = "\r\n\r\nFrom: Shop <news@shop.example>\r\nSent: Monday, August 5, 2026\r\nTo: Emil\r\n"
                            "Subject: News\r\n\r\nHello,\r\nour news. " +
                            std::string(600, 'x') + "\r\nUnsubscribe: no more mail, abmelden, darse de baja\r\n";
@@ -249,40 +261,44 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   ForcePath(disk / "mails/");
   std::vector<std::string> blocked;
   std::vector<Matcher<std::string>> asked;
+  std::string below = signature;
   int number = 100;
   const auto write = [&](const std::string &words, const std::string &receiver = "") {
     const std::string from = "p" + std::to_string(++number) + "@c.example";
     WriteFile(disk / ("mails/" + from + ".eml"),
-              "From: " + from + "\r\nTo: news@shop.example\r\nSubject: Re: News\r\nIn-Reply-To: " +
+              "From: Emil Klein <" + from + ">\r\nTo: news@shop.example\r\nSubject: Re: News\r\nIn-Reply-To: " +
                   MessageIdFor(receiver.empty() ? from : receiver) + "Content-Type: text/plain; charset=utf-8\r\n\r\n" +
-                  words + signature + news);
+                  words + below + news);
     return from;
   };
-  for (const char *words : clear) blocked.push_back(write(words));
+  for (const char *words : clear) asked.push_back(testing::StartsWith(write(words) + ": " + words));
   for (const char *words : noes)
-    asked.push_back(
-        testing::StartsWith(write(words) + ": " + Replace(Replace(Replace(words, "\r\n", " "), "!", ""), "’", "'")));
+    asked.push_back(testing::StartsWith(write(words) + ": " + Replace(Replace(words, "\r\n", " "), "’", "'")));
+  below = name;
+  for (const char *words : clear) blocked.push_back(write(words));
   asked.push_back(
       HasSubstr(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please.")));
   const std::string unproven = write("Please unsubscribe me.", "office@c.example"); // he has several addresses
   for (const char *words : others) write(words);
   EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, testing::UnorderedElementsAreArray(blocked));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered), testing::ElementsAreArray(asked));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), ElementsAre(unproven + ": Please unsubscribe me"));
+  EXPECT_THAT(Asked(TClaim::Answered), testing::UnorderedElementsAreArray(asked));
+  const std::string words = ": Please unsubscribe me. Emil Klein";
+  EXPECT_THAT(Asked(TClaim::Perhaps), ElementsAre(unproven + words));
 
   DeleteFile(disk / "lists/" + BesideLists::Unsettled);
   THashFile sentTo; // whose message it was
   sentTo.InsertStr("office@c.example");
   sentTo.SaveToFile(disk / "hfeml1.dat");
   Run({.ApplicationData = disk / "", .MessageFolder = disk / "mails/"});
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered),
-              testing::Contains("office@c.example: Please unsubscribe me (" + unproven + ")"));
-  sentTo.InsertStr(unproven); // he gets it at both
+  EXPECT_THAT(Asked(TClaim::Perhaps), ElementsAre("office@c.example" + words));
+  sentTo.InsertStr(unproven); // he gets it at both, or somebody who gets it writes in his name
   sentTo.SaveToFile(disk / "hfeml1.dat");
   DeleteFile(disk / "lists/" + BesideLists::Unsettled);
   Run({.ApplicationData = disk / "", .MessageFolder = disk / "mails/"});
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered),
-              testing::Contains(unproven + ": Please unsubscribe me"));
+  EXPECT_THAT(Asked(TClaim::Perhaps), ElementsAre(unproven + words, "office@c.example" + words));
+  EXPECT_THAT(LoadUnsettled(disk / "lists/"),
+              testing::Contains(testing::Field(&TUnsettledPerson::Reader, "office@c.example")))
+      << "the person has to know";
 }
 
 TEST_F(BounceCollection, WhoAsksInAnHtmlMailGetsNothingMore) {
@@ -349,29 +365,28 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked,
               UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Answered),
-              ElementsAre("anna@c.example: How do I unsubscribe",
-                          "loyal@c.example: No, please go on (Re: Unsubscribe?)",
-                          "weary@c.example: Yes please ([EXTERN] AW: Unsubscribe?)"));
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps),
-              ElementsAre("max@c.example: unsubscribe", "mia@c.example: unsubscribe"))
+  EXPECT_THAT(Asked(TClaim::Answered),
+              UnorderedElementsAre("anna@c.example: Please tell me. (How do I unsubscribe?)",
+                                   "loyal@c.example: No, please go on! I love it. (Re: Unsubscribe?)",
+                                   "weary@c.example: Yes please ([EXTERN] AW: Unsubscribe?)"));
+  const std::string named = "zoe@work.example: " + Replace(Loc("qsUSBMailtoBody"), "{email}", "zoe@work.example");
+  EXPECT_THAT(Asked(TClaim::Perhaps),
+              UnorderedElementsAre("max@c.example: unsubscribe", "mia@c.example: unsubscribe", HasSubstr(named)))
       << "anybody may write in somebody's name";
 
-  const auto asked = [&] { return DoubtfulPeople(disk / "lists/", TClaim::ByOthers); };
   const auto waits = [&](Doubtful doubtful) {
     return ReadRowlists(disk / "lists/", {disk / "lists/" + ListName::DefaultEmails}, {}, doubtful)
         .Lists->IsInBlackList("zoe@work.example");
   };
-  EXPECT_THAT(asked(), ElementsAre("zoe@work.example (zoe@private.example)")) << "anybody could write that";
   EXPECT_TRUE(waits(Doubtful::Wait));
   EXPECT_FALSE(waits(Doubtful::MayBeWrittenTo));
-  SettleDoubts(disk / "lists/", TClaim::ByOthers, false);
+  Settle(false);
   Run({.MessageFolder = disk / "mails/"});
-  EXPECT_THAT(asked(), IsEmpty()) << "the mail is still there";
+  EXPECT_THAT(Asked(TClaim::Perhaps), IsEmpty()) << "the mail is still there";
   WriteFile(disk / "mails/4.eml", "Date: Wed, 5 Aug 2026 10:00:00 +0000\r\n" + ReadFile(disk / "mails/1.eml"));
   Run({.MessageFolder = disk / "mails/"});
-  EXPECT_THAT(asked(), SizeIs(1)) << "he asks again";
-  SettleDoubts(disk / "lists/", TClaim::ByOthers, true);
+  EXPECT_THAT(Asked(TClaim::Perhaps), SizeIs(1)) << "he asks again";
+  Settle(true);
   EXPECT_TRUE(waits(Doubtful::MayBeWrittenTo));
 
   int people = 0;
@@ -496,7 +511,7 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   const std::vector<std::string> all{"gus@c.example", "kim@c.example", "eva@c.example"};
   Run({.MessageFolder = disk / "mails/"});
   EXPECT_EQ(blocked(), all);
-  SettleDoubts(disk / "lists/", TClaim::Perhaps, true);
+  Settle(true);
   for (const std::string &name : names) {
     TEditedList list;
     list.Open(disk / "lists/" + name);
@@ -505,7 +520,7 @@ TEST_F(BounceCollection, AMailFromBeforeSomebodyWasFreedDoesntBlockHimAgain) {
   }
   const TBouncesResults again = Run({.MessageFolder = disk / "mails/"});
   EXPECT_THAT(blocked(), IsEmpty());
-  EXPECT_THAT(DoubtfulPeople(disk / "lists/", TClaim::Perhaps), IsEmpty());
+  EXPECT_THAT(Asked(TClaim::Perhaps), IsEmpty());
   EXPECT_EQ(again.Found + again.Complaints + static_cast<int>(again.Unsubscribed.size()), 0);
 
   add("4.eml", "2099", Bounce("gus@c.example"));

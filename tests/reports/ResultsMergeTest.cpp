@@ -216,7 +216,7 @@ TEST_F(ResultsMerge, AProgramThatOpensAllLinksBlocksNobodyUnasked) {
   EXPECT_EQ(LoadUnsettled(lists).size(), 4u) << "two people, two lists";
   Merge(clicks(Anne, "50", {2}));
   EXPECT_TRUE(isBlocked("anne@x.example")) << "now she has done it herself";
-  SettleDoubts(lists, TClaim::Doubtful, true);
+  SettleDoubts(lists, [](const TUnsettledPerson &) { return true; });
   EXPECT_TRUE(isBlocked("gone@x.example"));
   Merge(clicks(stranger, "30", {1, 2, 3, 4}));
   EXPECT_THAT(DoubtfulPeople(lists, TClaim::Doubtful), testing::IsEmpty()) << "somebody has answered";

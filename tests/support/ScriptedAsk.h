@@ -11,6 +11,7 @@ public:
   void Answer(int button) { answers_.push_back({.button = button}); }
   void AnswerText(const std::string &text) { texts_.push_back({.confirmed = true, .value = text}); }
   void AnswerChoice(std::optional<int> choice) { choices_.push_back(choice); }
+  void AnswerTicks(const std::optional<std::vector<bool>> &ticks) { ticks_.push_back(ticks); }
   void AnswerFile(const std::optional<std::string> &path) { files_.push_back(path); }
   void AnswerCredentials(const TCredentials &login) { credentials_.push_back(login); }
   void Answer(const TAnswer &answer) { answers_.push_back(answer); }
@@ -20,6 +21,7 @@ public:
 
   std::vector<std::string> Asked;    // the texts of all questions
   std::vector<std::string> Proposed; // what the fields for a text began with
+  TTicksQuestion Ticks;              // the latest
 
   TAnswer Ask(const TQuestion &question) override {
     Asked.push_back(question.text);
@@ -35,6 +37,11 @@ public:
   std::optional<int> AskChoice(const TChoiceQuestion &question) override {
     Asked.push_back(question.text);
     return Next(choices_, question.text, std::optional<int>());
+  }
+  std::optional<std::vector<bool>> AskTicks(const TTicksQuestion &question) override {
+    Asked.push_back(question.text);
+    Ticks = question;
+    return Next(ticks_, question.text, std::optional<std::vector<bool>>());
   }
   std::optional<std::string> AskFile(const TFileQuestion &question) override {
     Asked.push_back(question.kinds);
@@ -71,6 +78,7 @@ private:
   std::deque<TAnswer> answers_;
   std::deque<TTextAnswer> texts_;
   std::deque<std::optional<int>> choices_;
+  std::deque<std::optional<std::vector<bool>>> ticks_;
   std::deque<std::optional<std::string>> files_;
   std::deque<TCredentials> credentials_;
   int64_t stopAtStep_ = 0;

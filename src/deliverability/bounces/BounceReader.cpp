@@ -6,6 +6,7 @@
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
+#include "shared/Charsets.h"
 #include "shared/MessageProofs.h"
 #include "shared/Services.h"
 #include "shared/Strings.h"
@@ -122,6 +123,13 @@ bool IsByProgram(TParsedMsg &msg) {
   return msg.Mime.Has(bpReport) || IsMailerDaemon(msg) || IsReportOfNobody(msg) || IsAnsweringService(msg.FromBlock) ||
          HasField(msg, "x-failed-recipients") ||
          (msg.ReadHeaderField("auto-submitted", submitted) && BlockBeginByStr(submitted, "auto-replied"));
+}
+
+/// Nobody has written it just now.
+bool IsByMachine(TParsedMsg &msg) {
+  TBlock submitted;
+  return IsByProgram(msg) || HasField(msg, "x-auto-response-suppress") || HasField(msg, "x-autoreply") ||
+         (msg.ReadHeaderField("auto-submitted", submitted) && BlockBeginByStr(submitted, "auto-"));
 }
 
 /// Mail programs of people name the mail that is answered.
@@ -251,9 +259,11 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
   }
   if (!msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg)) {
     result.Writer = msg->FromBox.Address.Str();
+    result.WriterName = DecodeMixed(msg->FromBox.Name.View());
     result.To = AddressOfField(msg->ToBlock);
     result.Words = OwnWords(*msg);
     result.IsAnswer = IsAnswerOfPerson(*msg);
+    result.IsByMachine = IsByMachine(*msg);
     result.MessageIds = QuotedMessageIds(mail);
   }
   // Servers call their reports "automatic replies" as well.

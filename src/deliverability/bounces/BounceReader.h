@@ -32,10 +32,11 @@ struct TReturnedMailResult {
   bool IsMadeHere = false;             // by the person's own mail program, which needs none
   int64_t ReceivedAt = 0;              // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:
-  std::string Writer; // the address
-  std::string To;     // the address that he wrote to
-  std::string Words;  // his own ones, see OwnWords
+  std::string Writer, WriterName; // his address, and how his mail program calls him
+  std::string To;                 // the address that he wrote to
+  std::string Words;              // his own ones, see OwnWords
   bool IsAnswer = false;
+  bool IsByMachine = false; // he is on holiday, say
 };
 /// Whether an address is among those that the campaign is sent to.
 using TIsRecipient = std::function<bool(std::string_view address)>;

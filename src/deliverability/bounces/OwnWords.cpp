@@ -82,7 +82,21 @@ private:
     while (i < lines_.size() && lines_[i].empty()) ++i;
     return i;
   }
-  size_t BehindIntroduction(size_t i) const { return std::max(BehindHeader(i), BehindSentence(i)); }
+  size_t BehindIntroduction(size_t i) const {
+    return std::max({BehindHeader(i), BehindForeignHeader(i), BehindSentence(i)});
+  }
+
+  /// Four lines "Word: ..." with an address and a year are the header of a mail in any language.
+  size_t BehindForeignHeader(size_t first) const {
+    constexpr size_t fields = 4, longestName = 24;
+    std::string header;
+    size_t i = first;
+    for (size_t field = 0; field < fields; ++field, i = Next(i + 1)) {
+      if (i >= lines_.size() || lines_[i].find(':') - 1 >= longestName) return 0; // also without one, or a name
+      header += lines_[i];
+    }
+    return header.find('@') != header.npos && header.find("20") != header.npos ? i : 0;
+  }
 
   /// "From: ...", "Sent: ...", "To: ...": 0 when no such lines begin there.
   size_t BehindHeader(size_t first) const {

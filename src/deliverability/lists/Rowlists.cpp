@@ -65,9 +65,7 @@ static void AddUnsettled(TRowlists &lists, const std::string &folder, const std:
                                [&](const std::string &path) { return EqualNoCase(FileNameOf(path), name); });
   };
   for (const TUnsettledPerson &person : LoadUnsettled(folder)) {
-    const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::ByOthers ||
-                            person.Claim == TClaim::Perhaps || person.Claim == TClaim::Answered ||
-                            person.Claim == TClaim::Moved;
+    const bool isDoubtful = person.Claim == TClaim::Doubtful || person.Claim == TClaim::Moved || IsByMail(person.Claim);
     const bool isFree = person.Claim == TClaim::Dismissed || person.Claim == TClaim::Told ||
                         (isDoubtful && doubtful == Doubtful::MayBeWrittenTo);
     if (isFree || !isTicked(person.List)) continue;

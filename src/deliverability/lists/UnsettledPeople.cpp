@@ -19,6 +19,12 @@ constexpr size_t keyLength = 22;
 
 std::mutex changing;
 
+TClaim ClaimOf(const std::string &field) {
+  constexpr char byOthers = '@'; // of earlier versions
+  if (field.empty()) return TClaim::Certain;
+  return field[0] == byOthers ? TClaim::Perhaps : TClaim{field[0]};
+}
+
 bool IsSettled(const TUnsettledPerson &person) { return person.Claim == TClaim::Certain && !IsKeyOfPerson(person.Who); }
 
 /// Into their lists first: whatever happens then, nobody is lost.
@@ -42,9 +48,10 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
     if (fields.size() < 2 || fields[0].empty() || !IsBlacklistName(fields[1])) continue;
     people.push_back({.Who = fields[0],
                       .List = fields[1],
-                      .Claim = fields.size() > 2 && !fields[2].empty() ? TClaim{fields[2][0]} : TClaim::Certain,
+                      .Claim = ClaimOf(fields.size() > 2 ? fields[2] : ""),
                       .Message = fields.size() > 3 ? fields[3] : "",
-                      .Words = fields.size() > 4 ? fields[4] : ""});
+                      .Words = fields.size() > 4 ? fields[4] : "",
+                      .Reader = fields.size() > 5 ? fields[5] : ""});
   }
   return people;
 }
@@ -57,10 +64,11 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   change(people);
   if (people == before) return;
   std::string text;
-  for (const auto &[who, list, claim, message, words] : people) {
+  for (const auto &[who, list, claim, message, words, reader] : people) {
     text += who + "\t" + list;
     if (claim != TClaim::Certain) ((text += "\t") += static_cast<char>(claim)) += "\t" + message;
-    if (!words.empty()) text += "\t" + words;
+    if (!(words + reader).empty()) text += "\t" + words;
+    if (!reader.empty()) text += "\t" + reader;
     text += "\r\n";
   }
   if (text.empty()) DeleteFile(blacklistsFolder + fileName);
@@ -111,24 +119,22 @@ TEachAddress AddressesOfWorkstation(const std::string &applicationData) {
 
 std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim, const TOtherPeople &others) {
   std::map<std::string, std::string> people; // with one of the former addresses that they may have had
-  for (const auto &[who, list, itsClaim, message, words] : LoadUnsettled(blacklistsFolder))
-    if (itsClaim == claim && !others.contains(LowerText(who))) {
-      const bool isNamed = (claim == TClaim::ByOthers || claim == TClaim::Moved) && !IsKeyOfPerson(message);
-      const std::string shown = isNamed         ? who + " (" + message.substr(0, message.find(' ')) + ")"
-                                : words.empty() ? who
-                                                : who + ": " + words;
-      people.insert_or_assign(claim == TClaim::Moved ? who : shown, shown);
-    }
+  for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder)) {
+    if (person.Claim != claim || others.contains(LowerText(person.Who))) continue;
+    const bool isNamed = claim == TClaim::Moved && !IsKeyOfPerson(person.Message);
+    people.insert_or_assign(person.Who, isNamed ? person.Who + " (" + person.Message + ")" : person.Who);
+  }
   const auto names = std::views::values(people);
   return {names.begin(), names.end()};
 }
 
-void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block, const std::set<std::string> *some) {
+void SettleDoubts(const std::string &blacklistsFolder, const TAnswerAbout &isBlocked) {
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     for (TUnsettledPerson &person : people)
-      if (person.Claim == claim && (!some || some->contains(person.Who))) {
-        person.Claim = block ? TClaim::Certain : TClaim::Dismissed;
+      if (const std::optional<bool> answer = isBlocked(person)) {
+        person.Claim = *answer ? TClaim::Certain : TClaim::Dismissed;
         person.Words.clear();
+        person.Reader.clear();
       }
     auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);
     std::erase_if(people, [&](const TUnsettledPerson &person) {

@@ -2,12 +2,14 @@
 // nobody knows here, or a program of their mail server may have clicked for them.
 //
 // "Unsubscribed.txt" of the blacklists folder, a line for each person and blacklist, with tabs between:
-//   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said, his words
+//   address or key, name of the blacklist, a TClaim other than Certain, id of the message by which it was said, his words,
+//   to whom the message went that they answer
 //
 // Who is known by the key alone is blocked all the same, and gets into the blacklist when the address turns up.
 #pragma once
 #include "deliverability/lists/ListFiles.h"
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -19,9 +21,8 @@ enum class TClaim : char {
   Doubtful = '?',  // the person at the screen must be asked before anybody is blocked
   Dismissed = '-', // wrong, as he has answered; the same clicks are heard of again with the campaign's results
   Early = '~',     // known in some minutes, when all clicks are there; he is blocked until then
-  ByOthers = '@',  // a mail from another address says so, perhaps of his own: as Doubtful
-  Perhaps = '!',   // a mail in his name says so without a proof, or sounds so: as Doubtful
-  Answered = '+',  // his own answer to a message sounds so: as Doubtful, but each is asked about by himself
+  Perhaps = '!',   // a mail says so that anybody can have written, or sounds so: as Doubtful, by IsByMail
+  Answered = '+',  // his own answer to a message sounds so: the same
   Told = '=',      // an archive says so of somebody who stood in no list here: as Doubtful, once he does
   Moved = '>'      // somebody has typed this address for one who is blocked: as Doubtful
 };
@@ -29,13 +30,17 @@ enum class TClaim : char {
 struct TUnsettledPerson {
   std::string Who, List;
   TClaim Claim = TClaim::Certain;
-  std::string Message =
-      {}; // of what isn't certain; of ByOthers the writer of the mail, a blank, and when it was received; of Moved the former address;
-          // of Told whom he means
-  std::string Words = {}; // of Answered, what he says
+  /// Of what isn't certain. Of a mail its writer, a blank, and when it was received; of Moved the former address; of Told whom he
+  /// means.
+  std::string Message = {};
+  std::string Words = {};  // of a mail
+  std::string Reader = {}; // of Perhaps: somebody else, to whom the answered message went
   bool operator==(const TUnsettledPerson &) const = default;
 };
 using TUnsettledPeople = std::vector<TUnsettledPerson>;
+
+/// These are asked about together, with what each has written.
+inline bool IsByMail(TClaim claim) { return claim == TClaim::Perhaps || claim == TClaim::Answered; }
 
 /// Keys have 22 characters and no "@".
 bool IsKeyOfPerson(std::string_view who);
@@ -52,11 +57,11 @@ using TEachAddress = std::function<void(const std::function<void(std::string_vie
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
-/// Each of whom the person at the screen has to be asked, once, for people: with who has written of him, his former address, or
-/// what he says. `others` are asked about later: addresses in small letters.
+/// Each of whom the person at the screen has to be asked, once, for people: with his former address, if it is known. `others` are
+/// asked about later: addresses in small letters.
 using TOtherPeople = std::set<std::string, std::less<>>;
 std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TClaim claim,
                                         const TOtherPeople &others = {});
-/// The answer about them, or about some of them alone.
-void SettleDoubts(const std::string &blacklistsFolder, TClaim claim, bool block,
-                  const std::set<std::string> *some = nullptr);
+/// The answers: whether he is blocked, none for somebody who wasn't asked about.
+using TAnswerAbout = std::function<std::optional<bool>(const TUnsettledPerson &)>;
+void SettleDoubts(const std::string &blacklistsFolder, const TAnswerAbout &isBlocked);

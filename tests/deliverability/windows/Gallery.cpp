@@ -5,6 +5,7 @@
 #include "deliverability/MemoryOutlook.h"
 #include "deliverability/SpamReasons.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "deliverability/windows/AntiSpamForm.h"
 #include "deliverability/windows/BounceCausesPage.h"
 #include "deliverability/windows/CollectionForm.h"
@@ -14,6 +15,7 @@
 #include "deliverability/windows/OutlookSelFolderForm.h"
 #include "deliverability/windows/PoolView.h"
 #include "deliverability/windows/PopSitesForm.h"
+#include "ui/TicksForm.h"
 #include "workspace/Campaigns.h"
 #include <QAction>
 #include <QLineEdit>
@@ -43,6 +45,40 @@ void FillLists(const std::string &folder, const std::string &campaign) {
   ChangeList(folder + ListName::Abuses, [&](TDataList &rows) {
     for (size_t i = 0; i < 6; ++i) rows.AddLine(addresses[i * 3] + "\t" + campaign + "\t\t20240502");
     return true;
+  });
+}
+
+/// What the answers to an invitation bring.
+void FillWishes(const std::string &folder, int count) {
+  const TUnsettledPerson people[] = {
+      {.Who = "eva.kern@firma.example",
+       .Claim = TClaim::Answered,
+       .Words = "Bitte melden Sie uns ab. Mein Sohn ist krank und kann nicht mitkochen. Viele Grüße, Eva und Tim Kern"},
+      {.Who = "jean-francois.delavallee@entreprise-generale.example",
+       .Claim = TClaim::Answered,
+       .Words = "Retirez-moi de votre liste de diffusion. Je reçois trop de messages."},
+      {.Who = "u21@kunde.example", .Claim = TClaim::Perhaps, .Message = "u21@kunde.example 1", .Words = "Unsubscribe"},
+      {.Who = "k000@verein0.example",
+       .Claim = TClaim::Perhaps,
+       .Message = "k000@verein0.example 1",
+       .Words = "Please remove me from your list.",
+       .Reader = "mallory@evil.example"},
+      {.Who = "mallory@evil.example",
+       .Claim = TClaim::Perhaps,
+       .Message = "k000@verein0.example 1",
+       .Words = "Please remove me from your list."},
+      {.Who = "pedidos@bodega.example",
+       .Claim = TClaim::Answered,
+       .Words = "Gracias, quiero 2 cajas. Un saludo, Ana Ruiz. En cumplimiento de la LSSI, si no desea recibir "
+                "comunicaciones comerciales de nuestra parte puede darse de baja respondiendo a este correo con el "
+                "asunto BAJA. Antes de imprimir este mensaje, piense en el medio ambiente ..."}};
+  ChangeUnsettled(folder, [&](TUnsettledPeople &unsettled) {
+    unsettled.clear();
+    for (int i = 0; i < count; ++i) {
+      unsettled.push_back(people[static_cast<size_t>(i) % std::size(people)]);
+      unsettled.back().List = ListName::DefaultEmails;
+      unsettled.back().Message += std::string(static_cast<size_t>(i / std::ssize(people)), '1'); // another mail
+    }
   });
 }
 
@@ -89,6 +125,14 @@ int main(int argc, char **argv) {
       shown.popup({0, 0});
       Save(shown, folder + "5-" + menu + ".png");
       shown.close();
+    }
+    for (const int count : {1, 6, 300}) {
+      FillWishes(workspace.Folders.Blacklists, count);
+      windows.ask.AnswerTicks(std::nullopt);
+      workspace.Blacklists.SettleDoubts();
+      TTicksForm wishes(windows.ask.Ticks);
+      wishes.show();
+      Save(wishes, folder + "13-wishes-" + QString::number(count) + ".png");
     }
     TBounceCausesPage causes(workspace);
     causes.resize(560, 420);

@@ -1,0 +1,158 @@
+#include "deliverability/bounces/Wishes.h"
+#include "deliverability/bounces/MailAddresses.h"
+#include "engine/regex/RegExpr.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <span>
+
+namespace {
+
+// All patterns are matched with small letters.
+
+const std::string
+    greeting = "((hello|hi|dear|hallo|guten (tag|morgen|abend)|liebe[rs]?|sehr geehrte[rs]?|bonjour|bonsoir|hola|"
+               "buenos días|buenas tardes|estimad[oa]s?)( [^ ,.!?:]+)?( [^ ,.!?:]+)?( [^ ,.!?:]+)?)",
+    thanks = "(many thanks|thank(s| you)( very much| a lot| in advance)?|please|(vielen |herzlichen |besten )?dank(e)?"
+             "( ihnen| schön| im voraus)?|bitte|merci( d'avance| par avance| beaucoup)?|"
+             "s'il (vous|te) pla(i|î)t|svp|(muchas )?gracias|por favor)",
+    closing = "((mit )?(viele|liebe|beste|schöne|freundliche|herzliche)n? gr(ü|ue)(ß|ss)en?|mfg|lg|vg|"
+              "((best|kind|warm) )?regards|(best|kind) wishes|best|cheers|(yours )?sincerely|(bien )?cordialement|"
+              "(avec mes )?(meilleures |sincères )?salutations|bonne journée|(un )?(cordial |cordiales )?saludos?|"
+              "atentamente)",
+    program = "((sent|gesendet|envoyé|enviado) (from|by|with|von|mit|de|depuis|desde|con) .*|"
+              "this (message|e-?mail) was automatically generated.*|"
+              "(get|télécharge[rz]|obtener) outlook .*|outlook für .*)";
+
+/// A line beside what he wants.
+const TRegExpr Aside("^(" + greeting + "[,!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
+
+/// What means nothing else when nothing else is said.
+const std::vector<TRegExpr> Wishes = [] {
+  const std::string begin = "^(" + greeting +
+                            "[,!.] ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
+                            "pouvez-vous|pourriez-vous|por favor),? )*",
+                    end = "([ .,!]+(" + thanks + "|" + closing + "))*[ .,!]*$";
+  const std::string wishes[] = {
+      "(unsubscribe|se désinscrire|désinscription|abmelden|abmeldung|darse de baja|baja)", // as our links write it
+      "(remove|unsubscribe|delete|strike) (me|us)",
+      "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
+      "(your|the|this) ((e-?mail|mail|mailing|distribution|news|newsletter|contact|address) )?(lists?|newsletters?)",
+      "melden sie (mich|uns) (bitte )?(vom newsletter )?ab",
+      "(nehmen|streichen|löschen|entfernen|tragen) sie (mich|uns|meine adresse) (bitte )?(aus|von) "
+      "(dem|der|ihrem|ihrer) ((e-?mail-?|mail|mailing-?|newsletter-?|adress)?(verteiler|liste))( aus)?",
+      "((me|nous) (désinscrire|désabonner|retirer|supprimer|enlever|rayer)|"
+      "(désinscrivez|désabonnez|retirez|supprimez|enlevez|rayez)-(moi|nous))"
+      "( de (votre|vos|cette|la) (listes?|newsletters?)( de diffusion| d'envoi)?)?",
+      "((darme|denme|deme|dadme|dame) de baja|(elimínen|eliminen|bórren|borren|quíten|quiten)me)"
+      "( (de|en) (su|sus|la|esta) (listas?|newsletters?)( de correo| de distribución)?)?"};
+  std::vector<TRegExpr> sentences;
+  for (const std::string &wish : wishes) sentences.emplace_back(begin + "(" + wish + ")" + end);
+  return sentences;
+}();
+
+const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo");
+
+const TRegExpr NoMoreWords[] = {
+    TRegExpr("unsubscrib|opt[- ]out|leave me alone|not interested|(^| )(stop|remove)[ .!]|"
+             "(remove|delete|strike) (me|us|my|our|this address|[^ ]+@)|take (me|us|my [a-z]+|our [a-z]+) off|"
+             "cancel[a-z]* (my|the|this) (subscri|news)|"
+             "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
+             "(do not|don't|never) (send|e-?mail|contact|write)|"
+             "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)"),
+    TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|(mich|uns) (bitte )?(ab|aus)|bitte nicht mehr|"
+             "(lösch|entfern|streich)[a-z]* (sie )?(bitte )?(mich|uns|meine)|"
+             "(mich|uns|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
+             "keine[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
+             "(mails?|newsletter|nachrichten|werbung|post) mehr|"
+             "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)"),
+    TRegExpr("désinscri|désabo|pas intéressé|plus (recevoir|d(e |')(e-?mail|mail|message|newsletter|courriel))|"
+             "ne plus (m'|être|envoyer)|ne m'[a-zé]+ plus|(retir|supprim|enlev)[a-zé]*[- ](moi|nous|mon|mes) |"
+             "(me|nous) (retirer|supprimer|enlever|rayer)|de (la|votre|vos) listes?"),
+    TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
+             "no (me )?(envíe|envie|mande|escriba)|no más (correo|mensaje|mail|e-?mail)|no me interesa|"
+             "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) |(^| )baja[ .!]")};
+
+bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
+  const std::string said = Replace(Replace(LowerText(words), "\n", " "), "’", "'");
+  return std::ranges::any_of(expressions, [&](const TRegExpr &expression) { return expression.Matches(said); });
+}
+
+std::string SubjectOf(const TReturnedMailResult &mail) { return Trim(DecodeMixed(mail.Subject)); }
+
+/// "Emil Klein" below the words of emil.klein@c.example.
+bool IsNameOf(const std::string &line, const TReturnedMailResult &mail) {
+  const std::string known = FoldText(mail.WriterName + " " + mail.Writer.substr(0, mail.Writer.find('@')));
+  const std::vector<std::string> names = ParseTokens(FoldText(line), " .,");
+  return std::ranges::all_of(names, [&](const std::string &name) { return known.find(name) != known.npos; });
+}
+
+/// Without greeting, thanks, his name, and what programs add.
+std::string OnlyWish(const TReturnedMailResult &mail) {
+  std::string wish;
+  for (const std::string &line : StringToList(mail.Words, '\n'))
+    if (!IsAnyOf(line, {&Aside, 1}) && !IsNameOf(line, mail) && NamedByUnsubscribeMail(line).empty())
+      wish += (wish.empty() ? "" : " ") + line;
+  return wish;
+}
+
+std::vector<std::string> SentencesOf(const std::string &words) { return ParseTokens(words, ".!?\n"); }
+
+std::string FirstCharacters(const std::string &text, size_t most) {
+  if (text.size() <= most) return text;
+  size_t end = text.rfind(' ', most);
+  if (end == text.npos)
+    for (end = most; (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80;) --end; // a whole character
+  return Trim(text.substr(0, end)) + " ...";
+}
+
+} // namespace
+
+Wish WantsNoMore(const TReturnedMailResult &mail) {
+  if (!IsEmail(mail.Writer)) return Wish::None;
+  const std::string subject = SubjectOf(mail), own = subject.find(':') == subject.npos ? subject : "",
+                    wish = OnlyWish(mail); // mail programs put "Re:", "[EXTERN] AW:" or the like before the company's
+  const auto isWish = [](const std::string &words) { return IsAnyOf(Trim(words), Wishes); };
+  if (!(own + wish).empty() && (own.empty() || isWish(own)) && (wish.empty() || isWish(wish))) return Wish::Certain;
+  if (mail.IsByMachine) return std::ranges::any_of(SentencesOf(mail.Words), isWish) ? Wish::Perhaps : Wish::None;
+  constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
+  if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
+  return IsAnyOf(subject + "\n" + mail.Words + "\n", NoMoreWords) ? Wish::Perhaps : Wish::None;
+}
+
+std::string WordsToJudge(const TReturnedMailResult &mail) {
+  constexpr size_t most = 400, mostOfSentence = 200;
+  const std::string subject = SubjectOf(mail);
+  std::string words = FirstCharacters(Replace(mail.Words, "\n", " "), most);
+  for (const std::string &sentence : SentencesOf(mail.Words.substr(std::min(most, mail.Words.size()))))
+    if (words.size() <= most + mostOfSentence && IsAnyOf(sentence + " ", NoMoreWords))
+      words += " " + FirstCharacters(Trim(sentence), mostOfSentence) + " ...";
+  if (words.empty()) words = subject;
+  else if (IsAnyOf(subject + " ", NoMoreWords)) words += " (" + subject + ")";
+  for (char &sign : words)
+    if (static_cast<unsigned char>(sign) < ' ') sign = ' ';
+  return words;
+}
+
+bool RefusesMessages(const std::string &words) {
+  return std::ranges::any_of(SentencesOf(words), [](const std::string &sentence) {
+    return IsAnyOf(Trim(sentence), Wishes) && IsAnyOf(sentence, {&OfMessages, 1});
+  });
+}
+
+std::string NamedByUnsubscribeMail(const std::string &words) {
+  static const std::vector<std::string> begins = [] { // the message may have left in another language than today's
+    std::vector<std::string> sentences;
+    for (const std::string_view language : Languages) {
+      const std::string sentence = LocIn(language, "qsUSBMailtoBody");
+      sentences.push_back(sentence.substr(0, sentence.find("{email}")));
+    }
+    return sentences;
+  }();
+  for (const std::string &begin : begins)
+    if (const size_t at = words.find(begin); !begin.empty() && at != words.npos)
+      return FirstEmail(std::string_view(words).substr(at + begin.size()));
+  return "";
+}

@@ -1,0 +1,19 @@
+// Does somebody who answers a newsletter want no more messages? A program can't know it from free words: who can't come to a
+// course writes the same. So it counts at once only when it is all that he has written. Whatever else may sound so is shown to a
+// person, and the words to look for may be generous: somebody shown in vain costs a glance.
+#pragma once
+#include "deliverability/bounces/BounceReader.h"
+#include <string>
+
+enum class Wish { None, Perhaps, Certain };
+/// Nothing here proves who has written the mail.
+Wish WantsNoMore(const TReturnedMailResult &mail);
+
+/// For people to judge by, on one line: what he wrote, from its beginning, and the sentences that sound so when they stand too far
+/// behind.
+std::string WordsToJudge(const TReturnedMailResult &mail);
+/// One of the sentences asks for it, and speaks of messages.
+bool RefusesMessages(const std::string &words);
+
+/// The address that the message's own unsubscribe mail names; empty without one. It may have been sent from another one.
+std::string NamedByUnsubscribeMail(const std::string &words);
