@@ -127,6 +127,33 @@ TEST_F(TMessagesTest, TheBoxThatStopsAQuestionIsHandedBackWhateverTheAnswer) {
   EXPECT_TRUE(answer.noMore);
 }
 
+/// Each row is answered by itself, and Enter answers for nobody whom the person hasn't looked at.
+TEST_F(TMessagesTest, RowsAreTickedByKeyboard) {
+  const TTicksQuestion question{.text = "Who?",
+                                .act = "qsWishesBlock",
+                                .none = "qsWishesBlockNobody",
+                                .rows = {{"a"}, {"b", "", "", true}, {"c"}}};
+  const auto act = [](QWidget &box) { return box.findChild<QPushButton *>("OkBut")->text().toStdString(); };
+  person_.Then([&](QWidget &box) {
+    EXPECT_EQ(act(box), "Block 1 person");
+    Press(box, Qt::Key_Return);
+    EXPECT_EQ(act(box), "Block 2 people");
+    Press(box, Qt::Key_Down);
+    Press(box, Qt::Key_Space);
+    Click(box, "OkBut");
+  });
+  EXPECT_EQ(TBoxAsk().AskTicks(question), std::vector<bool>({true, false, false}));
+  person_.Then([&](QWidget &box) {
+    Press(box, Qt::Key_A, Qt::ControlModifier);
+    Press(box, Qt::Key_Space);
+    EXPECT_EQ(act(box), "Block 3 people");
+    Press(box, Qt::Key_Space);
+    EXPECT_EQ(act(box), "Block nobody");
+    Press(box, Qt::Key_Escape);
+  });
+  EXPECT_EQ(TBoxAsk().AskTicks(question), std::nullopt);
+}
+
 TEST_F(TMessagesTest, PromptsGiveTheTextBackOnlyWhenConfirmed) {
   std::string text = "old";
   person_.Then([](QWidget &box) {
