@@ -38,14 +38,18 @@ public:
             window = other;
       if (!window || !window->isVisible()) return;
       if (qobject_cast<TWaitForm *>(window)) return; // only says that it takes a moment, on a busy machine
-      if (window != last_) ++Windows, last_ = window;
-      else if (const auto dialog = qobject_cast<QDialog *>(window)) return dialog->reject();
+      if (window != last_) {
+        ++Windows;
+        last_ = window;
+        Name = window->metaObject()->className() + (" " + window->windowTitle().toStdString());
+      } else if (const auto dialog = qobject_cast<QDialog *>(window)) return dialog->reject();
       QTest::keyClick(window, Qt::Key_Escape);
       if (last_ && last_->isVisible()) last_->close();
     });
     look_.start(5);
   }
   int Windows = 0;
+  std::string Name; // of the latest
   bool Waits = false;
 
 private:
@@ -232,6 +236,7 @@ void MenuCommands::ChooseAllOn(const std::string &page, const std::function<TIte
     TRunningProgram::Settle();
     WaitUntil([&] { return !QApplication::activeModalWidget(); });
     if (desktop.HasOne()) desktop.Next();
+    SCOPED_TRACE("given up: " + refusal.Name);
     if (refusal.Windows != windows && !ActsAllTheSame(name)) ExpectSame(files, Files()), ExpectSame(before, Contents());
     if (window.ActivePage() != page) continue; // it led to what it changes
     ExpectHiddenUnchanged(page, before);
