@@ -273,7 +273,9 @@ bool TReachedPeople::ShowFates(TDataList &list, const TFateOf &fateOf) {
       fate = SentState::NotSent; // from his former address
     if (fate == known) continue;
     if (fate == SentState::NotSent) {
+      const std::string person(key);
       SetState(row, fate);
+      decided_.at(person).Why = TRecord::Why::NotReached; // it came back
       isAnyFree = true;
       continue;
     }

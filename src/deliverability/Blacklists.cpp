@@ -481,7 +481,7 @@ void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
 }
 
 /// Who has said no at another address, in whatever campaign, may be among the people of this one.
-void TBlacklists::MeetPeople() {
+TMovedPeople TBlacklists::MeetPeople() {
   const std::string path = Pool.Folder() + BesideLists::Seen;
   const TDataList list = session_.Campaign.Recipients;
   TMovedPeople moved;
@@ -494,7 +494,7 @@ void TBlacklists::MeetPeople() {
       if (seen.HasChanged()) WriteFile(path, seen.Text());
     });
   });
-  ::KeepMoved(Pool.Folder(), moved);
+  return moved;
 }
 
 void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) {
@@ -522,14 +522,31 @@ TOtherPeople TBlacklists::Elsewhere(TClaim claim, const std::vector<TRecipients:
   const int email = list.GetFieldByContent(ContentKind::Email);
   for (const TRow row : list.Rows()) others.erase(LowerText(TrimView(row.GetField(email))));
   others.merge(ofOtherSenders);
+  if (claim == TClaim::Told) AddSettled(others);
   return others;
+}
+
+/// Who stands in a blacklist by now, or was left out of this campaign when it came, isn't asked about.
+void TBlacklists::AddSettled(TOtherPeople &others) const {
+  std::vector<std::string> told;
+  for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
+    if (person.Claim == TClaim::Told && !others.contains(LowerText(person.Who))) told.push_back(person.Who);
+  if (told.empty()) return;
+  const std::string file = session_.Campaign.Folder + std::string(BlockedElsewhereFile);
+  for (const std::string &address : BlockedElsewhere(told, ReadFileIfExists(file).value_or("")))
+    others.insert(LowerText(address));
+  TEntrySet blocked;
+  for (const std::string &address : BlockedAddresses(Pool.Folder(), Pool.Selection())) blocked.Add(address);
+  for (const std::string &address : told)
+    if (blocked.Has(address)) others.insert(LowerText(address));
 }
 
 /// The answer holds for those whom the question was about, and for nobody who has come since.
 bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
   const TAct act = AskAct(session_.Ask, {.text = text,
                                          .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"}});
+                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
+                                         .enterLeaves = claim == TClaim::Told}); // somebody has to read it
   if (!act) return false;
   ::SettleDoubts(Pool.Folder(), [&](const TUnsettledPerson &person) {
     const bool isAsked = person.Claim == claim && people.contains(person.Who);
@@ -548,6 +565,28 @@ static std::string RemarkAbout(const TUnsettledPerson &person) {
 }
 
 /// One wants no more and the next one fewer candles: each is read, and answered by himself.
+/// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
+/// that he wants no more. Those first whose words leave least doubt.
+TUnsettledPeople TBlacklists::WritersToRead() const {
+  TUnsettledPeople mails = LoadUnsettled(Pool.Folder());
+  std::erase_if(mails, [](const TUnsettledPerson &person) { return !IsByMail(person.Claim); });
+  if (mails.empty()) return mails;
+  TEntrySet recipients;
+  const TDataList &list = session_.Campaign.Recipients;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : list.Rows()) recipients.Add(row.GetField(email));
+  std::erase_if(
+      mails, [&](const TUnsettledPerson &person) { return !recipients.Has(person.Who) && !IsWishAlone(person.Words); });
+  const auto doubtAbout = [](const TUnsettledPerson &person) {
+    const bool isProven = person.Claim == TClaim::Answered;
+    return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
+           : SoundsLikeNo(person.Words)                                             ? 2 - isProven
+                                                                                    : 3;
+  };
+  std::ranges::stable_sort(mails, {}, doubtAbout);
+  return mails;
+}
+
 bool TBlacklists::SettleMails() {
   using TMail = std::pair<std::string, std::string>; // about whom, and its id
   TTicksQuestion question{.text = Loc("qsWishes"),
@@ -557,8 +596,8 @@ bool TBlacklists::SettleMails() {
                           .act = "qsWishesBlock",
                           .none = "qsWishesBlockNobody"};
   std::map<TMail, size_t> rows;
-  for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-    if (IsByMail(person.Claim) && rows.try_emplace({person.Who, person.Message}, rows.size()).second)
+  for (const TUnsettledPerson &person : WritersToRead())
+    if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
       question.rows.push_back({.name = person.Who,
                                .remark = RemarkAbout(person),
                                .text = person.Words,
@@ -703,8 +742,8 @@ std::string TBlacklists::SettleBeforeSend() {
   if (const std::string notRenewed = UpdateSQLBlacklists(); !notRenewed.empty()) return notRenewed;
   KeepMoved(recipients_.TakeMoved());
   try {
-    if (!session_.Flags.GetAppFlag(AppFlag::TestSend)) MeetPeople();
-    FindBlockedBefore(Pool.Folder(), Pool.Selection());
+    const bool isTest = session_.Flags.GetAppFlag(AppFlag::TestSend);
+    FindBlockedBefore(Pool.Folder(), Pool.Selection(), isTest ? TMovedPeople() : MeetPeople());
     NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
       const TDataList &list = session_.Campaign.Recipients;
       const int email = list.GetFieldByContent(ContentKind::Email);

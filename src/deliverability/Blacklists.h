@@ -10,6 +10,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/Rowlists.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "exchange/sheets/ListSources.h"
 #include "recipients/Recipients.h"
@@ -172,11 +173,13 @@ private:
   void NoteEntered(TList &list);
   void ForgetExpected(TList &list);
   bool SettleLosses();
+  TUnsettledPeople WritersToRead() const;
   bool SettleMails();
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
-  void MeetPeople();
+  TMovedPeople MeetPeople();
   TOtherPeople Elsewhere(TClaim claim, const std::vector<TRecipients::TMoved> &moved) const;
+  void AddSettled(TOtherPeople &others) const;
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
     std::set<std::string, std::less<>> All, ByPlatform,

@@ -226,7 +226,10 @@ private:
   }
 
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
-    const Wish wish = WantsNoMore(mail);
+    Wish wish = WantsNoMore(mail);
+    constexpr size_t few = 160; // letters; nobody can list all words by which people say it in a line or two
+    if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
+      wish = std::max(wish, Wish::Perhaps);
     if (wish == Wish::None) return;
     TLeaving &people = Leaving[LowerText(mail.To)];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);

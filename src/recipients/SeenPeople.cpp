@@ -31,15 +31,19 @@ public:
     for (int field = 0; field < list.GetfieldCount(); ++field)
       if (list.GetFieldContent(field) == ContentKind::None && NumbersPeople(list.getFieldCaption(field)))
         telling_.push_back(field);
-    for (const ContentKind kind : {ContentKind::BirthDate, ContentKind::Phone, ContentKind::Mobile,
-                                   ContentKind::Address, ContentKind::City, ContentKind::Company})
+    for (const ContentKind kind : {ContentKind::City, ContentKind::BirthDate, ContentKind::Phone, ContentKind::Mobile,
+                                   ContentKind::Address, ContentKind::Company}) // most lists have a town
       if (const int field = list.GetFieldByContent(kind); field >= 0) telling_.push_back(field);
   }
 
-  /// A digest for each thing that is known beside the names.
-  const std::vector<uint64_t> &Of(const TRow &row) {
-    constexpr size_t enough = 3;
-    found_.clear();
+  struct TKnownBy {
+    std::vector<uint64_t> Things; // a digest for each that is known beside the names
+    uint64_t Number = 0;          // the one of these that has his number
+    uint64_t Numbered = 0;        // that he has one
+  };
+  const TKnownBy &Of(const TRow &row) {
+    constexpr size_t enough = 5;
+    found_ = {};
     words_.clear();
     for (const int field : names_)
       for (const std::string_view word : WordsOf(row.GetField(field)))
@@ -51,10 +55,13 @@ public:
     const size_t names = known_.size();
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
-      if (value.empty() || found_.size() == enough) continue;
+      if (value.empty() || found_.Things.size() == enough) continue;
       AppendCompared(known_, value);
-      found_.push_back(Digest(known_));
+      found_.Things.push_back(Digest(known_));
       known_.resize(names);
+      if (row.Table().GetFieldContent(field) != ContentKind::None || found_.Number) continue;
+      found_.Number = found_.Things.back();
+      found_.Numbered = Digest(known_ + "#");
     }
     return found_;
   }
@@ -63,7 +70,7 @@ private:
   std::vector<int> names_, telling_;
   std::vector<std::string> words_;
   std::string known_;
-  std::vector<uint64_t> found_;
+  TKnownBy found_;
 };
 
 } // namespace
@@ -82,9 +89,16 @@ std::set<std::pair<std::string, std::string>> TSeenPeople::Meet(const TDataList 
   const int email = list.GetFieldByContent(ContentKind::Email);
   TPeopleOfList people(list);
   std::vector<TSeen> met;
-  for (const TRow row : list.Rows())
-    if (IsEmail(row.GetField(email)))
-      for (const uint64_t person : people.Of(row)) met.push_back({person, AddressDigest(row.GetField(email))});
+  std::unordered_map<uint64_t, std::pair<uint64_t, uint64_t>> numbers; // by address: TKnownBy's Number and Numbered
+  for (const TRow row : list.Rows()) {
+    if (!IsEmail(row.GetField(email))) continue;
+    const TPeopleOfList::TKnownBy &known = people.Of(row);
+    const uint64_t address = AddressDigest(row.GetField(email));
+    for (const uint64_t person : known.Things) met.push_back({person, address});
+    if (!known.Number) continue;
+    met.push_back({known.Numbered, address});
+    numbers.emplace(address, std::pair(known.Number, known.Numbered));
+  }
   std::ranges::sort(met);
   met.erase(std::ranges::unique(met).begin(), met.end());
 
@@ -101,11 +115,19 @@ std::set<std::pair<std::string, std::string>> TSeenPeople::Meet(const TDataList 
     };
     const bool areMany = end - first > MostAlike || std::ssize(known) > MostAlike;
     for (const TSeen &person : std::ranges::subrange(first, end)) {
+      const auto own = numbers.find(person.Address);
+      const bool isNumber = own != numbers.end() && own->second.first == person.Person,
+                 isNumbered = own != numbers.end() && own->second.second == person.Person;
       const auto seen = find(person.Address);
-      if (seen == known.end()) added.push_back({person.Person, person.Address | (known.empty() && end - first > 1)});
-      if (areMany || saidNo.contains(person.Address) || (seen != known.end() && seen->Address & Beside)) continue;
+      const bool isBeside = known.empty() && end - first > 1 && !isNumbered;
+      if (seen == known.end()) added.push_back({person.Person, person.Address | isBeside});
+      const bool tellsNothing = isNumbered || areMany || (seen != known.end() && seen->Address & Beside);
+      if (tellsNothing || saidNo.contains(person.Address)) continue;
+      const auto hasOtherNumber = [&](uint64_t other) {
+        return own != numbers.end() && !isNumber && std::ranges::binary_search(seen_, TSeen{own->second.second, other});
+      };
       for (const TSeen &former : known)
-        if (const auto no = saidNo.find(former.Address); no != saidNo.end())
+        if (const auto no = saidNo.find(former.Address); no != saidNo.end() && !hasOtherNumber(former.Address))
           formerOf.emplace(person.Address, no->second);
     }
     first = end;

@@ -15,7 +15,7 @@
 class TSeenPeople {
 public:
   explicit TSeenPeople(std::string_view stored);
-  /// Takes in the people of a list. Gives whose former address is among `blocked`: that one, and the one that he has here.
+  /// Takes in the people of a list. Whose customer numbers differ are two, whatever else they share. Gives whose former address is among `blocked`: that one, and the one that he has here.
   std::set<std::pair<std::string, std::string>> Meet(const TDataList &list, const std::vector<std::string> &blocked);
   bool HasChanged() const { return hasChanged_; }
   std::string Text() const;

@@ -1,5 +1,6 @@
 #include "sending/BothAddresses.h"
 #include "data/RowsWhere.h"
+#include "data/SentState.h"
 #include "sending/RecipientWalk.h"
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"

@@ -84,7 +84,11 @@ void TTicksForm::FillTable(const TTicksQuestion &question) {
 bool TTicksForm::eventFilter(QObject *watched, QEvent *event) {
   if (watched != table_ || event->type() != QEvent::KeyPress) return TBoxForm::eventFilter(watched, event);
   const int key = static_cast<QKeyEvent *>(event)->key();
-  if (key != Qt::Key_Space && key != Qt::Key_Return && key != Qt::Key_Enter) return false;
+  if (key == Qt::Key_Return || key == Qt::Key_Enter) { // whoever has looked at the list presses it once more
+    findChild<QPushButton *>("OkBut")->setFocus();
+    return true;
+  }
+  if (key != Qt::Key_Space) return false;
   if (const auto item = table_->item(table_->currentRow(), NameColumn))
     item->setCheckState(item->checkState() == Qt::Checked ? Qt::Unchecked : Qt::Checked);
   return true;

@@ -16,6 +16,7 @@
 #include "recipients/RecipientColumns.h"
 #include "reports/Unsubscribed.h"
 #include "session/CampaignFolders.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -88,6 +89,13 @@ bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::str
                                 .leave = "qsArchiveSaidNoHere",
                                 .enterLeaves = true});
   if (act == "qsUnsubscribeDoubtsBlock") AddToBlacklist(list, people);
+  const std::set<std::string> keys = KeysOfBlocked(BlockedElsewhereText(people));
+  if (act) // another archive may have said so of them
+    SettleDoubts(FolderOf(list), [&](const TUnsettledPerson &person) {
+      const bool isAnswered = person.Claim == TClaim::Told &&
+                              keys.contains(IsKeyOfPerson(person.Who) ? person.Who : lowercaseStringToMd5(person.Who));
+      return isAnswered ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
+    });
   return !act;
 }
 
@@ -173,7 +181,8 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   const std::string list = ListForNo(workspace.Blacklists.Pool.Selection(), workspace.Folders.Blacklists);
   try {
     if (IsArchive(source))
-      NoteTold(workspace.Folders.Blacklists, OthersIn(saidNo, present), FileNameOf(list), WhoWasToldNo(saidNo));
+      NoteTold(workspace.Folders.Blacklists, OthersIn(saidNo, present), FileNameOf(list), WhoWasToldNo(saidNo),
+               ExtractFilenameNoExt(source));
     const auto lists = Read(workspace.Folders.Blacklists, workspace.Blacklists.Pool.Selection());
     std::erase_if(people, [&](const std::string &address) { return SaysNo(*lists, address); });
   } catch (const ETovarelle &) { // then nobody is known, and the send tells why
@@ -182,7 +191,9 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   std::string text = WithSender(BlockedElsewhereText(people), WhoWasToldNo(saidNo));
   if (IsArchive(source)) {
     if (!LeavesOut(workspace.Ask, people, list)) return;
-    text = WithSender(text, sender); // else he would be asked again
+    NoteTold(workspace.Folders.Blacklists, KeysOfBlocked(text), FileNameOf(list), WhoWasToldNo(saidNo),
+             ExtractFilenameNoExt(source)); // the next one asks
+    text = WithSender(text, sender);        // else he would be asked again
   }
   try {
     AddBlocked(campaign.Folder, text);
@@ -217,14 +228,23 @@ std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, co
   return TMindedPeople{ParseTokens(text->substr(0, end), "\n"), text->substr(end + 1)};
 }
 
-void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {
+void MindLists(const std::string &campaignFolder, const std::vector<std::string> &lists, TAsk &ask) try {
   const std::string settingsFile = campaignFolder + CampaignFile::Preferences;
   TIni settings = TIni::FromFile(settingsFile);
   settings.EraseSection("Blacklists");
-  for (size_t i = 0; i < minded.Lists.size(); ++i)
-    settings.WriteString("Blacklists", std::to_string(i),
-                         EncodeStored(minded.Lists[i], CodePageOfFiles(campaignFolder)));
+  for (size_t i = 0; i < lists.size(); ++i)
+    settings.WriteString("Blacklists", std::to_string(i), EncodeStored(lists[i], CodePageOfFiles(campaignFolder)));
   settings.SaveTo(settingsFile);
+} catch (const ETovarelle &error) {
+  ask.Tell(error.what(), Picture::Error);
+}
+
+void MindListsOfSender(const TSession &session, const std::string &campaignFolder) {
+  const auto own = TSenders(session).Find(SenderOf(campaignFolder));
+  if (own && !own->Blacklists.empty()) MindLists(campaignFolder, own->Blacklists, session.Ask);
+}
+
+void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask) try {
   AddBlocked(campaignFolder, minded.Blocked);
 } catch (const ETovarelle &error) {
   ask.Tell(error.what(), Picture::Error);
@@ -248,10 +268,13 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
     };
     keep(BlockedElsewhereText(people) + own);
     const std::string list = ListForNo(ListsOf(campaignFolder, blacklistsFolder), blacklistsFolder);
-    const std::set<std::string> others = OthersIn(text, present);
-    isOwn ? NoteDeleted(campaignFolder, others)
-          : NoteTold(blacklistsFolder, others, FileNameOf(list), SenderOf(campaignFolder));
-    if (!people.empty() && !LeavesOut(ask, people, list)) keep(own);
+    std::set<std::string> others = OthersIn(text, present);
+    if (isOwn) NoteDeleted(campaignFolder, others);
+    const bool areLeftOut = !people.empty() && LeavesOut(ask, people, list);
+    if (areLeftOut) others.merge(KeysOfBlocked(BlockedElsewhereText(people))); // here, and the next campaign asks
+    else if (!people.empty()) keep(own);
+    if (!isOwn || areLeftOut)
+      NoteTold(blacklistsFolder, others, FileNameOf(list), SenderOf(campaignFolder), LastFolder(campaignFolder));
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

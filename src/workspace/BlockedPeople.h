@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+class TSession;
 class TWorkspace;
 
 /// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the
@@ -28,7 +29,10 @@ TMindedPeople MindedBy(const std::string &campaignFolder);
 void NoteMinded(const std::string &campaignFolder);
 /// `folder`: what came back, as it was in its archive. Another program has given it a record of its own.
 std::optional<TMindedPeople> MindedByGone(const std::string &campaignsFolder, const std::string &folder);
-/// The one that has taken its place minds them too.
+/// One that comes from elsewhere knows the lists of whoever made it: an agency has one for each of its customers.
+void MindListsOfSender(const TSession &session, const std::string &campaignFolder);
+void MindLists(const std::string &campaignFolder, const std::vector<std::string> &lists, TAsk &ask);
+/// The one that has taken its place minds them too, once it has its lists.
 void KeepMinded(const std::string &campaignFolder, const TMindedPeople &minded, TAsk &ask);
 /// After it came out of an archive: names those whom no blacklist here knows. They are left out unless the person says otherwise.
 /// `isOwn`: the archive is as this program wrote it.

@@ -508,8 +508,10 @@ std::string TCampaignArchives::Restore(const std::string &archive) {
     return "";
   }
   if (wasOpen) w_.Campaigns.ForgetOpen();
-  AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask,
-                  IsKnownArchive(archive, target, w_.Folders.ApplicationData()) == true);
+  const bool isOwn = IsKnownArchive(archive, target, w_.Folders.ApplicationData()) == true;
+  if (minded) MindLists(target, minded->Lists, w_.Ask); // first: whom the person blocks gets into them
+  else if (!isOwn) MindListsOfSender(w_, target);
+  AskAboutBlocked(target, w_.Folders.Blacklists, w_.Ask, isOwn);
   if (minded) KeepMinded(target, *minded, w_.Ask);
   TellLeftOutByArchive(w_.Ask, leftOut);
   return target;

@@ -268,6 +268,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
     if (act == "qsOtherKeepBoth") return KeepAsAnother();
     if (!act) {
       putOff_ = newer->Campaign.Seen;
+      campaign.SetDirty(true); // the files have another version: who closes it is asked once more
       return Found::Undecided;
     }
   }

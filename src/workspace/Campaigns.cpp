@@ -318,6 +318,7 @@ bool TCampaigns::MayRead(const std::string &folder) const {
   const auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
   if (!reached) return false;
   KnowCampaign(folder, w_.Folders.ApplicationData());
+  MindListsOfSender(w_, folder);
   AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
   TellLeftOutByArchive(w_.Ask, *reached);
   return true;
@@ -336,6 +337,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
       auto reached = TakeInCampaign(w_.Ask, folder, w_.Folders.ApplicationData());
       if (!reached) return false;
       leftOut = std::move(*reached);
+      MindListsOfSender(w_, folder);
       AskAboutBlocked(folder, w_.Folders.Blacklists, w_.Ask);
     }
     if (!isNew && !w_.Folders.IsInCampaignFolder(folder) &&

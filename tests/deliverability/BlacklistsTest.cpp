@@ -362,6 +362,9 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
     for (int i = 100; i < 400; ++i)
       add(people, "p" + std::to_string(i) + "@x.example", TClaim::Perhaps, "", "no candles");
   });
+  std::string everybody = "Email\ntwice@x.example\nsure@x.example\nforged@x.example\n"; // mallory@ isn't in the list
+  for (int i = 100; i < 400; ++i) everybody += "p" + std::to_string(i) + "@x.example\n";
+  recipients.ImportText(everybody);
   const std::string before = ReadFile(folder + "Unsubscribed.txt");
   ask.Asked.clear();
   ask.AnswerTicks(std::nullopt);
@@ -369,18 +372,18 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
   EXPECT_EQ(ReadFile(folder + "Unsubscribed.txt"), before);
 
   std::vector<bool> ticks(305);
-  ticks[1] = ticks[304] = true;
+  ticks[4] = ticks[304] = true;
   ask.AnswerTicks(ticks);
   const auto blocked = lists.CreateRowlists(true).Lists;
   EXPECT_THAT(ask.Asked, testing::SizeIs(2));
   const auto &rows = ask.Ticks.rows;
   ASSERT_EQ(rows.size(), ticks.size()) << "everybody is named, each mail once";
-  EXPECT_THAT(rows[1].text, HasSubstr("newsletters"));
-  EXPECT_EQ(rows[1].remark, "");
-  EXPECT_THAT(rows[3].remark, HasSubstr("mallory@x.example"));
-  EXPECT_THAT(rows[4].remark, HasSubstr("forged@x.example"));
+  EXPECT_THAT(rows[1].remark, HasSubstr("mallory@x.example")) << "the plainest words first";
+  EXPECT_THAT(rows[2].remark, HasSubstr("forged@x.example"));
+  EXPECT_THAT(rows[4].text, HasSubstr("newsletters"));
+  EXPECT_EQ(rows[4].remark, "");
   EXPECT_NE(rows[5].remark, "") << "anybody could have written it";
-  for (size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(rows[i].ticked, i == 2) << rows[i].name;
+  for (size_t i = 0; i < rows.size(); ++i) EXPECT_EQ(rows[i].ticked, i == 0) << rows[i].name;
   for (const auto &[address, isBlocked] : {std::pair("twice@x.example", true),
                                            {"p399@x.example", true},
                                            {"sure@x.example", false},
@@ -409,10 +412,11 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   Open("Next");
   const std::string next = "Name\tTown\tCustomer no.\tEmail\nSliwa Zoe\tHamburg\t7\tzoe@new.example\n"
                            "Zoe Sliwa\tParis\t70\tother@x.example\nAnna Berg\tKiel\t8\tanna@new.example\n"
-                           "Karl Berg\tKiel\t9\tkb@x.example\n";
+                           "Karl Berg\tKiel\t9\tkb@x.example\nZoe Sliwa\tKiel\t71\tnamesake@x.example\n";
   send(next);
-  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("zoe@new.example (Zoe@old.example)"), Not(HasSubstr("other@")),
-                                           Not(HasSubstr("anna@")), Not(HasSubstr("kb@")))))
+  EXPECT_THAT(ask.Asked,
+              ElementsAre(AllOf(HasSubstr("zoe@new.example (Zoe@old.example)"), Not(HasSubstr("other@")),
+                                Not(HasSubstr("namesake@")), Not(HasSubstr("anna@")), Not(HasSubstr("kb@")))))
       << "Karl has always had two";
   send(next);
   EXPECT_THAT(ask.Asked, IsEmpty()) << "asked once";

@@ -136,11 +136,13 @@ TEST_F(TMessagesTest, RowsAreTickedByKeyboard) {
   const auto act = [](QWidget &box) { return box.findChild<QPushButton *>("OkBut")->text().toStdString(); };
   person_.Then([&](QWidget &box) {
     EXPECT_EQ(act(box), "Block 1 person");
-    Press(box, Qt::Key_Return);
+    Press(box, Qt::Key_Space);
     EXPECT_EQ(act(box), "Block 2 people");
     Press(box, Qt::Key_Down);
     Press(box, Qt::Key_Space);
-    Click(box, "OkBut");
+    Press(box, Qt::Key_Return);
+    EXPECT_EQ(act(box), "Block 1 person") << "nobody is ticked by it";
+    Press(box, Qt::Key_Return);
   });
   EXPECT_EQ(TBoxAsk().AskTicks(question), std::vector<bool>({true, false, false}));
   person_.Then([&](QWidget &box) {

@@ -330,11 +330,16 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingAndStandsInNoListYet) {
   Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
-  WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile), BlockedElsewhereText({&dora, 1}));
+  const std::vector<std::string> said{dora, "anna@customer.example"};
+  WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile), BlockedElsewhereText(said));
   CopyTree(Folder("Gift"), Folder("Given"));
   WriteFile(Folder("Given") + CampaignFile::Id, NewRecordId());
-  ask.Answer(Modal::No); // somebody else's
+  ask.Answer(Modal::No);     // somebody else's
+  ask.Answer(Modal::Cancel); // Anna stands in its list, and gets nothing this time
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Given")));
+  workspace->Blacklists.CreateRowlists(true);
+  EXPECT_THAT(ask.Asked.back(), Not(testing::HasSubstr("according to a campaign made elsewhere")))
+      << "nobody is asked about her again";
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
   const auto sendAs = [&](const std::string &from) {
     Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = from; });
@@ -344,11 +349,11 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingAndStandsInNoListYet) {
   };
   EXPECT_FALSE(sendAs(sender));
   EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she isn't written to";
-  workspace->Recipients.ImportText("Email\n" + dora + "\n");
+  workspace->Recipients.ImportText("Email\n" + dora + "\nanna@customer.example\n");
   EXPECT_FALSE(sendAs("news@other.example"));
   EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she said it to somebody else";
   EXPECT_TRUE(sendAs(sender));
-  EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::HasSubstr(dora)));
+  EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::AllOf(testing::HasSubstr(dora), testing::HasSubstr("anna@"))));
 }
 
 /// Their rows were deleted by the send that left them out, and the campaign is used again next season.

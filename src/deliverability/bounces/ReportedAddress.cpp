@@ -2,9 +2,11 @@
 #include "deliverability/bounces/AnswerCause.h"
 #include "deliverability/bounces/ForwardedCopy.h"
 #include "deliverability/bounces/MailAddresses.h"
+#include "engine/blocks/Block.h"
 #include "engine/blocks/BlockMatch.h"
 #include "engine/blocks/BlockSearch.h"
 #include "engine/regex/RegExpr.h"
+#include "shared/Charsets.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <initializer_list>

@@ -56,23 +56,29 @@ const std::vector<TRegExpr> Wishes = [] {
 const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo");
 
 const TRegExpr NoMoreWords[] = {
-    TRegExpr("unsubscrib|opt[- ]out|leave me alone|not interested|(^| )(stop|remove)[ .!]|"
-             "(remove|delete|strike) (me|us|my|our|this address|[^ ]+@)|take (me|us|my [a-z]+|our [a-z]+) off|"
-             "cancel[a-z]* (my|the|this) (subscri|news)|"
-             "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
-             "(do not|don't|never) (send|e-?mail|contact|write)|"
-             "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)"),
-    TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|(mich|uns) (bitte )?(ab|aus)|bitte nicht mehr|"
-             "(lösch|entfern|streich)[a-z]* (sie )?(bitte )?(mich|uns|meine)|"
+    TRegExpr(
+        "unsub|opt[- ]out|leave me alone|not interested|(^| )(stop|remove|cease|enough)[ .!]|off this list|too many|"
+        "(remove|delete|strike|take) (me|us|my|our|this (e-?mail|address)|[^ ]+@)|"
+        "cancel[a-z]* (my|the|this) (subscri|news)|"
+        "(not|n't|longer) (want|wish|like) (to (receive|get|be)|any|your|these|this)|"
+        "(do not|don't|never) (send|e-?mail|contact|write)|"
+        "(no|any) ?more (of )?(these |this |your )?(e-?mail|mail|news|messages)"),
+    TRegExpr("abmeld|abbestell|austragen|verteiler|kein interesse|hör(en sie|t|e)? (bitte )?auf|in ruhe|will .*nicht "
+             "mehr|(mich|uns) (bitte )?(ab|aus)|bitte nicht mehr|"
+             "(lösch|entfern|streich|meld)[a-z]* (sie )?(bitte )?(mich|uns|meine)|"
              "(mich|uns|adresse|daten) (bitte )?(lösch|entfern|streich)|(von|aus) (der|ihrer|eurer) liste|"
              "keine[nr]? (weitere[nr]? )?(e-?mail|mail|newsletter|nachricht|werbung|post)|"
              "(mails?|newsletter|nachrichten|werbung|post) mehr|"
              "nicht (mehr|länger) (erhalten|bekommen|haben|an(schreib|mail)|zu(send|schick)|kontaktier)"),
-    TRegExpr("désinscri|désabo|pas intéressé|plus (recevoir|d(e |')(e-?mail|mail|message|newsletter|courriel))|"
+    TRegExpr("désinscri|désabo|pas intéressé|(^| )arrête|tranquille|plus (recevoir|d(e "
+             "|')(e-?mail|mail|message|newsletter|courriel))|"
              "ne plus (m'|être|envoyer)|ne m'[a-zé]+ plus|(retir|supprim|enlev)[a-zé]*[- ](moi|nous|mon|mes) |"
              "(me|nous) (retirer|supprimer|enlever|rayer)|de (la|votre|vos) listes?"),
     TRegExpr("(dar|darme|darse|denme|deme|dadme) de baja|recibir más|(no quiero|no deseo|dejar de) recibir|"
-             "no (me )?(envíe|envie|mande|escriba)|no más (correo|mensaje|mail|e-?mail)|no me interesa|"
+             "no (me )?(env(í|i)(e|é)|mand(e|é)|escrib(a|á))|(dejad|dejen?|dejara(i)?s|parad|paren|basta)[ .!]|no "
+             "quiero más|"
+             "s(á|a)(came|quenme|queme)|cancelar (la |mi )?suscripción|no (volver a )?escribirme|no más "
+             "(correo|mensaje|mail|e-?mail)|no me interesa|"
              "(elimin|elimín|borr|bórr|quit|quít)[a-z]*(me| mi| mis) |(^| )baja[ .!]")};
 
 bool IsAnyOf(const std::string &words, std::span<const TRegExpr> expressions) {
@@ -119,7 +125,7 @@ Wish WantsNoMore(const TReturnedMailResult &mail) {
   if (mail.IsByMachine) return std::ranges::any_of(SentencesOf(mail.Words), isWish) ? Wish::Perhaps : Wish::None;
   constexpr size_t longest = 400; // newsletters of others tell how to leave them, too
   if (!mail.IsAnswer && mail.Words.size() >= longest) return Wish::None;
-  return IsAnyOf(subject + "\n" + mail.Words + "\n", NoMoreWords) ? Wish::Perhaps : Wish::None;
+  return SoundsLikeNo(subject + "\n" + mail.Words) ? Wish::Perhaps : Wish::None;
 }
 
 std::string WordsToJudge(const TReturnedMailResult &mail) {
@@ -134,6 +140,14 @@ std::string WordsToJudge(const TReturnedMailResult &mail) {
   for (char &sign : words)
     if (static_cast<unsigned char>(sign) < ' ') sign = ' ';
   return words;
+}
+
+bool IsWishAlone(const std::string &words) { return IsAnyOf(Trim(words.substr(0, words.find('('))), Wishes); }
+
+bool SoundsLikeNo(const std::string &words) {
+  return IsAnyOf(words + " ", NoMoreWords) || std::ranges::any_of(SentencesOf(words), [](const std::string &sentence) {
+           return IsAnyOf(Trim(sentence), Wishes);
+         });
 }
 
 bool RefusesMessages(const std::string &words) {

@@ -12,6 +12,9 @@ Wish WantsNoMore(const TReturnedMailResult &mail);
 /// For people to judge by, on one line: what he wrote, from its beginning, and the sentences that sound so when they stand too far
 /// behind.
 std::string WordsToJudge(const TReturnedMailResult &mail);
+/// Nothing else is said, or something in it sounds so.
+bool IsWishAlone(const std::string &words);
+bool SoundsLikeNo(const std::string &words);
 /// One of the sentences asks for it, and speaks of messages.
 bool RefusesMessages(const std::string &words);
 

@@ -99,8 +99,10 @@ std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,
   return addresses;
 }
 
-void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists) {
-  const TMovedPeople moved = MovedPeople(blacklistsFolder);
+void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<std::string> &blacklists,
+                       const TMovedPeople &others) {
+  TMovedPeople moved = MovedPeople(blacklistsFolder);
+  moved.insert(others.begin(), others.end());
   if (moved.empty()) return;
   TBlockedKeys blocked(moved);
   std::vector<std::string> names;

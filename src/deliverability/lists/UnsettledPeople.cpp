@@ -76,7 +76,7 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
 }
 
 void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys, const std::string &list,
-              const std::string &sender) {
+              const std::string &sender, const std::string &archive) {
   constexpr size_t most = 100'000; // others may have made the archive
   if (keys.empty() || keys.size() > most) return;
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
@@ -84,7 +84,7 @@ void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &
     for (const TUnsettledPerson &person : people)
       if (person.Message == sender)
         told.erase(IsKeyOfPerson(person.Who) ? person.Who : lowercaseStringToMd5(person.Who));
-    for (const std::string &key : told) people.push_back({key, list, TClaim::Told, sender});
+    for (const std::string &key : told) people.push_back({key, list, TClaim::Told, sender, ShownName(archive)});
   });
 }
 
@@ -121,8 +121,10 @@ std::vector<std::string> DoubtfulPeople(const std::string &blacklistsFolder, TCl
   std::map<std::string, std::string> people; // with one of the former addresses that they may have had
   for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder)) {
     if (person.Claim != claim || others.contains(LowerText(person.Who))) continue;
-    const bool isNamed = claim == TClaim::Moved && !IsKeyOfPerson(person.Message);
-    people.insert_or_assign(person.Who, isNamed ? person.Who + " (" + person.Message + ")" : person.Who);
+    const std::string beside = claim == TClaim::Told                                      ? person.Words
+                               : claim == TClaim::Moved && !IsKeyOfPerson(person.Message) ? person.Message
+                                                                                          : "";
+    people.insert_or_assign(person.Who, beside.empty() ? person.Who : person.Who + " (" + beside + ")");
   }
   const auto names = std::views::values(people);
   return {names.begin(), names.end()};

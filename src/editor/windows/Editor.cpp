@@ -265,11 +265,17 @@ void Editor::Step(const char *command, TSources &from, TSources &to) {
   Ask(QString("editor.commands.%1()").arg(command), [this, &from, &to, document = document_](const QVariant &isDone) {
     if (isDone.toBool()) return;
     GetSource([this, &from, &to, document](const std::string &html) {
-      if (document != document_ || from.empty()) return;
-      to.push_back(html);
-      ShowSource(std::move(from.back()));
-      from.pop_back();
-      emit SourceChanged(taken_);
+      // The page goes, with all that could be done again there: its last state comes back behind its first one.
+      Ask("(() => { while (editor.commands.Redo()); })()", [this, &from, &to, document, html](const QVariant &) {
+        GetSource([this, &from, &to, document, html](const std::string &last) {
+          if (document != document_ || from.empty()) return;
+          if (last != html) to.push_back(last);
+          to.push_back(html);
+          ShowSource(std::move(from.back()));
+          from.pop_back();
+          emit SourceChanged(taken_);
+        });
+      });
     });
   });
 }
