@@ -15,6 +15,7 @@
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
+#include "deliverability/lists/RowRefusals.h"
 #include "recipients/SeenPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -786,6 +787,36 @@ std::string TBlacklists::SettleBeforeSend() {
   return "";
 }
 
+/// Asks about people whose own row says that they want no newsletter. True when they are blocked now, as if they had unsubscribed;
+/// throws EAbort when the person doesn't say.
+bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
+  const TDataList list = session_.Campaign.Recipients;
+  TRowRefusals refusals;
+  ReadLists(static_cast<int64_t>(list.TextBytes()), [&] { refusals = FindRowRefusals(list, lists, Pool.Folder()); });
+  if (refusals.empty()) return false;
+  std::vector<std::string> names, people;
+  TEntrySet known;
+  for (const auto &[address, column] : refusals)
+    if (known.Add(address)) {
+      names.push_back(address + " (" + column + ")");
+      people.push_back(address);
+    }
+  const TAct act =
+      AskAct(session_.Ask, {.text = LocFormat("qsRowRefusals", static_cast<int>(names.size()), FirstOf(names)),
+                            .caption = Loc("qsDialogCaptionAttention"),
+                            .acts = {"qsUnsubscribeDoubtsBlock", "qsRowRefusalsSend"},
+                            .enterLeaves = true}); // a column may mean something else
+  if (!act) throw EAbort();
+  if (act == "qsRowRefusalsSend") return KeepAllTheSame(Pool.Folder(), refusals), false;
+  std::vector<std::string> paths = Pool.Selection();
+  std::erase_if(paths,
+                [](const std::string &path) { return KindOfList(path) != ListKind::Emails || !FileExists(path); });
+  if (paths.empty()) paths.push_back(Pool.Folder() + ListName::DefaultEmails);
+  for (const std::string &path : paths) AddToBlacklist(path, people);
+  ReadChangedFiles();
+  return true;
+}
+
 void TBlacklists::ReadLists(int64_t bytes, const std::function<void()> &read) {
   constexpr int64_t longBytes = 2'000'000; // below that it takes a moment only
   if (bytes < longBytes) read();
@@ -815,12 +846,21 @@ TRowlistsAnswer TBlacklists::ReadAllRowlists() {
 TRowlistsAnswer TBlacklists::CreateRowlists(bool forSend) {
   const std::shared_ptr<const TRowlists> lists = rowlists_.Lists.lock();
   if (lists && !forSend) return {lists, rowlists_.Error, rowlists_.Missing};
-  const std::string failure = forSend ? SettleBeforeSend() : UpdateSQLBlacklists();
+  std::string failure = forSend ? SettleBeforeSend() : UpdateSQLBlacklists();
   Load();
   if (HasCopies(Pool.Folder())) Pool.InitPool(); // takes them, and tells
   ReadChangedFiles();
   RemoveExpired();
   TRowlistsAnswer answer = ReadAllRowlists();
+  const bool isSend = forSend && !session_.Flags.GetAppFlag(AppFlag::TestSend);
+  try {
+    if (isSend && failure.empty() && answer.Error.empty() && BlockRowRefusals(*answer.Lists))
+      answer = ReadAllRowlists();
+  } catch (const EAbort &) {
+    throw;
+  } catch (const ETovarelle &error) {
+    failure = error.what();
+  }
   if (!failure.empty()) answer.Error = answer.Error.empty() ? failure : failure + "\r\n\r\n" + answer.Error;
   rowlists_ = {answer.Lists, answer.Error, answer.Missing};
   return answer;

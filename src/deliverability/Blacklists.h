@@ -165,6 +165,7 @@ private:
   TRowlistsAnswer ReadAllRowlists();
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
+  bool BlockRowRefusals(const TRowlists &lists);
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();
   void LeaveOutUnsaved(const std::string &path, std::vector<std::string> &lost) const;

@@ -701,7 +701,72 @@ TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(": 2"), HasSubstr("nobody"), HasSubstr("jean dupont@x.example")));
 }
 
-/// A spreadsheet has lost the first half of an address: that says nothing of the others there.
+/// Exports of shops have all customers.
+TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
+  Open();
+  TDataList &people = session.Campaign.Recipients;
+  struct TCase {
+    const char *Column, *Ann, *Ben, *Refuses; // whose row says no
+  };
+  for (const auto &[column, ann, ben, refuses] :
+       std::initializer_list<TCase>{{"Accepts Marketing", "no", "yes", "ann"},
+                                    {"Accepts_Email_Marketing", "FALSE", "TRUE", "ann"},
+                                    {"Email Marketing Consent", "not_subscribed", "subscribed", "ann"},
+                                    {"Newsletter", "0", "1", "ann"},
+                                    {"Newsletter", "0", "12", ""}, // how many he has read
+                                    {"Newsletter", "no", "monthly", "ann"},
+                                    {"Newsletter abonniert", "Ja", "Nein", "ben"},
+                                    {"Opt-in", "", "n", "ben"},
+                                    {"Werbeeinwilligung", "nein", "", "ann"},
+                                    {"Accepte la publicité", "Non", "Oui", "ann"},
+                                    {"Inscrit à la newsletter", "oui", "non", "ben"},
+                                    {"Boletín", "No", "Sí", "ann"},
+                                    {"Acepta publicidad", "sí", "no", "ben"},
+                                    {"Suscrito", "NO", "SÍ", "ann"},
+                                    {"Unsubscribed", "yes", "no", "ann"},
+                                    {"Abgemeldet", "", "x", "ben"},
+                                    {"Désinscrit", "non", "oui", "ben"},
+                                    {"Baja", "Sí", "No", "ann"},
+                                    {"Accepts SMS Marketing", "no", "yes", ""},
+                                    {"Bewerbung", "nein", "ja", ""},
+                                    {"Member", "no", "yes", ""}}) {
+    SCOPED_TRACE(std::string(column) + ": " + ann);
+    people.LoadFromText("Email\t" + std::string(column) + "\nann@x.example\t" + ann + "\nben@x.example\t" + ben + "\n");
+    ask.Asked.clear();
+    if (*refuses) {
+      ask.Answer(Modal::Cancel);
+      EXPECT_THROW(lists.CreateRowlists(true), EAbort);
+      ASSERT_EQ(ask.Asked.size(), 1U);
+      EXPECT_THAT(ask.Asked[0], AllOf(HasSubstr(": 1\r\n"), HasSubstr(refuses + std::string("@x.example (") + column)));
+    } else {
+      lists.CreateRowlists(true);
+      EXPECT_THAT(ask.Asked, IsEmpty());
+    }
+  }
+}
+
+TEST_F(Blacklists, WhoSaysNoInTheListIsBlockedOrNeverAskedAboutAgain) {
+  Open();
+  TDataList &people = session.Campaign.Recipients;
+  const auto load = [&](const std::string &more) {
+    people.LoadFromText("Email\tNewsletter\tOpt-in\nann@x.example\tno\tno\nben@x.example\tyes\tyes\n" + more);
+  };
+  const auto isBlocked = [&](const char *address) { return lists.CreateRowlists(true).Lists->IsInBlackList(address); };
+  load("");
+  session.Flags.SetAppFlag(AppFlag::TestSend, true);
+  EXPECT_FALSE(isBlocked("ann@x.example")) << "a test asks nothing";
+  session.Flags.SetAppFlag(AppFlag::TestSend, false);
+  ask.Answer(Modal::No);
+  EXPECT_FALSE(isBlocked("ann@x.example"));
+  EXPECT_FALSE(isBlocked("ann@x.example")) << "she was asked about";
+  load("Cid@x.example\tno\t\n");
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(isBlocked("cid@x.example"));
+  EXPECT_THAT(ask.Asked.back(), Not(HasSubstr("ann@")));
+  EXPECT_FALSE(isBlocked("ann@x.example"));
+  EXPECT_EQ(ask.Asked.size(), 2U);
+}
+
 /// The lists lie beside each other.
 TEST_F(Blacklists, PeopleAmongTheDomainsAreAskedAbout) {
   Open();
@@ -720,6 +785,7 @@ TEST_F(Blacklists, PeopleAmongTheDomainsAreAskedAbout) {
   }
 }
 
+/// A spreadsheet has lost the first half of an address: that says nothing of the others there.
 TEST_F(Blacklists, AWholeDomainIsBlockedWhenThePersonSaysSo) {
   Open();
   WriteFile(disk / "no.csv", "Email\nann@x.example\n@post.example\n*@mail.example\n");

@@ -23,12 +23,12 @@ struct ListName {
 };
 
 /// What else stands in the folder: see CompanyKey.h, UnsettledPeople.h, MovedPeople.h, RenewedEntries.h, EarlierRows.h,
-/// LostEntries.h, AskedPeople.h, recipients/SeenPeople.h and reports/SentMessages.h.
+/// LostEntries.h, AskedPeople.h, RowRefusals.h, recipients/SeenPeople.h and reports/SentMessages.h.
 struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt",
                               *CompanyKey = "CompanyKey.txt", *Moved = "Moved.txt", *Asked = "Asked.txt",
-                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt";
+                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *AllTheSame = "AllTheSame.txt";
 };
 
 /// The folder of the blacklists in a campaigns folder that several people use: whoever says no to one of them gets nothing from

@@ -6,6 +6,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RoutingBounces.h"
+#include "deliverability/lists/RowRefusals.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
@@ -127,4 +128,5 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
   KeepMoved(to, MovedPeople(from));
   KeepAtBoth(to, PeopleAtBoth(from));
   KeepAsked(to, AskedPeople(from));
+  TakeAllTheSame(from, to);
 }
