@@ -9,6 +9,7 @@
 #include "crm/CrmTexts.h"
 #include "crm/GreetingCodes.h"
 #include "engine/hashing/HashTab.h"
+#include "recipients/SameValues.h"
 #include "shared/Ask.h"
 #include "shared/Dates.h"
 #include "shared/Emails.h"
@@ -53,6 +54,7 @@ public:
   const TFormerAddresses &Former() const { return former_; }
 
 private:
+  bool HasColumn(ContactField field) const { return columns_[static_cast<size_t>(field)] >= 0; }
   void LearnDates(const TCustomDataList &list);
   void Read(ContactField field, std::string_view text);
   void Add(int64_t id);
@@ -180,6 +182,10 @@ void TContactRows::Update(int64_t id, int64_t moment) {
 /// empty here, and one that is older. False when nothing changes.
 bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
   if (!read_.Run(id)) return false;
+  if (!HasColumn(ContactField::FirstName) && HasColumn(ContactField::LastName)) {
+    std::string &name = contact_[ContactField::LastName];
+    name = ToCrm(LastNameIn(FromCrm(name), FromCrm(read_.Text(1)), FromCrm(read_.Text(0))));
+  }
   const TKnownSince::TMoments since = since_.Read(id);
   update_.Reset();
   update_.Bind(1, id);

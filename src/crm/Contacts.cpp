@@ -4,6 +4,7 @@
 #include "crm/ContactMemory.h"
 #include "crm/CrmTexts.h"
 #include "crm/Groups.h"
+#include "recipients/SameValues.h"
 #include "shared/Dates.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
@@ -97,7 +98,7 @@ void TCrmContacts::JoinOne(const TSamePerson &person) {
   const int64_t kept = person.Contacts.front();
   TMemberships memberships(database);
   TKnownSince since(database);
-  TStatement joined = database.Prepare("INSERT OR REPLACE INTO temp.Joined VALUES(?, ?)");
+  TStatement addJoined = database.Prepare("INSERT OR REPLACE INTO temp.Joined VALUES(?, ?)");
   auto contact = ReadContactFromBase(kept);
   if (!contact) return;
   TMembership groups = memberships.Read(kept);
@@ -110,15 +111,19 @@ void TCrmContacts::JoinOne(const TSamePerson &person) {
       const auto field = static_cast<ContactField>(i);
       std::string &value = (*contact)[i];
       const std::string &its = (*values)[i];
-      const bool isBoth = field == ContactField::Comment && !value.empty() && value != its;
-      if (field == ContactField::Group || its.empty() || (!value.empty() && !isBoth)) continue;
-      value = isBoth ? value + "\r\n" + its : its;
+      if (field == ContactField::Group || its.empty()) continue;
+      std::string joined = value.empty() ? its : value;
+      if (field == ContactField::Comment && joined != its) joined += "\r\n" + its;
+      if (field == ContactField::LastName && (*contact)[ContactField::FirstName].empty())
+        joined = LastNameIn(joined, (*values)[ContactField::FirstName], its);
+      if (joined == value) continue;
+      value = joined;
       database.Prepare("UPDATE CONTACT SET " + std::string(ContactColumns[i]) + " = ? WHERE IDCo = ?")
           .Run(ToCrm(value), kept);
     }
     groups = TMemberships::Combine(groups, memberships.Read(other), GroupMode::Add);
     KeepFormerAddress(database, other, kept);
-    joined.Run(other, kept);
+    addJoined.Run(other, kept);
   }
   memberships.Write(kept, groups);
   // Somebody has looked at both: what their campaigns say of either is older.

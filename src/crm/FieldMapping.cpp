@@ -47,6 +47,10 @@ void TFieldMapping::Propose() {
     int source = first([&](const TSourceField &other) { return normal(other.Caption) == caption; });
     if (source < 0 && field.Kind != ContentKind::None)
       source = first([&](const TSourceField &other) { return other.Kind == field.Kind; });
+    if (source < 0 && (field.Kind == ContentKind::Phone || field.Kind == ContentKind::Mobile)) // "Telefon (privat)"
+      source = first([&](const TSourceField &other) {
+        return TDataContents::FromHeader(other.Caption.substr(0, other.Caption.find('('))) == field.Kind;
+      });
     if (source >= 0) field.Source = source;
   }
 }

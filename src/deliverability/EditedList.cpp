@@ -170,6 +170,9 @@ std::string TEditedList::Cleaned(std::string_view entry) const {
   entry = TrimView(entry);
   const std::vector<std::string> entries = ReadEntries(entry, Kind());
   if (entries.size() == 1) return entries.front();
+  if (Kind() == ListKind::Emails && entry.find_first_of("@,; ") == entry.npos) // "x.example": everybody there
+    for (const std::string &domain : ReadEntries(entry, ListKind::Domains))
+      if (IsEmail("a@" + domain)) return "*@" + domain;
   const auto addresses =
       entries.empty() && Kind() != ListKind::Domains ? AddressesIn(entry) : std::vector<std::string_view>();
   return std::string(addresses.size() == 1 ? addresses.front() : entry);

@@ -1,6 +1,7 @@
 #include "recipients/SameValues.h"
 #include "data/Folding.h"
 #include "shared/Charsets.h"
+#include "shared/Emails.h"
 #include "shared/Folders.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -30,6 +31,14 @@ bool IsAlike(std::string_view one, std::string_view other, int slips) {
          IsAlike(one, behind(other, 1), slips) || (isSwapped && IsAlike(one.substr(2), other.substr(2), slips));
 }
 
+/// A blank and a word, for each but titles.
+std::string FoldedNames(std::string_view names) {
+  std::string folded;
+  for (const std::string_view word : WordsOf(names))
+    if (!IsTitle(word)) AppendFolded(folded += ' ', word);
+  return folded;
+}
+
 } // namespace
 
 std::string_view PlainNumber(std::string_view value) {
@@ -54,8 +63,8 @@ std::vector<std::string_view> WordsOf(std::string_view value) {
 
 bool IsMistyped(std::string_view address, std::string_view other) {
   constexpr int most = 2;
-  const std::string one = LowerText(address), two = LowerText(other);
-  if (one.empty() || two.empty() || one == two) return false;
+  if (address.empty() || other.empty() || EqualNoCase(address, other)) return false;
+  const std::string one = FoldText(ReadableEmail(address)), two = FoldText(ReadableEmail(other));
   const auto withoutEnding = [](std::string_view text) { return text.substr(0, text.rfind('.')); };
   return IsAlike(one, two, most) || withoutEnding(one) == withoutEnding(two);
 }
@@ -64,4 +73,20 @@ bool IsTitle(std::string_view word) {
   static const std::unordered_set<std::string> titles = ReadTitles();
   const std::vector<std::string> parts = ParseTokens(FoldText(word), "."); // "Dr.med."
   return std::ranges::all_of(parts, [](const std::string &part) { return titles.contains(part); });
+}
+
+std::string LastNameIn(const std::string &name, std::string_view first, const std::string &last) {
+  const std::string firstNames = FoldedNames(first) + ' ', known = FoldedNames(last);
+  const auto isFirst = [&](std::string_view word) {
+    return firstNames.find(FoldedNames(word) + ' ') != firstNames.npos; // a title, too
+  };
+  const std::vector<std::string_view> all = WordsOf(name);
+  const bool isWhole = std::ranges::any_of(all, [&](std::string_view word) { return !IsTitle(word) && isFirst(word); });
+  if (!isWhole || FoldedNames(name) == known) return name;
+  std::vector<std::string_view> words = WordsOf(std::string_view(name).substr(0, name.find(','))); // "Schäfer, Jürgen"
+  words.erase(words.begin(), std::ranges::find_if_not(words, isFirst));
+  while (!words.empty() && isFirst(words.back())) words.pop_back();
+  if (words.empty()) return last;
+  const std::string rest(words.front().data(), words.back().data() + words.back().size());
+  return !known.empty() && FoldedNames(rest).ends_with(known) ? last : rest; // "Jürgen Karl Schäfer"
 }

@@ -12,6 +12,9 @@ void AppendCompared(std::string &out, std::string_view value);
 std::vector<std::string_view> WordsOf(std::string_view value);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);
-/// One of these addresses is the other with a slip of typing: a letter or two more, less, other or swapped, or another ending of
-/// the domain.
+/// Some lists have one column for names: "Herr Jürgen Schäfer" is Schäfer where Jürgen is known. `last` is known, too, and stays
+/// unless there is another.
+std::string LastNameIn(const std::string &name, std::string_view first, const std::string &last);
+/// One of these addresses is the other with a slip of typing: a letter or two more, less, other or swapped, accents, or another
+/// ending of the domain.
 bool IsMistyped(std::string_view address, std::string_view other);

@@ -334,6 +334,20 @@ std::vector<std::string> EmailsBesideNote(std::string_view text) {
   return letters == 0 || std::ranges::all_of(mailboxes, IsEmail) ? std::vector<std::string>() : addresses;
 }
 
+std::string ReadableEmail(std::string_view address) {
+  const size_t domain = address.rfind('@') + 1; // 0 without one
+  if (address.find("xn--", domain) == npos || address.size() > longestAddress) return std::string(address);
+  UErrorCode error = U_ZERO_ERROR;
+  static const UIDNA *const names = uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_UNICODE, &error);
+  UIDNAInfo info = UIDNA_INFO_INITIALIZER;
+  std::string readable(3 * longestAddress, '\0');
+  const int length = uidna_nameToUnicodeUTF8(names, address.data() + domain, static_cast<int>(address.size() - domain),
+                                             readable.data(), static_cast<int>(readable.size()), &info, &error);
+  if (U_FAILURE(error) || info.errors) return std::string(address);
+  readable.resize(static_cast<size_t>(length));
+  return std::string(address.substr(0, domain)) + readable;
+}
+
 std::string EmailDomain(std::string_view address) {
   const size_t at = address.rfind('@');
   return at == npos ? "" : LowerText(address.substr(at + 1));

@@ -29,6 +29,8 @@ std::string CorrectEmailWithNote(std::string_view address);
 /// somebody else's, so nobody is written to at what comes of it.
 std::vector<std::string> EmailsBesideNote(std::string_view text);
 
+/// "ann@müller.example", which lists keep as "ann@xn--mller-kva.example".
+std::string ReadableEmail(std::string_view address);
 /// In lower case; empty without "@".
 std::string EmailDomain(std::string_view address);
 /// The two halves of "Sales Team <sales@x.fr>". Without "<" there is no address, and the whole text is the name.

@@ -4,6 +4,7 @@
 #include "crm/ContactMemory.h"
 #include "crm/ContactTable.h"
 #include "crm/Contacts.h"
+#include "crm/CrmTexts.h"
 #include "crm/Filters.h"
 #include "crm/SentCampaign.h"
 #include "shared/Loc.h"
@@ -100,6 +101,46 @@ TEST_F(ContactImportTest, EmptyValuesLeaveTheKnownOnes) {
   EXPECT_EQ(counts.OpenDate, "04/03/85");
   EXPECT_EQ(counts.DatesNotRead, 1);
   EXPECT_EQ(counts.FirstDateNotRead, "31/31/1985");
+}
+
+TEST_F(ContactImportTest, AWholeNameLeavesTheFirstNameOut) {
+  const auto import = [&](const std::string &text) {
+    TDataList list;
+    list.LoadFromText(text, {.Separator = ';', .Header = HeaderLine::Present});
+    TImportChoice choice{TFieldMapping::ForImport(list)};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+  };
+  struct TCase {
+    const char *First, *Last, *Comes, *Stays;
+  };
+  const TCase cases[] = {
+      {"Jürgen", "Schäfer", "Jürgen Schäfer", "Schäfer"},
+      {"Volker", "Meier-Ött", "Herr Volker Meier-Ött", "Meier-Ött"},
+      {"Hans-Peter", "Berg", "BERG, Hans Peter", "Berg"},
+      {"Anna", "Dr. Berg", "Frau Dr. Anna Berg", "Dr. Berg"},
+      {"Sabine", "Berg", "Frau Sabine von der Heide", "von der Heide"}, // married
+      {"Sabine", "Berg", "Berg-Lang", "Berg-Lang"},
+      {"Sabine", "", "Sabine Berg", "Berg"},
+      {"Anna", "Berg", "Anna Maria Berg", "Berg"},
+      {"Martín", "Martín García", "MARTÍN GARCÍA", "MARTÍN GARCÍA"}, // a column of last names
+      {"", "Berg", "Anna Berg", "Anna Berg"},
+  };
+  std::string parts = "E-Mail;Vorname;Nachname\n", whole = "Name;E-Mail\n";
+  std::vector<std::string> expected;
+  for (const auto &[first, last, comes, stays] : cases) {
+    const std::string address = std::to_string(expected.size()) + "@x.example";
+    parts += address + ";" + first + ";" + last + "\n";
+    whole += comes + (";" + address) + "\n";
+    expected.push_back(std::string(first) + "|" + stays);
+  }
+  import(parts);
+  import(whole);
+  std::vector<std::string> stored = store.Rows("SELECT Prenom, Nom FROM CONTACT ORDER BY Email", 2);
+  std::ranges::transform(stored, stored.begin(), [](const std::string &row) { return FromCrm(row); });
+  EXPECT_EQ(stored, expected);
 }
 
 TEST_F(ContactImportTest, ASecondSendingIsAnotherCampaign) {

@@ -68,10 +68,10 @@ TEST(SamePeopleTest, TheLikestOfSeveralIsTheSame) {
 class ReaddressedTest : public testing::Test {
 protected:
   /// Asked about what came in, as the contact manager does.
-  std::vector<TMovedPerson> Import(const std::string &rows) {
+  std::vector<TMovedPerson> Import(const std::string &rows,
+                                   const std::string &header = "E-Mail;Vorname;Nachname;Telefon;Geburtstag\n") {
     TDataList list;
-    list.LoadFromText("E-Mail;Vorname;Nachname;Telefon;Geburtstag\n" + rows,
-                      {.Separator = ';', .Header = HeaderLine::Present});
+    list.LoadFromText(header + rows, {.Separator = ';', .Header = HeaderLine::Present});
     TImportChoice choice{TFieldMapping::ForImport(list)};
     choice.Mapping.Propose();
     TSteps steps;
@@ -115,6 +115,13 @@ TEST_F(ReaddressedTest, WhoIsKeptApartIsAskedAboutOnce) {
     EXPECT_THAT(store.Ask.Asked, ElementsAre());
   }
   EXPECT_EQ(Stored().size(), 2U);
+}
+
+TEST_F(ReaddressedTest, ANameInOneColumnIsKnown) {
+  Import("anna@old.example;Anna;Berg;0351/1025;28.02.1985\n");
+  store.Ask.Answer(Modal::Yes);
+  Import("Frau Anna Berg;anna@new.example;0351/1025\n", "Name;E-Mail;Telefon (privat)\n");
+  EXPECT_THAT(store.Rows("SELECT Email, Prenom, Nom FROM CONTACT", 3), ElementsAre("anna@new.example|Anna|Berg"));
 }
 
 } // namespace

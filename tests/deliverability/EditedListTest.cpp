@@ -81,6 +81,15 @@ TEST_F(EditedList, AddressesCopiedFromAMailAreTakenWithoutWhatIsAround) {
                           "f@x.example", "g@x.example", "*@whole.example", "@two.example, h@x.example"));
 }
 
+TEST_F(EditedList, ADomainAmongAddressesMeansEverybodyThere) {
+  Open("Mine.dbe", {});
+  for (const char *typed : {"a.example", "https://www.b.example/contact", "nobody", ".ru", "c.example Ltd"})
+    list.SetEntry(list.Insert(), typed);
+  list.Paste({}, "d.example\r\ne@x.example");
+  EXPECT_THAT(Lines(list.Rows), ElementsAre("*@a.example", "*@b.example", "nobody", "*@.ru", "c.example Ltd",
+                                            "*@d.example", "e@x.example"));
+}
+
 TEST_F(EditedList, WhatIsDoneToAnAddressIsDoneToAllItsRows) {
   Open(ListName::Bounces, {"a@x\t¤POP¤\t\t20240101", "A@x\t¤EML¤\t\t20240101", "a@x\tC1\t552\t20240101"});
   list.SetEntry(list.Rows.Get(0), "b@x");

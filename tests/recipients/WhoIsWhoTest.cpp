@@ -321,6 +321,7 @@ TEST_F(WhoIsWho, WhoseMistypedAddressWasCorrectedIsProposedToBeWrittenTo) {
       {"swapped letters", "cleint3@x.example", "client3@x.example", true},
       {"the domain", "client3@exmaple.example", "client3@example.example", true},
       {"its ending", "client3@x.fr", "client3@x.com", true},
+      {"the accent of the company's name", "client3@xn--jardnsur-f2a.example", "client3@jardinsur.example", true},
       {"a letter too many and one too few", "clientt3@x.exmple", "client3@x.example", true},
       {"another address", "client3@x.example", "marie@home.example", false},
   };
