@@ -212,6 +212,7 @@ TRow TBlacklists::Paste(TList &list, const TRow &before, const std::string &text
   if (entries.size() > 1 && list.Edited.Kind() == ListKind::Emails) // a single one is as good as typed
     leftOut = LeaveOutDomains(entries, list.Edited.Rows, KnownPeople(), session_.Ask);
   if (!leftOut) return {};
+  if (list.Edited.Kind() == ListKind::Domains && !MayBlockDomainsOf(ReadEntries(text, ListKind::Emails))) return {};
   const TRow last = list.Edited.Paste(before, text, *leftOut);
   Refresh(list);
   return last;
@@ -318,6 +319,31 @@ TEachAddress TBlacklists::KnownPeople() const {
   };
 }
 
+/// The lists lie beside each other, and whoever brings addresses of people hardly means everybody at their providers. False when the
+/// domains aren't to be blocked.
+bool TBlacklists::MayBlockDomainsOf(std::vector<std::string> people) {
+  std::erase_if(people, IsWholeDomain);
+  if (people.empty()) return true;
+  std::vector<std::string> domains;
+  TEntrySet known;
+  for (const std::string &address : people)
+    if (const std::string domain = EmailDomain(address); known.Add(domain)) domains.push_back("*@" + domain);
+  const TActQuestion question{.text =
+                                  LocFormat("qsListPeopleAsDomains", FirstOf(WithRecipients(domains, KnownPeople()))),
+                              .caption = Loc("qsDialogCaptionAttention"),
+                              .acts = {"qsListBlockPeople", "qsListDomainsBlock"}};
+  const TAct act = AskAct(session_.Ask, question);
+  if (act != "qsListBlockPeople") return act.has_value();
+  const std::string list = Pool.Folder() + ListName::DefaultEmails;
+  try {
+    AddEntries(list, people);
+    OpenBlacklist(list); // where they stand now
+  } catch (const ETovarelle &error) {
+    Tell(error.what(), Picture::Error);
+  }
+  return false;
+}
+
 int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   if (!Sources || !list.Edited.IsOpen() || DirtyWork(list, Question::SaveOrAbandon) >= Outcome::Kept) return -1;
   const ImportMode mode = AddOrReplaceBLOrNPAI(list);
@@ -333,6 +359,8 @@ int TBlacklists::ImportFrom(TList &list, RecipientSource source) {
   RenewByColumn(imported->Refresh, *column);
   TReadEntries read = EntriesOf(imported->List, *column, kind);
   if (kind == ListKind::Emails && !LeaveOutDomains(read.Entries, list.Edited.Rows, KnownPeople(), session_.Ask))
+    return -1;
+  if (kind == ListKind::Domains && !MayBlockDomainsOf(EntriesOf(imported->List, *column, ListKind::Emails).Entries))
     return -1;
   if (read.Entries.empty()) { // a list is never replaced by nothing
     Tell(Loc(kind == ListKind::Domains ? "qsNoDomainsColumn" : "qsNoEmailColumn"), Picture::Error);

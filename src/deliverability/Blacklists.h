@@ -9,8 +9,8 @@
 #include "deliverability/ShownRows.h"
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
-#include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "exchange/sheets/ListSources.h"
 #include "recipients/Recipients.h"
@@ -173,6 +173,7 @@ private:
   void NoteEntered(TList &list);
   void ForgetExpected(TList &list);
   bool SettleLosses();
+  bool MayBlockDomainsOf(std::vector<std::string> people);
   TUnsettledPeople WritersToRead() const;
   bool SettleMails();
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);

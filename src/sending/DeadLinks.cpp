@@ -84,6 +84,9 @@ void UnsubscribeByMail(TCampaignDocument &campaign, const std::string &address) 
   const bool isOfSample = link && std::ranges::count(SampleLinks(campaign.Content), link->Url) > 0;
   if (isOfSample || (link && isByService && IsAddressToUnsubscribe(link->Url)))
     campaign.ReplaceEverywhere(std::string(link->Url), mail);
+  for (const char *written :
+       {"http://YourUnsubscribeLink/", "http://yourunsubscribelink/", "http://yourunsubscribelink"})
+    campaign.ReplaceEverywhere(written, mail); // as browsers and other editors save it
   campaign.ReplaceEverywhere(UnsubscribePlaceholder, mail);
 }
 

@@ -702,6 +702,24 @@ TEST_F(Blacklists, AnImportTakesWhatPeopleWriteAndTellsTheRest) {
 }
 
 /// A spreadsheet has lost the first half of an address: that says nothing of the others there.
+/// The lists lie beside each other.
+TEST_F(Blacklists, PeopleAmongTheDomainsAreAskedAbout) {
+  Open();
+  session.Campaign.Recipients.LoadFromText("Email\nann@post.example\nb@post.example\n");
+  lists.Load();
+  for (const auto &[answer, ann, other] :
+       {std::tuple(Modal::Cancel, false, false), {Modal::Yes, true, false}, {Modal::No, true, true}}) {
+    lists.OpenBlacklist(folder + ListName::DefaultDomains);
+    ask.Answer(answer);
+    lists.Paste(lists.Blacklist, {}, "ann@post.example");
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("post.example (recipients: 2)"));
+    lists.DirtyWork(lists.Blacklist, TBlacklists::Question::None);
+    const auto blocked = lists.CreateRowlists(false).Lists;
+    EXPECT_EQ(blocked->IsInBlackList("ann@post.example"), ann);
+    EXPECT_EQ(blocked->IsInBlackList("b@post.example"), other);
+  }
+}
+
 TEST_F(Blacklists, AWholeDomainIsBlockedWhenThePersonSaysSo) {
   Open();
   WriteFile(disk / "no.csv", "Email\nann@x.example\n@post.example\n*@mail.example\n");

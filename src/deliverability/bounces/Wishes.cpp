@@ -36,7 +36,7 @@ const std::vector<TRegExpr> Wishes = [] {
                             "pouvez-vous|pourriez-vous|por favor),? )*",
                     end = "([ .,!]+(" + thanks + "|" + closing + "))*[ .,!]*$";
   const std::string wishes[] = {
-      "(unsubscribe|se désinscrire|désinscription|abmelden|abmeldung|darse de baja|baja)", // as our links write it
+      "(unsubscribe|se désinscrire|désinscription|abmelden|abmeldung|darse de baja|baja|stop)", // as our links write it
       "(remove|unsubscribe|delete|strike) (me|us)",
       "(remove|unsubscribe|delete|strike|take) (me|us|(my|our|this) (e-?mail )?(address|e-?mail)) (from|off|off of) "
       "(your|the|this) ((e-?mail|mail|mailing|distribution|news|newsletter|contact|address) )?(lists?|newsletters?)",
