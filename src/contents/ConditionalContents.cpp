@@ -184,23 +184,48 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
   return listed;
 }
 
+/// What the person has said in this campaign. Those that were sent since keep what they have.
+TConditionalContents::TDecision *TConditionalContents::DecidedFor(const std::string &name) {
+  const std::string &open = session_.Campaign.Folder;
+  if (std::exchange(decidedIn_, open) != open) decided_.clear();
+  const auto known = decided_.find(name);
+  if (known == decided_.end()) return nullptr;
+  auto &[isOnlyHere, isForOpen, following, keeping, given] = known->second;
+  const auto sent = std::ranges::partition(following, [](const TTextUser &user) { return IsToBeSent(user.Folder); });
+  keeping.insert(keeping.end(), sent.begin(), sent.end());
+  following.erase(sent.begin(), sent.end());
+  return &known->second;
+}
+
+/// A text that goes there with its readers takes it from these.
+std::string TConditionalContents::OtherReadersIn(const TTextUser &user, const std::string &name) const {
+  const TReference *here = References().GetReferenceWithName(name);
+  const TReferences texts = TextsIn(user.Folder, stored_);
+  const TReference *there = texts.GetReferenceWithName(name);
+  if (!here || !there || !HasReaders(*here) || !HasReaders(*there) || HasSameReaders(*here, *there)) return "";
+  const auto differs = [&](const TContenu &content) {
+    const TContenu *same = here->GetContentWithName(content.Name);
+    return !same || SentenceOf(*same) != SentenceOf(content);
+  };
+  const auto other = std::ranges::find_if(there->Contents, differs);
+  return other == there->Contents.end() ? "" : " (" + SentenceOf(*other) + ")";
+}
+
 /// None when the person gave up.
 std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(const std::vector<std::string> &names,
                                                                             Others others) {
   constexpr size_t shown = 10;
-  const std::string &open = session_.Campaign.Folder;
   TDecision decision{.IsForOpen = others == Others::Ask};
   if (names.empty()) return decision;
-  if (std::exchange(decidedIn_, open) != open) decided_.clear();
-  if (const auto known = decided_.find(names.front()); others == Others::Ask && known != decided_.end())
-    return known->second;
+  if (const TDecision *known = DecidedFor(names.front()); known && others == Others::Ask) return *known;
   for (const std::string &letters : {session_.Folders.Campaigns, GetMyTemplatesFolder()})
-    for (TTextUser &user : UsersOfTexts(names, stored_, letters, open))
+    for (TTextUser &user : UsersOfTexts(names, stored_, letters, session_.Campaign.Folder))
       (others == Others::Ask && user.IsToBeSent ? decision.Following : decision.Keeping).push_back(std::move(user));
   if (decision.Following.empty()) return decision;
   std::string campaigns;
   for (size_t i = 0; i < std::min(shown, decision.Following.size()); ++i)
-    campaigns += "\n\t" + LastFolder(decision.Following[i].Folder);
+    campaigns +=
+        "\n\t" + LastFolder(decision.Following[i].Folder) + OtherReadersIn(decision.Following[i], names.front());
   if (decision.Following.size() > shown) campaigns += "\n\t...";
   const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsSUBAlsoUsedBy", names.front(), campaigns),
                                          .caption = Loc("qsDialogCaptionAttention"),
@@ -236,7 +261,7 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
     return names;
   };
   const std::vector<std::string> names = changedTexts(ForEverybody(edited()));
-  const std::optional<TDecision> decision = Decide(names, others);
+  std::optional<TDecision> decision = Decide(names, others);
   if (!decision) return false;
 
   const TFolderLock lock(session_.Folders.Sub);
@@ -250,15 +275,18 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   TakeForeignRules(changed);
   TReferences stored = ForEverybody(changed);
   if (stored.Items != stored_.Items || !FileExists(file)) {
-    TCampaign &campaign = session_.Campaign;
-    const bool isKnown = campaign.IsOpen() && !campaign.Seen.AreTouched(campaign.Folder);
-    GiveWords(*decision, names, stored);
-    if (isKnown) campaign.Seen = TSeenFiles::In(campaign.Folder); // it has written there itself
+    WriteIntoFolders([&] {
+      GiveWords(*decision, names, stored);
+      for (const std::string &name : names)
+        if (const TReference *text = changed.GetReferenceWithName(name)) GiveReaders(*decision, *text, stored);
+    });
     SaveReferenceContentIntoFile(stored, file);
     stamp_ = TFileStamp::Of(file);
     stored_.Items = std::move(stored.Items);
     if (others == Others::Ask && names.size() == 1)
-      decided_[names.front()] = {.IsForOpen = true, .Following = decision->Following}; // the others keep theirs by now
+      decided_[names.front()] = {.IsForOpen = true, // the others keep theirs by now
+                                 .Following = decision->Following,
+                                 .Given = decision->Given};
   }
   for (const TReference &all : stored_.Items) // one that the campaign's own words have hidden
     if (!changed.GetReferenceWithName(all.Name)) changed.Items.push_back(all);
@@ -268,6 +296,14 @@ bool TConditionalContents::Change(const std::function<void(TReferences &)> &edit
   return true;
 }
 
+/// What it writes into that of the open campaign is no news from others.
+void TConditionalContents::WriteIntoFolders(const std::function<void()> &write) {
+  TCampaign &campaign = session_.Campaign;
+  const bool isKnown = campaign.IsOpen() && !campaign.Seen.AreTouched(campaign.Folder);
+  write();
+  if (isKnown) campaign.Seen = TSeenFiles::In(campaign.Folder);
+}
+
 /// First of all: whoever reads the new texts looks at what his campaign keeps.
 void TConditionalContents::GiveWords(const TDecision &decision, const std::vector<std::string> &names,
                                      const TReferences &stored) const {
@@ -275,7 +311,7 @@ void TConditionalContents::GiveWords(const TDecision &decision, const std::vecto
   for (const std::string &name : names)
     if (const TReference *text = stored.GetReferenceWithName(name)) changed.push_back(text);
   for (const TTextUser &user : decision.Keeping) {
-    if (user.KeepsTexts) continue;
+    if (FileExists(user.Folder + CampaignFile::TextsForSome)) continue;
     try {
       KeepPresentTexts(user.Folder, stored_);
     } catch (const EFileError &) {
@@ -286,6 +322,15 @@ void TConditionalContents::GiveWords(const TDecision &decision, const std::vecto
   if (decision.IsForOpen && session_.Campaign.IsOpen()) ReplaceKeptTexts(session_.Campaign.Folder, changed, stored_);
 }
 
+/// New words for other people must not reach those who read the text there. The open campaign has them at once as well: who
+/// leaves it without a save keeps the words, too.
+void TConditionalContents::GiveReaders(TDecision &decision, const TReference &text, const TReferences &all) const {
+  if (!session_.Campaign.IsOpen() || text.Own || decision.Following.empty() || !HasReaders(text)) return;
+  for (const TTextUser &user : decision.Following) ReplaceReaders(user.Folder, text, decision.Given, all);
+  ReplaceReaders(session_.Campaign.Folder, text, {}, all);
+  decision.Given = text;
+}
+
 void TConditionalContents::TellChange() {
   emit Changed();
   emit session_.Campaign.ContentChanged(0); // what is sent is another message now
@@ -293,9 +338,13 @@ void TConditionalContents::TellChange() {
 
 void TConditionalContents::ChangeRules(const std::string &reference, const std::string &content,
                                        const std::function<void(TContenu &)> &edit) {
-  TContenu *found = session_.Campaign.References.GetContentWithName(reference, content);
+  TReferences changed = References();
+  TContenu *found = changed.GetContentWithName(reference, content);
   if (!found) return;
   edit(*found);
+  if (TDecision *decision = DecidedFor(reference))
+    WriteIntoFolders([&] { GiveReaders(*decision, *changed.GetReferenceWithName(reference), stored_); });
+  session_.Campaign.References = std::move(changed);
   session_.Campaign.SetDirty(true);
   TellChange();
 }

@@ -8,7 +8,7 @@
 // stored isn't made (EFileError, EOtherVersion). Rules belong to the campaign and wait for its next save.
 //
 // Other campaigns never change unnoticed: who changes a text that one still to be sent uses is asked, once, whether it changes
-// there too. Else the open campaign gets words of its own, which wait for its next save. Letters that were sent, and those whose
+// there too, with its readers. Else the open campaign gets words of its own, which wait for its next save. Letters that were sent, and those whose
 // text is renamed or deleted, keep their words (campaign/KeptTexts.h).
 //
 // Commands ask what they need to know; they answer false or an empty name when nothing was done.
@@ -98,8 +98,13 @@ private:
   struct TDecision {
     bool OnlyHere = false, IsForOpen = false; // what the open campaign keeps changes at once, too
     std::vector<TTextUser> Following, Keeping;
+    TReference Given = {}; // with the readers that those who follow have got
   };
   void GiveWords(const TDecision &decision, const std::vector<std::string> &names, const TReferences &stored) const;
+  void GiveReaders(TDecision &decision, const TReference &text, const TReferences &all) const;
+  void WriteIntoFolders(const std::function<void()> &write);
+  TDecision *DecidedFor(const std::string &name);
+  std::string OtherReadersIn(const TTextUser &user, const std::string &name) const;
   std::optional<TDecision> Decide(const std::vector<std::string> &names, Others others);
   bool ReadOthers();
   void Take(TReferences read);

@@ -32,13 +32,13 @@ std::vector<const TReference *> TextsNamedIn(const std::string &folder, const TR
   return ReferencesIn({WithWholeFields(written)}, all);
 }
 
-bool IsToBeSent(const std::string &folder) {
-  const TIni settings = TIni::FromFile(FindWhateverCase(folder + CampaignFile::Preferences));
+} // namespace
+
+bool IsToBeSent(const std::string &campaignFolder) {
+  const TIni settings = TIni::FromFile(FindWhateverCase(campaignFolder + CampaignFile::Preferences));
   return settings.ReadString("Others", "StartSendCmp").empty() &&
          settings.ReadString("Others", "CampaignID") != TCampaignPreferences::SampleId;
 }
-
-} // namespace
 
 std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const TReferences &all,
                                     const std::string &campaignsFolder, const std::string &excluded) {
@@ -54,8 +54,7 @@ std::vector<TTextUser> UsersOfTexts(const std::vector<std::string> &names, const
   EachAtOnce(users.size(), threads, [&](size_t i) {
     TTextUser &user = users[i];
     try {
-      user.KeepsTexts = FileExists(user.Folder + CampaignFile::TextsForSome);
-      if (user.KeepsTexts) {
+      if (FileExists(user.Folder + CampaignFile::TextsForSome)) {
         for (const TReference &kept : KeptTexts(user.Folder).Items)
           if (const TReference *text = isMeant(kept) ? all.GetReferenceWithName(kept.Name) : nullptr)
             uses[i] |= HasSameWords(kept, *text);
@@ -135,4 +134,37 @@ void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const
   std::vector<const TReference *> all;
   for (const TReference &text : kept.Items) all.push_back(&text);
   WriteFile(campaignFolder + CampaignFile::TextsForSome, KeepTexts(all, campaignFolder));
+}
+
+bool HasReaders(const TReference &text) {
+  return std::ranges::any_of(text.Contents, [](const TContenu &content) { return !content.Rules.empty(); });
+}
+
+bool HasSameReaders(const TReference &one, const TReference &other) {
+  const auto isSame = [](const TRegle &rule, const TRegle &same) {
+    return rule.And == same.And && rule.Kind == same.Kind && rule.Value == same.Value;
+  };
+  return std::ranges::equal(one.Contents, other.Contents, [&](const TContenu &content, const TContenu &same) {
+    return std::ranges::equal(content.Rules, same.Rules, isSame);
+  });
+}
+
+TReferences TextsIn(const std::string &campaignFolder, const TReferences &all) {
+  TReferences texts{all.Items};
+  TakeKeptTexts(texts, campaignFolder);
+  LoadRuleFromFile(texts, campaignFolder + CampaignFile::Rules);
+  return texts;
+}
+
+void ReplaceReaders(const std::string &campaignFolder, const TReference &text, const TReference &former,
+                    const TReferences &all) {
+  const std::string file = campaignFolder + CampaignFile::Rules;
+  const TFolderLock lock(campaignFolder);
+  TReferences texts = TextsIn(campaignFolder, all);
+  TReference *known = texts.GetReferenceWithName(text.Name);
+  if (!known || known->Own || HasSameReaders(*known, text) || IsRulesFileOfOtherVersion(file)) return;
+  if (HasReaders(former) && !HasSameReaders(*known, former)) return;
+  for (TContenu &content : known->Contents)
+    if (const TContenu *same = text.GetContentWithName(content.Name)) content.Rules = same->Rules;
+  SaveRuleIntoFile(texts, file);
 }

@@ -9,8 +9,8 @@
 struct TTextUser {
   std::string Folder;
   bool IsToBeSent = false; // its present letter
-  bool KeepsTexts = false; // those of earlier versions keep none
 };
+bool IsToBeSent(const std::string &campaignFolder);
 /// The templates of the person keep theirs in the same way, and are letters to be sent.
 /// Those with the words of `all` for one of the names: who has others of his own isn't touched. Reads the messages of
 /// campaigns that keep no texts, many at once.
@@ -27,3 +27,13 @@ bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TR
 /// Where the campaign keeps the words of `former`, it keeps these from now on.
 void ReplaceKeptTexts(const std::string &campaignFolder, const std::vector<const TReference *> &texts,
                       const TReferences &former);
+
+bool HasReaders(const TReference &text);
+/// Whatever their columns are called: the lists of two campaigns may differ in it.
+bool HasSameReaders(const TReference &one, const TReference &other);
+/// `all` with the campaign's own words and its readers.
+TReferences TextsIn(const std::string &campaignFolder, const TReferences &all);
+/// Where the campaign has the words of `all`, those who read `text` read them from now on; not where others than those of
+/// `former` do, if that has any.
+void ReplaceReaders(const std::string &campaignFolder, const TReference &text, const TReference &former,
+                    const TReferences &all);

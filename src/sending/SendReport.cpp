@@ -45,6 +45,16 @@ void TSendReport::HistoryWrite(std::string_view line, const std::vector<std::str
   session_.Campaign.SetDirty(true);
 }
 
+/// Who ends at the limit of the campaign has reached a few only, and looks just like the end of all.
+std::string TSendReport::Waiting(const TSendOrder &order, const TSendRun &run) const {
+  const TCampaign &campaign = session_.Campaign;
+  const int most = campaign.Preferences.MaxCount;
+  if (order.IsTest() || run.IsStopped() || most <= 0 || run.Progress().Counts.Processed < most) return "";
+  const int waiting = campaign.Recipients.GetCount() - campaign.SentCount() - campaign.BarredCount() -
+                      TUnaddressed(campaign.Recipients, order.Tests).Count;
+  return waiting > 0 ? ", " + LocFormat("qsSentLimitResult", waiting, most) : "";
+}
+
 void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status) {
   const TMailProgress progress = run ? run->Progress() : TMailProgress();
   const TSendCounts &counts = progress.Counts;
@@ -56,8 +66,8 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   if (status != "OK" || (run && run->IsStopped())) HistoryWrite(Loc("qsSessionAborted"));
   if (run) {
     HistoryWrite(LocFormat("qsDoneResult", counts.Processed));
-    if (run->Engine() == SendMode::Routing) HistoryWrite(LocFormat("qsSentResultKDW", counts.Delivered));
-    else HistoryWrite(LocFormat("qsSentResult", counts.Delivered));
+    const char *sent = run->Engine() == SendMode::Routing ? "qsSentResultKDW" : "qsSentResult";
+    HistoryWrite(LocFormat(sent, counts.Delivered) + Waiting(order, *run));
     WriteUnreached(*run);
     if (!order.IsTest()) KeepBounces(*run);
     if (const TUnaddressed left(order.People, order.Tests); !order.IsTest()) {

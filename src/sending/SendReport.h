@@ -24,6 +24,8 @@ public:
   /// The time that the campaign has waited is no part of the send.
   void CountFromNow() { startTime_ = TDateTime::Now(); }
   void HistoryWrite(std::string_view line, const std::vector<std::string> &details = {});
+  /// Goes on after the number of messages: ", 3 people still waiting: ..."; empty when the limit hasn't ended the send.
+  std::string Waiting(const TSendOrder &order, const TSendRun &run) const;
   /// Counters and summary, before the campaign is saved. No run when it never came so far.
   void WriteSummary(const TSendOrder &order, const TSendRun *run, const std::string &status);
   /// To the online service, afterwards.

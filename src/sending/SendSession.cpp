@@ -689,6 +689,7 @@ void TSendSession::EndRun(const std::string &status, bool tells) {
   const std::vector<std::string> reached = run_ ? run_->Reached() : std::vector<std::string>();
   if (!order_.IsTest()) note([&] { recipients_.EmailsDbMerge(reached); });
   note([&] { EndFirstSending(); });
+  if (run_) view_.Waiting = report_.Waiting(order_, *run_);
   note([&] { report_.WriteSummary(order_, run_.get(), status); });
   emit HistoryChanged();
   note([&] { otherPlace = rooms_.StoreSending(!reached.empty()); });

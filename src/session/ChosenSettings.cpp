@@ -20,9 +20,9 @@ void TakeChosenSettings(TProgramSettings &program, const TCampaignDocument &befo
     ((now.*settings == was.*settings ? void() : void(program.*settings = now.*settings)), ...);
   };
   using TAll = TProgramSettings;
-  take(&TAll::MaxCount, &TAll::PauseCount, &TAll::PauseType, &TAll::Language, &TAll::UnsubscribeKind,
-       &TAll::UnsubscribeTheme, &TAll::UnsubscribeAdmin, &TAll::UseRouting, &TAll::Authenticated, &TAll::UseAnalytics,
-       &TAll::SetupFlags, &TAll::Charset);
+  take(&TAll::PauseCount, &TAll::PauseType, &TAll::Language, &TAll::UnsubscribeKind, &TAll::UnsubscribeTheme,
+       &TAll::UnsubscribeAdmin, &TAll::UseRouting, &TAll::Authenticated, &TAll::UseAnalytics, &TAll::SetupFlags,
+       &TAll::Charset);
   program.SentCount = std::max(program.SentCount, now.SentCount);
   // Whoever changes the port of a stranger's server, or the name before his address, chose neither of them.
   if (now.Smtp.Server != was.Smtp.Server || now.Smtp.Server == program.Smtp.Server) take(&TAll::Smtp);

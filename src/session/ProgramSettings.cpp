@@ -108,7 +108,6 @@ void TProgramSettings::Fields(TSettingsRecord &record) {
   record.Field("\\Filenames", "TextImport", TextImport);
   record.Field("\\Filenames", "Text2Html", Text2Html);
   record.Field("\\Test", "Repository", TestRepository);
-  record.Field("\\Send", "MaxCount", MaxCount);
   record.Field("\\Send", "PauseCount", PauseCount);
   record.Field("\\Send", "PauseType", PauseType);
   record.Field("\\Send", "CheckList", CheckList);
@@ -219,7 +218,6 @@ TWindowPlace TProgramSettings::SetFormSize(int freeWidth, int freeHeight) const 
 }
 
 void TProgramSettings::GiveTo(TCampaignPreferences &campaign) const {
-  campaign.MaxCount = MaxCount;
   campaign.PauseCount = PauseCount;
   campaign.PauseType = PauseType;
   campaign.Language = Language;
@@ -247,7 +245,6 @@ void TProgramSettings::GiveTo(THeaderInfos &header) const {
 void TProgramSettings::TakeFrom(const TCampaignDocument &document) {
   const TCampaignPreferences &campaign = document.Preferences;
   if (campaign.CampaignId == TCampaignPreferences::SampleId) return; // nobody chose its settings
-  MaxCount = campaign.MaxCount;
   PauseCount = campaign.PauseCount;
   PauseType = campaign.PauseType;
   if (campaign.Tracking.UnsubscribeKind != static_cast<int>(::UnsubscribeKind::None)) // that is for one campaign

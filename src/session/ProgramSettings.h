@@ -41,7 +41,7 @@ struct TProgramSettings {
   std::string TestRepository; // all test addresses ever used, with ";"
 
   // A new campaign's
-  int MaxCount = 0, PauseCount = 1000, PauseType = 5;
+  int PauseCount = 1000, PauseType = 5;
   TAutoLanguage Language;
   int UnsubscribeKind = 0, UnsubscribeTheme = 0;
   std::string UnsubscribeAdmin;

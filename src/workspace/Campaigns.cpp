@@ -119,10 +119,6 @@ private:
   std::vector<TReference> before_;
 };
 
-bool HasRules(const TReference &text) {
-  return std::ranges::any_of(text.Contents, [](const TContenu &content) { return !content.Rules.empty(); });
-}
-
 void ClearRules(TReference &text) {
   for (TContenu &content : text.Contents) content.Rules.clear();
 }
@@ -140,11 +136,11 @@ void RememberRules(const TCampaign &campaign, const TReferences &stored, const s
     const bool isChanged =
         std::ranges::find(stored.Items, each) == stored.Items.end(); // others may have made the campaign
     if (each.Own) {
-      if (HasRules(former.Of(i))) last.Items[i] = former.Of(i);
+      if (HasReaders(former.Of(i))) last.Items[i] = former.Of(i);
       ClearRules(former.Of(i));
-    } else if (HasRules(each) && isChanged) {
+    } else if (HasReaders(each) && isChanged) {
       if (!before || !HasSameWords(*before, each)) ClearRules(former.Of(i)); // these words are for these readers
-      else if (!HasRules(former.Of(i))) former.Of(i) = last.Items[i];
+      else if (!HasReaders(former.Of(i))) former.Of(i) = last.Items[i];
       last.Items[i] = each;
     }
   }
@@ -622,6 +618,8 @@ bool TCampaigns::CreateFrom(const std::string &source, const TDataList *list, Co
         wasSent = !document.Preferences.Tracking.Id.empty();
         if (list) document.Recipients = *list;
         else if (reached == Reached::Forget) DropFormerAddresses(document.Recipients);
+        if (reached == Reached::Forget)
+          document.Preferences.MaxCount = 0;                             // else the next newsletter reaches a few only
         if (people == CopiedPeople::Nobody) document.Recipients.Clear(); // its columns stay, which the message uses
         if (list || people == CopiedPeople::Nobody) {                    // a refresh would bring all others back
           document.Preferences.AutoUpdate.clear();

@@ -381,6 +381,44 @@ TEST(TextsOfCampaigns, KeepTheirReadersWhenOneCampaignHasOtherWordsForOthers) {
   }
 }
 
+TEST(TextsOfCampaigns, ChangeInOthersWithTheirReaders) {
+  for (const bool areReadersFirst : {false, true}) {
+    SCOPED_TRACE(areReadersFirst);
+    TPersonWithTexts grete;
+    grete.Add("Portland", "For Portland");
+    grete.Save("<p>{ref_Portland}</p>");
+    for (const char *name : {"Sent meanwhile", "Second"}) {
+      grete.New(name);
+      grete.Save("<p>{ref_Portland}</p>");
+    }
+    const auto setReaders = [&](const char *value) {
+      TRegle readers = grete.Contents().Content("Portland", "Portland")->Rules.at(0);
+      readers.Value = value;
+      grete.Contents().SetRule("Portland", "Portland", 0, readers);
+    };
+    if (areReadersFirst) setReaders("Salem");
+    grete.ask.Answer(Modal::No); // everywhere
+    EXPECT_TRUE(grete.Write("Portland", "For Salem"));
+    EXPECT_EQ(grete.ask.Asked.back().find("Spring (City is Portland)") != std::string::npos, areReadersFirst);
+    if (!areReadersFirst) setReaders("Salem");
+    const std::string sent = grete.Folder("Sent meanwhile") + CampaignFile::Preferences;
+    TIni settings = TIni::FromFile(sent);
+    settings.WriteString("Others", "StartSendCmp", "202601051000");
+    settings.SaveTo(sent);
+    EXPECT_TRUE(grete.Write("Portland", "For Bend"));
+    setReaders("Bend");
+    grete.workspace->Campaign.SetDirty(false); // nothing is saved
+
+    const auto read = [&](const char *campaign) {
+      grete.Open(campaign);
+      return grete.Words("Portland") + ": " + grete.Contents().Content("Portland", "Portland")->Rules.at(0).Value;
+    };
+    EXPECT_EQ(read("Spring"), "For Bend: Bend");
+    EXPECT_EQ(read("Second"), "For Bend: Bend");
+    EXPECT_EQ(read("Sent meanwhile"), "For Salem: Salem");
+  }
+}
+
 /// An agency gives each customer his archive.
 TEST(TextsOfCampaigns, TellNobodyHowPeopleOfOtherLettersAreDivided) {
   TPersonWithTexts grete;

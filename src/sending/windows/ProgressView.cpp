@@ -241,8 +241,9 @@ void TProgressView::ShowEnd(const std::string &status) {
   }
   const TSendView &view = workspace_.Sending.View();
   const bool isRouted = workspace_.Campaign.Preferences.Routing.Use; // then nothing may have left yet
-  ShowAction(status != "OK" ? Loc("qsSessionAborted")
-                            : LocFormat(isRouted ? "qsSentResultKDW" : "qsSentResult", view.Mail.Counts.Delivered));
+  ShowAction(status != "OK"
+                 ? Loc("qsSessionAborted")
+                 : LocFormat(isRouted ? "qsSentResultKDW" : "qsSentResult", view.Mail.Counts.Delivered) + view.Waiting);
   action_->setFont(Face(Type::Heading));
 }
 

@@ -926,7 +926,11 @@ TEST_F(TEditorTest, APageOfAnotherKindCanBeTakenBack) {
   EXPECT_TRUE(shows(first, false, true));
   EXPECT_EQ(told, first);
   editor.Redo();
-  EXPECT_TRUE(shows(second, true, false));
+  EXPECT_TRUE(shows(second, true, true));
+  editor.Redo();
+  EXPECT_TRUE(shows("<!DOCTYPE html>\n<p>pageX</p>", true, false)) << "what was written there comes back as well";
+  Press(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_TRUE(shows(second, true, true));
   Press(Qt::Key_Z, Qt::ControlModifier);
   EXPECT_TRUE(shows(first, false, true));
   GoTo("text", Behind);

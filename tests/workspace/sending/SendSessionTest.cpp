@@ -195,6 +195,21 @@ TEST_F(SendSession, ACopyWithTheSameMessageIsAskedAbout) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
 }
 
+TEST_F(SendSession, ALimitTellsWhoWaitsAndStaysWithItsCampaign) {
+  MakeList(5);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 2; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  const std::string waiting = ", 3 people still waiting: the send stops after 2 messages";
+  EXPECT_EQ(workspace->Sending.View().Waiting, waiting);
+  EXPECT_THAT(ReadFile(Folder() + CampaignFile::History), HasSubstr("2 messages sent" + waiting));
+  const std::string former = Folder();
+  ask.AnswerText("Next");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(former)) << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(campaign().Preferences.MaxCount, 0);
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Empty/"));
+  EXPECT_EQ(campaign().Preferences.MaxCount, 0);
+}
+
 TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   MakeList(4);
   campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
