@@ -36,7 +36,10 @@ TSeenFiles TSeenFiles::In(const std::string &folder) {
   return seen;
 }
 
-void TSeenFiles::CountSave(TIni &ini) { ini.WriteInteger(Section, SavesKey, ini.ReadInteger(Section, SavesKey) + 1); }
+void TSeenFiles::CountSave(TIni &ini) {
+  constexpr int64_t most = 1'000'000'000; // a campaign from elsewhere may say anything
+  ini.WriteInteger(Section, SavesKey, std::clamp<int64_t>(ini.ReadInteger(Section, SavesKey), 0, most) + 1);
+}
 
 /// That of the older file: a sync tool brings one after the other.
 std::optional<int64_t> TSeenFiles::SavesIn(const std::string &folder) {
