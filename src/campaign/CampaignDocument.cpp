@@ -257,19 +257,25 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
 
   TAskingSave save(folder, ask);
   save.Put(CampaignFile::Preferences, [&] {
-    return ChangedIni(folder + CampaignFile::Preferences,
-                      [&](TIni &ini) { preferences.SavePreferencesIni(ini, Content); });
+    return ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) {
+      preferences.SavePreferencesIni(ini, Content);
+      TSeenFiles::CountSave(ini);
+    });
   });
   save.Put(CampaignFile::Header, [&] {
     const THeaderFile header{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()};
-    return ChangedIni(folder + CampaignFile::Header, [&](TIni &ini) { header.SaveHeaderIni(ini); });
+    return ChangedIni(folder + CampaignFile::Header, [&](TIni &ini) {
+      header.SaveHeaderIni(ini);
+      TSeenFiles::CountSave(ini);
+    });
   });
   save.Put(CampaignFile::Text, [&] { return EncodeStored(Content.GetText(), codePage); });
   save.Put(CampaignFile::Html, [&] { return EncodeStored(Content.GetSource(), codePage); });
   save.Put(CampaignFile::Included, [&] {
     return ChangedIni(folder + CampaignFile::Included, [&](TIni &ini) { Content.SaveIncludedIni(ini); });
   });
-  PutRecipients(save, recipients, *this);
+  // An empty one would take the place of the list that is still to come; in a copy none is.
+  if (!seen || recipients.GetCount() > 0 || !IsListMissing(folder)) PutRecipients(save, recipients, *this);
   if (!Id.empty()) save.Put(CampaignFile::Id, [&] { return Id; });
   if (!IsRulesFileOfOtherVersion(folder + CampaignFile::Rules))
     save.Put(CampaignFile::Rules, [&] { return RulesFileContent(References); });

@@ -136,6 +136,10 @@ bool PrepareCampaignFolder(const std::string &folder) {
   return FileExists(folder + CampaignFile::Html);
 }
 
+bool IsListMissing(const std::string &folder) {
+  return !FileExists(folder + CampaignFile::Recipients) && FileExists(folder + CampaignFile::RecipientColumns);
+}
+
 void MakeCampaignFolders(const std::string &folder) {
   for (const char *name : {CampaignFolder::Included, CampaignFolder::Cache, CampaignFolder::Attached,
                            CampaignFolder::Text, CampaignFolder::Recipients})

@@ -53,6 +53,8 @@ struct CampaignFolder {
 /// folder is no campaign: it has no "Html/Content.html". Throws ETovarelle when something in it leads out of it.
 bool PrepareCampaignFolder(const std::string &folder);
 void NormaliseNames(const std::string &folder);
+/// Its columns are there, but not the list: it is still being copied, or somebody has deleted it.
+bool IsListMissing(const std::string &folder);
 /// The folders of a new campaign.
 void MakeCampaignFolders(const std::string &folder);
 

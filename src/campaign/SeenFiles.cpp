@@ -3,7 +3,14 @@
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
 #include "shared/Ini.h"
+#include <algorithm>
 #include <sys/stat.h>
+
+namespace {
+
+constexpr const char *Section = "History", *SavesKey = "Saves";
+
+}
 
 std::array<TSeenFiles::TStamp, TSeenFiles::Count> TSeenFiles::StampsIn(const std::string &folder) {
   constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,
@@ -25,7 +32,29 @@ TSeenFiles TSeenFiles::In(const std::string &folder) {
   TSeenFiles seen;
   seen.stamps_ = StampsIn(folder); // first: a file written meanwhile is looked at again
   seen.Sending = SendingIn(folder);
+  seen.saves_ = SavesIn(folder);
   return seen;
+}
+
+void TSeenFiles::CountSave(TIni &ini) {
+  constexpr int64_t most = 1'000'000'000; // a campaign from elsewhere may say anything
+  ini.WriteInteger(Section, SavesKey, std::clamp<int64_t>(ini.ReadInteger(Section, SavesKey), 0, most) + 1);
+}
+
+/// That of the older file: a sync tool brings one after the other.
+std::optional<int64_t> TSeenFiles::SavesIn(const std::string &folder) {
+  std::optional<int64_t> saves;
+  for (const char *file : {CampaignFile::Preferences, CampaignFile::Header}) {
+    try {
+      const TIni ini = TIni::FromFile(folder + file);
+      if (ini.Sections().empty()) continue; // it is still being copied
+      const int64_t count = ini.ReadInteger(Section, SavesKey);
+      saves = std::min(saves.value_or(count), count);
+    } catch (const EFileError &) {
+      // The other one may say it.
+    }
+  }
+  return saves;
 }
 
 TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
@@ -48,6 +77,7 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
 }
 
 bool TSeenFiles::AreOlder(const TSeenFiles &others) const {
+  if (saves_ && others.saves_ && saves_ != others.saves_) return saves_ < others.saves_;
   constexpr int64_t wrongClock = int64_t{600} * 1'000'000'000; // of a colleague's computer
   for (size_t i = 0; i < Count; ++i)
     if (stamps_[i].Time && stamps_[i].Time < others.stamps_[i].Time - wrongClock) return true;

@@ -8,7 +8,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
+
+class TIni;
 
 class TSeenFiles {
 public:
@@ -25,7 +28,10 @@ public:
 
   /// Somebody wrote there, perhaps the same. Costs no more than a look at the clock of each file.
   bool AreTouched(const std::string &folder) const;
-  /// Some of these files are older than the `others`, and no clock is that wrong: they came back from a backup.
+  /// The files of people's settings and header fields count the saves of the campaign, so that neither comes back unseen.
+  static void CountSave(TIni &ini);
+  /// They came back from a backup: fewer saves have made them than the `others`. Where both have as many, some are older,
+  /// and no clock is that wrong.
   bool AreOlder(const TSeenFiles &others) const;
   /// The results that people look at are others there.
   bool HasSameResults(const TSeenFiles &other) const { return stamps_.back() == other.stamps_.back(); }
@@ -38,5 +44,7 @@ private:
   };
   static constexpr size_t Count = 11;
   static std::array<TStamp, Count> StampsIn(const std::string &folder);
+  static std::optional<int64_t> SavesIn(const std::string &folder);
   std::array<TStamp, Count> stamps_{};
+  std::optional<int64_t> saves_; // none when no file says it
 };

@@ -411,6 +411,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   if (wasLong) GiveMemoryBack(w_);
   if (isOld) w_.Ask.Tell(Loc("qsOpenningOldCmpVer"));
   if (!original.empty()) w_.Ask.Tell(LocFormat("qsCampaignIsCopy", LastFolder(folder), LastFolder(original)));
+  if (IsListMissing(folder)) w_.Ask.Tell(LocFormat("qsListMissing", LastFolder(folder)));
   if (!mergeProblem.empty()) w_.Ask.Tell(Loc("qsTrackingFailed") + "\n" + mergeProblem, Picture::Error);
   TellLeftOutByArchive(w_.Ask, leftOut);
   return true;

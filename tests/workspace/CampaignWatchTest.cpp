@@ -92,18 +92,40 @@ TEST_F(CampaignWatch, WhoHasChangedNothingGetsItWithoutAQuestion) {
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
-TEST_F(CampaignWatch, AnOlderTextThatComesBackIsAskedAbout) {
-  const std::string backup = disk / "backup/";
-  CopyTree(Folder("Shared"), backup);
-  Subject(*workspace, "Newer");
-  ASSERT_TRUE(Campaigns().SaveCampaign());
-  for (const auto &file : std::filesystem::recursive_directory_iterator(backup))
-    if (file.is_regular_file()) std::filesystem::last_write_time(file, file.last_write_time() - std::chrono::hours(5));
-  DelTree(Folder("Shared"));
-  std::filesystem::rename(backup, Folder("Shared"));
-  ask.Answer(Modal::Cancel);
-  EXPECT_EQ(workspace->Watch.Look(), Found::Undecided);
-  EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, "Newer");
+TEST_F(CampaignWatch, AnOlderTextThatComesBackIsAskedAboutUntilSomebodyDecides) {
+  using std::filesystem::copy_options;
+  const struct {
+    const char *Backup;
+    std::vector<std::string> Files; // all of them when empty
+    std::chrono::hours Age;
+  } cases[] = {{"With the old times", {}, std::chrono::hours(5)},
+               {"With the time of the copying", {}, {}},
+               {"The message alone", {CampaignFile::Header, CampaignFile::Html, CampaignFile::Text}, {}},
+               {"Its text alone", {CampaignFile::Text}, std::chrono::hours(5)}};
+  for (const auto &[name, files, age] : cases) {
+    SCOPED_TRACE(name);
+    const std::string folder = Campaign().Folder, backup = disk / (std::string(name) + "/");
+    CopyTree(folder, backup);
+    Subject(*workspace, name);
+    Campaign().Content.SetText(name);
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    for (const auto &file : std::filesystem::recursive_directory_iterator(backup)) {
+      const std::string part = std::filesystem::relative(file.path(), backup);
+      if (!file.is_regular_file() || (!files.empty() && std::ranges::find(files, part) == files.end())) continue;
+      std::filesystem::copy_file(file.path(), folder + part, copy_options::overwrite_existing);
+      std::filesystem::last_write_time(folder + part, std::filesystem::file_time_type::clock::now() - age);
+    }
+    ask.Answer(Modal::Cancel);
+    EXPECT_EQ(workspace->Watch.Look(), Found::Undecided);
+    EXPECT_EQ(Campaign().Content.HeaderInfos.Subject, name);
+
+    ask.Answer(Modal::Yes); // who closes the program saves it
+    ask.Answer(Modal::Yes); // "New campaign with my version"
+    ask.AnswerText(std::string(name) + " 2");
+    EXPECT_TRUE(Campaigns().DirtyWork());
+    EXPECT_EQ(Campaign().Folder, Folder(std::string(name) + " 2"));
+    EXPECT_EQ(Campaign().Content.HeaderInfos.Subject + Campaign().Content.GetText(), std::string(name) + name);
+  }
 }
 
 TEST_F(CampaignWatch, OnePersonWritesAtATime) {
@@ -270,6 +292,21 @@ TEST_F(CampaignWatch, AMissingFileIsNoEmptyList) {
   DeleteFile(Folder("Shared") + CampaignFile::Recipients);
   other.Watch.Look();
   EXPECT_EQ(Values(other, "Name"), "Ann|Bob|Cy");
+}
+
+/// A sync tool brings the largest file last.
+TEST_F(CampaignWatch, AListThatIsStillToComeIsNotWrittenEmpty) {
+  const std::string file = Folder("Shared") + CampaignFile::Recipients, list = ReadFile(file);
+  DeleteFile(file);
+  other.Campaigns.ForgetOpen();
+  ASSERT_TRUE(other.Campaigns.LoadCampaign(Folder("Shared")));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("The file with the recipients of the campaign \"Shared\" is missing")));
+  Subject(other, "New");
+  ASSERT_TRUE(other.Campaigns.SaveCampaign());
+  EXPECT_FALSE(FileExists(file));
+  WriteFile(file, list);
+  EXPECT_EQ(other.Watch.Look(), Found::Taken);
+  EXPECT_EQ(Values(other, "Name") + other.Campaign.Content.HeaderInfos.Subject, "Ann|Bob|CyNew");
 }
 
 TEST_F(CampaignWatch, WhatASendTellsGoesIntoTheCopyThatIsOpenByThen) {

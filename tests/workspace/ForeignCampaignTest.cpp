@@ -79,6 +79,7 @@ constexpr TSaying settings_[] = {
     {"History/SendCount", "5", Does::TakesIt},
     {"History/SessionCount", "1", Does::TakesIt},
     {"History/FilteredCount", "0", Does::TakesIt},
+    {"History/Saves", "7", Does::TakesIt}, // only those of the same folder are compared
     {"Tracking/Active", "1", Does::TakesIt},
     {"Tracking/Options", "1", Does::TakesIt},
     {"Tracking/OpenTracking", "0", Does::TakesIt},
@@ -147,7 +148,8 @@ constexpr const char *header_[] = {"From/Name",
                                    "Use/Confirmation",
                                    "Use/XMailer",
                                    "Use/XPriority",
-                                   "Use/To"};
+                                   "Use/To",
+                                   "History/Saves"};
 
 const TSaying files_[] = {
     {CampaignFile::Id, "0123456789abcdef0123456789abcdef", Does::TakesIt}, // another one: see below
