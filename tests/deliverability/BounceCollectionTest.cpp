@@ -279,6 +279,9 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
   asked.push_back(
       HasSubstr(write("> If you want no more, you can always\r\nunsubscribe\r\n\r\nTwelve candles, please.")));
   const std::string unproven = write("Please unsubscribe me.", "office@c.example"); // he has several addresses
+  for (const char *words : others)
+    asked.push_back(HasSubstr(write(words))); // a line or two: nobody knows all words for a no
+  below = signature;
   for (const char *words : others) write(words);
   EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, testing::UnorderedElementsAreArray(blocked));
   EXPECT_THAT(Asked(TClaim::Answered), testing::UnorderedElementsAreArray(asked));
