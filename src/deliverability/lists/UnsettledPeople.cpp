@@ -5,6 +5,7 @@
 #include "engine/hashing/HashFile.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
+#include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
 #include <map>
