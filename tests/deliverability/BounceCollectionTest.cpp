@@ -369,7 +369,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   EXPECT_THAT(blocked,
               UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example"));
   EXPECT_THAT(Asked(TClaim::Answered),
-              UnorderedElementsAre("anna@c.example: Please tell me. (How do I unsubscribe?)",
+              UnorderedElementsAre("ivy@c.example: Thank you!",
+                                   "anna@c.example: Please tell me. (How do I unsubscribe?)",
                                    "loyal@c.example: No, please go on! I love it. (Re: Unsubscribe?)",
                                    "weary@c.example: Yes please ([EXTERN] AW: Unsubscribe?)"));
   const std::string named = "zoe@work.example: " + Replace(Loc("qsUSBMailtoBody"), "{email}", "zoe@work.example");
