@@ -4,7 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/FirstSending.h"
 #include "campaign/SaveIt.h"
-#include "deliverability/bounces/Wishes.h"
+#include "deliverability/OpenQuestions.h"
 #include "deliverability/lists/AskedPeople.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/EarlierRows.h"
@@ -314,9 +314,7 @@ void TBlacklists::DeleteReplaced(TList &list) const {
 TEachAddress TBlacklists::KnownPeople() const {
   return [this](const std::function<void(std::string_view)> &take) {
     AddressesOfWorkstation(session_.Folders.ApplicationData())(take);
-    const TDataList &list = session_.Campaign.Recipients;
-    const int email = list.GetFieldByContent(ContentKind::Email);
-    for (const TRow row : list.Rows()) take(TrimView(row.GetField(email)));
+    AddressesOf(session_.Campaign.Recipients)(take);
   };
 }
 
@@ -499,8 +497,7 @@ void TBlacklists::ShareWithColleagues() {
 void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   if (people.empty()) return;
   TMovedPeople moved;
-  for (const auto &[former, address] : people)
-    moved.emplace(IsKeyOfPerson(former) ? former : lowercaseStringToMd5(former), address);
+  for (const auto &[former, address] : people) moved.emplace(KeyOfPerson(former), address);
   try {
     ::KeepMoved(Pool.Folder(), moved);
     FindBlockedBefore(Pool.Folder(), Pool.Selection());
@@ -536,128 +533,10 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
   if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts(people);
 }
 
-/// Who stands in other campaigns only is asked about when he is to be written to. Who has said no to another company may get
-/// this one's messages.
-TOtherPeople TBlacklists::Elsewhere(TClaim claim, const std::vector<TRecipients::TMoved> &moved) const {
-  const std::string sender = EmailDomain(session_.Campaign.Content.HeaderInfos.FromMail);
-  TOtherPeople others, ofOtherSenders;
-  for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-    if (person.Claim == claim)
-      (claim == TClaim::Told && EmailDomain(person.Message) != sender ? ofOtherSenders : others)
-          .insert(LowerText(person.Who));
-  if (others.empty()) return ofOtherSenders;
-  for (const TRecipients::TMoved &person : moved) others.erase(LowerText(person.Address));
-  const TDataList &list = session_.Campaign.Recipients;
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  for (const TRow row : list.Rows()) others.erase(LowerText(TrimView(row.GetField(email))));
-  others.merge(ofOtherSenders);
-  if (claim == TClaim::Told) AddSettled(others);
-  return others;
-}
-
-/// Who stands in a blacklist by now, or was left out of this campaign when it came, isn't asked about.
-void TBlacklists::AddSettled(TOtherPeople &others) const {
-  std::vector<std::string> told;
-  for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-    if (person.Claim == TClaim::Told && !others.contains(LowerText(person.Who))) told.push_back(person.Who);
-  if (told.empty()) return;
-  const std::string file = session_.Campaign.Folder + std::string(BlockedElsewhereFile);
-  for (const std::string &address : BlockedElsewhere(told, ReadFileIfExists(file).value_or("")))
-    others.insert(LowerText(address));
-  TEntrySet blocked;
-  for (const std::string &address : BlockedAddresses(Pool.Folder(), Pool.Selection())) blocked.Add(address);
-  for (const std::string &address : told)
-    if (blocked.Has(address)) others.insert(LowerText(address));
-}
-
-/// The answer holds for those whom the question was about, and for nobody who has come since.
-bool TBlacklists::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
-  const TAct act = AskAct(session_.Ask, {.text = text,
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
-                                         .enterLeaves = claim == TClaim::Told}); // somebody has to read it
-  if (!act) return false;
-  ::SettleDoubts(Pool.Folder(), [&](const TUnsettledPerson &person) {
-    const bool isAsked = person.Claim == claim && people.contains(person.Who);
-    return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
-  });
-  ReadChangedFiles();
-  return true;
-}
-
-/// Who could have written the mail; nothing when it was himself.
-static std::string RemarkAbout(const TUnsettledPerson &person) {
-  if (person.Claim == TClaim::Answered) return "";
-  const std::string writer = person.Message.substr(0, person.Message.find(' '));
-  if (IsEmail(writer) && !EqualNoCase(writer, person.Who)) return LocFormat("qsWishesFrom", writer);
-  return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
-}
-
-/// One wants no more and the next one fewer candles: each is read, and answered by himself.
-/// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
-/// that he wants no more. Those first whose words leave least doubt.
-TUnsettledPeople TBlacklists::WritersToRead() const {
-  TUnsettledPeople mails = LoadUnsettled(Pool.Folder());
-  std::erase_if(mails, [](const TUnsettledPerson &person) { return !IsByMail(person.Claim); });
-  if (mails.empty()) return mails;
-  TEntrySet recipients;
-  const TDataList &list = session_.Campaign.Recipients;
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  for (const TRow row : list.Rows()) recipients.Add(row.GetField(email));
-  std::erase_if(
-      mails, [&](const TUnsettledPerson &person) { return !recipients.Has(person.Who) && !IsWishAlone(person.Words); });
-  const auto doubtAbout = [](const TUnsettledPerson &person) {
-    const bool isProven = person.Claim == TClaim::Answered;
-    return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
-           : SoundsLikeNo(person.Words)                                             ? 2 - isProven
-                                                                                    : 3;
-  };
-  std::ranges::stable_sort(mails, {}, doubtAbout);
-  return mails;
-}
-
-bool TBlacklists::SettleMails() {
-  using TMail = std::pair<std::string, std::string>; // about whom, and its id
-  TTicksQuestion question{.text = Loc("qsWishes"),
-                          .caption = Loc("qsDialogCaptionAttention"),
-                          .names = Loc("qsWishesWho"),
-                          .texts = Loc("qsWishesWords"),
-                          .act = "qsWishesBlock",
-                          .none = "qsWishesBlockNobody"};
-  std::map<TMail, size_t> rows;
-  for (const TUnsettledPerson &person : WritersToRead())
-    if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
-      question.rows.push_back({.name = person.Who,
-                               .remark = RemarkAbout(person),
-                               .text = person.Words,
-                               .ticked = person.Claim == TClaim::Answered && RefusesMessages(person.Words)});
-  if (rows.empty()) return true;
-  const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
-  if (!ticks) return false;
-  ::SettleDoubts(Pool.Folder(), [&](const TUnsettledPerson &person) {
-    const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
-    return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
-  });
-  ReadChangedFiles();
-  return true;
-}
-
 bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
-  if (!SettleMails()) return false;
-  for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
-                                    {TClaim::Told, "qsUnsubscribeTold"},
-                                    {TClaim::Moved, "qsUnsubscribeMoved"}}) {
-    const bool isOfList = claim == TClaim::Told || claim == TClaim::Moved;
-    const TOtherPeople others = isOfList ? Elsewhere(claim, moved) : TOtherPeople();
-    std::set<std::string> people;
-    for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
-      if (person.Claim == claim && !others.contains(LowerText(person.Who))) people.insert(person.Who);
-    const std::vector<std::string> names = DoubtfulPeople(Pool.Folder(), claim, others);
-    if (!names.empty() &&
-        !AskAboutDoubts(claim, people, LocFormat(text, static_cast<int>(names.size()), FirstOf(names))))
-      return false;
-  }
-  return true;
+  const bool isSettled = TOpenQuestions(session_, Pool, moved).Settle();
+  ReadChangedFiles(); // also when only some were answered
+  return isSettled;
 }
 
 std::vector<std::string> TBlacklists::ListsWatchedForLosses() const {
@@ -773,11 +652,7 @@ std::string TBlacklists::SettleBeforeSend() {
   try {
     const bool isTest = session_.Flags.GetAppFlag(AppFlag::TestSend);
     FindBlockedBefore(Pool.Folder(), Pool.Selection(), isTest ? TMovedPeople() : MeetPeople());
-    NameUnsettled(Pool.Folder(), [this](const std::function<void(std::string_view)> &take) {
-      const TDataList &list = session_.Campaign.Recipients;
-      const int email = list.GetFieldByContent(ContentKind::Email);
-      for (const TRow row : list.Rows()) take(row.GetField(email));
-    });
+    NameUnsettled(Pool.Folder(), AddressesOf(session_.Campaign.Recipients));
     if (!SettleLosses() || !SettleDoubts()) throw EAbort();
   } catch (const EAbort &) {
     throw;

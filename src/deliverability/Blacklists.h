@@ -127,9 +127,7 @@ public:
   /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,
   /// and uses the lists of them all.
   void ShareWithColleagues();
-  /// Asks about people whose mail server may have clicked the unsubscribe link, by whose mails they may want no more, and who were
-  /// blocked at another address: after results came, and at the latest before the next send.
-  /// False when the person doesn't say. Who has moved is asked about when he stands in the list of this campaign, or in `moved`.
+  /// After results came, and at the latest before the next send: see OpenQuestions.h.
   bool SettleDoubts(const std::vector<TRecipients::TMoved> &moved = {});
   /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he
   /// may; he is asked at once.
@@ -175,13 +173,8 @@ private:
   void ForgetExpected(TList &list);
   bool SettleLosses();
   bool MayBlockDomainsOf(std::vector<std::string> people);
-  TUnsettledPeople WritersToRead() const;
-  bool SettleMails();
-  bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
   void KeepMoved(const std::vector<TRecipients::TMoved> &people);
   TMovedPeople MeetPeople();
-  TOtherPeople Elsewhere(TClaim claim, const std::vector<TRecipients::TMoved> &moved) const;
-  void AddSettled(TOtherPeople &others) const;
   void Tell(const std::string &text, int picture);
   struct TFound { // keys
     std::set<std::string, std::less<>> All, ByPlatform,

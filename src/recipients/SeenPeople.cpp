@@ -36,14 +36,15 @@ public:
       if (const int field = list.GetFieldByContent(kind); field >= 0) telling_.push_back(field);
   }
 
-  struct TKnownBy {
-    std::vector<uint64_t> Things; // a digest for each that is known beside the names
-    uint64_t Number = 0;          // the one of these that has his number
-    uint64_t Numbered = 0;        // that he has one
+  struct TNumber {
+    uint64_t Person = 0; // by his names and his number
+    uint64_t Has = 0;    // that somebody of these names has one
   };
-  const TKnownBy &Of(const TRow &row) {
+  /// A digest for each thing that is known beside the names.
+  const std::vector<uint64_t> &Of(const TRow &row) {
     constexpr size_t enough = 5;
-    found_ = {};
+    found_.clear();
+    number_ = {};
     words_.clear();
     for (const int field : names_)
       for (const std::string_view word : WordsOf(row.GetField(field)))
@@ -55,91 +56,100 @@ public:
     const size_t names = known_.size();
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
-      if (value.empty() || found_.Things.size() == enough) continue;
+      if (value.empty() || found_.size() == enough) continue;
       AppendCompared(known_, value);
-      found_.Things.push_back(Digest(known_));
+      found_.push_back(Digest(known_));
       known_.resize(names);
-      if (row.Table().GetFieldContent(field) != ContentKind::None || found_.Number) continue;
-      found_.Number = found_.Things.back();
-      found_.Numbered = Digest(known_ + "#");
+      const bool isNumber = row.Table().GetFieldContent(field) == ContentKind::None;
+      if (isNumber && !number_.Person) number_ = {found_.back(), Digest(known_ + "#")};
     }
     return found_;
   }
+  /// Of the same row.
+  const TNumber &Number() const { return number_; }
 
 private:
   std::vector<int> names_, telling_;
   std::vector<std::string> words_;
   std::string known_;
-  TKnownBy found_;
+  std::vector<uint64_t> found_;
+  TNumber number_;
+};
+
+/// Everybody in a list, and the numbers by address.
+struct TMetPeople {
+  std::vector<TSeenPerson> People; // sorted
+  std::unordered_map<uint64_t, TPeopleOfList::TNumber> Numbers;
+
+  explicit TMetPeople(const TDataList &list) {
+    const int email = list.GetFieldByContent(ContentKind::Email);
+    TPeopleOfList people(list);
+    for (const TRow row : list.Rows()) {
+      if (!IsEmail(row.GetField(email))) continue;
+      const uint64_t address = AddressDigest(row.GetField(email));
+      for (const uint64_t person : people.Of(row)) People.push_back({person, address});
+      if (const TPeopleOfList::TNumber &number = people.Number(); number.Person) {
+        People.push_back({number.Has, address});
+        Numbers.emplace(address, number);
+      }
+    }
+    std::ranges::sort(People);
+    People.erase(std::ranges::unique(People).begin(), People.end());
+  }
+  TPeopleOfList::TNumber NumberOf(uint64_t address) const {
+    const auto found = Numbers.find(address);
+    return found == Numbers.end() ? TPeopleOfList::TNumber() : found->second;
+  }
 };
 
 } // namespace
 
-TSeenPeople::TSeenPeople(std::string_view stored) : seen_(stored.size() / sizeof(TSeen)) {
-  if (!seen_.empty()) std::memcpy(seen_.data(), stored.data(), seen_.size() * sizeof(TSeen));
+TSeenPeople::TSeenPeople(std::string_view stored) : seen_(stored.size() / sizeof(TSeenPerson)) {
+  if (!seen_.empty()) std::memcpy(seen_.data(), stored.data(), seen_.size() * sizeof(TSeenPerson));
   if (!std::ranges::is_sorted(seen_)) seen_.clear(); // not ours
 }
 
 std::string TSeenPeople::Text() const {
-  return {reinterpret_cast<const char *>(seen_.data()), seen_.size() * sizeof(TSeen)};
+  return {reinterpret_cast<const char *>(seen_.data()), seen_.size() * sizeof(TSeenPerson)};
 }
 
 std::set<std::pair<std::string, std::string>> TSeenPeople::Meet(const TDataList &list,
                                                                 const std::vector<std::string> &blocked) {
-  const int email = list.GetFieldByContent(ContentKind::Email);
-  TPeopleOfList people(list);
-  std::vector<TSeen> met;
-  std::unordered_map<uint64_t, std::pair<uint64_t, uint64_t>> numbers; // by address: TKnownBy's Number and Numbered
-  for (const TRow row : list.Rows()) {
-    if (!IsEmail(row.GetField(email))) continue;
-    const TPeopleOfList::TKnownBy &known = people.Of(row);
-    const uint64_t address = AddressDigest(row.GetField(email));
-    for (const uint64_t person : known.Things) met.push_back({person, address});
-    if (!known.Number) continue;
-    met.push_back({known.Numbered, address});
-    numbers.emplace(address, std::pair(known.Number, known.Numbered));
-  }
-  std::ranges::sort(met);
-  met.erase(std::ranges::unique(met).begin(), met.end());
-
-  std::unordered_map<uint64_t, std::string_view> saidNo;
+  std::unordered_map<uint64_t, std::string_view> saidNo, otherOf; // by address
   for (const std::string &address : blocked) saidNo.emplace(AddressDigest(address), address);
-  std::unordered_map<uint64_t, std::string_view> formerOf;
-  std::vector<TSeen> added;
-  for (auto first = met.begin(); first != met.end();) {
-    const auto end =
-        std::ranges::find_if(first, met.end(), [&](const TSeen &other) { return other.Person != first->Person; });
-    const auto known = std::ranges::equal_range(seen_, first->Person, {}, &TSeen::Person);
-    const auto find = [&](uint64_t address) {
-      return std::ranges::find(known, address, [](const TSeen &each) { return each.Address & ~Beside; });
-    };
+  const TMetPeople met(list);
+  std::vector<TSeenPerson> added;
+  for (auto first = met.People.begin(); first != met.People.end();) {
+    const auto end = std::ranges::upper_bound(first, met.People.end(), first->Person, {}, &TSeenPerson::Person);
+    const auto known = std::ranges::equal_range(seen_, first->Person, {}, &TSeenPerson::Person);
     const bool areMany = end - first > MostAlike || std::ssize(known) > MostAlike;
-    for (const TSeen &person : std::ranges::subrange(first, end)) {
-      const auto own = numbers.find(person.Address);
-      const bool isNumber = own != numbers.end() && own->second.first == person.Person,
-                 isNumbered = own != numbers.end() && own->second.second == person.Person;
-      const auto seen = find(person.Address);
-      const bool isBeside = known.empty() && end - first > 1 && !isNumbered;
-      if (seen == known.end()) added.push_back({person.Person, person.Address | isBeside});
-      const bool tellsNothing = isNumbered || areMany || (seen != known.end() && seen->Address & Beside);
-      if (tellsNothing || saidNo.contains(person.Address)) continue;
-      const auto hasOtherNumber = [&](uint64_t other) {
-        return own != numbers.end() && !isNumber && std::ranges::binary_search(seen_, TSeen{own->second.second, other});
-      };
-      for (const TSeen &former : known)
-        if (const auto no = saidNo.find(former.Address); no != saidNo.end() && !hasOtherNumber(former.Address))
-          formerOf.emplace(person.Address, no->second);
+    for (const TSeenPerson &person : std::ranges::subrange(first, end)) {
+      const TPeopleOfList::TNumber number = met.NumberOf(person.Address);
+      const bool isMark = person.Person == number.Has;
+      const auto before =
+          std::ranges::find(known, person.Address, [](const TSeenPerson &each) { return each.Address & ~Beside; });
+      const bool isKnown = before != known.end();
+      if (!isKnown) added.push_back({person.Person, person.Address | (known.empty() && end - first > 1 && !isMark)});
+      if (isMark || areMany || (isKnown && before->Address & Beside) || saidNo.contains(person.Address)) continue;
+      const bool mayDiffer = number.Has && person.Person != number.Person; // he shares something else than the number
+      for (const TSeenPerson &other : known)
+        if (const auto no = saidNo.find(other.Address);
+            no != saidNo.end() &&
+            !(mayDiffer && std::ranges::binary_search(seen_, TSeenPerson{number.Has, other.Address})))
+          otherOf.emplace(person.Address, no->second);
     }
     first = end;
   }
-  std::set<std::pair<std::string, std::string>> moved;
-  if (!formerOf.empty())
-    for (const TRow row : list.Rows())
-      if (const auto former = formerOf.find(AddressDigest(row.GetField(email))); former != formerOf.end())
-        moved.emplace(former->second, TrimView(row.GetField(email)));
   hasChanged_ |= !added.empty();
   const auto before = static_cast<std::ptrdiff_t>(seen_.size());
   seen_.insert(seen_.end(), added.begin(), added.end());
   std::inplace_merge(seen_.begin(), seen_.begin() + before, seen_.end());
-  return moved;
+
+  std::set<std::pair<std::string, std::string>> found;
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  if (!otherOf.empty())
+    for (const TRow row : list.Rows())
+      if (const auto other = otherOf.find(AddressDigest(row.GetField(email))); other != otherOf.end())
+        found.emplace(other->second, TrimView(row.GetField(email)));
+  return found;
 }

@@ -12,19 +12,22 @@
 #include <utility>
 #include <vector>
 
+/// Digests: of what somebody is known by, and of an address that he has.
+struct TSeenPerson {
+  uint64_t Person, Address;
+  auto operator<=>(const TSeenPerson &) const = default;
+};
+
 class TSeenPeople {
 public:
   explicit TSeenPeople(std::string_view stored);
-  /// Takes in the people of a list. Whose customer numbers differ are two, whatever else they share. Gives whose former address is among `blocked`: that one, and the one that he has here.
+  /// Takes in the people of a list, and gives whose other address is among `blocked`: that one, and the one that he has here.
+  /// Whose customer numbers differ are two, whatever else they share.
   std::set<std::pair<std::string, std::string>> Meet(const TDataList &list, const std::vector<std::string> &blocked);
   bool HasChanged() const { return hasChanged_; }
   std::string Text() const;
 
 private:
-  struct TSeen {
-    uint64_t Person, Address;
-    auto operator<=>(const TSeen &) const = default;
-  };
-  std::vector<TSeen> seen_; // sorted
+  std::vector<TSeenPerson> seen_; // sorted
   bool hasChanged_ = false;
 };

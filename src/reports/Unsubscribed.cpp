@@ -32,11 +32,9 @@ std::vector<std::string> PathsOf(const TUnsubscribeRules &rules, const std::stri
 }
 
 /// Files name people by address or key.
-std::string KeyOf(const std::string &who) { return IsKeyOfPerson(who) ? who : lowercaseStringToMd5(TrimView(who)); }
-
 std::set<std::string> KeysOf(const std::vector<std::string> &people) {
   std::set<std::string> keys;
-  for (const std::string &who : people) keys.insert(KeyOf(who));
+  for (const std::string &who : people) keys.insert(KeyOfPerson(who));
   return keys;
 }
 
@@ -45,7 +43,7 @@ void DropOutdated(TUnsettledPeople &unsettled, const TUnsubscribed &people, cons
   const std::set<std::string> certain = KeysOf(people.Certain), doubtful = KeysOf(people.Doubtful);
   std::erase_if(unsettled, [&](const TUnsettledPerson &person) {
     if (person.Claim != TClaim::Early && person.Claim != TClaim::Doubtful) return false;
-    const std::string key = KeyOf(person.Who);
+    const std::string key = KeyOfPerson(person.Who);
     return certain.contains(key) ||
            (person.Claim == TClaim::Early && person.Message == message && doubtful.contains(key));
   });
@@ -55,12 +53,12 @@ void DropOutdated(TUnsettledPeople &unsettled, const TUnsubscribed &people, cons
 std::set<std::string> BlockedKeys(const TUnsettledPeople &unsettled, const std::string &path) {
   std::set<std::string> keys;
   for (const TUnsettledPerson &person : unsettled)
-    if (person.Claim == TClaim::Certain && person.List == FileNameOf(path)) keys.insert(KeyOf(person.Who));
+    if (person.Claim == TClaim::Certain && person.List == FileNameOf(path)) keys.insert(KeyOfPerson(person.Who));
   TDataList list;
   LoadList(list, path);
   const int column = LookUpColumn(list, ListKind::Emails);
   for (const TRow row : list.Rows())
-    if (column >= 0) keys.insert(KeyOf(std::string(row.GetField(column))));
+    if (column >= 0) keys.insert(KeyOfPerson(std::string(row.GetField(column))));
   return keys;
 }
 
@@ -70,13 +68,13 @@ void AddUnsettled(TUnsettledPeople &unsettled, const std::vector<std::string> &p
   std::set<std::tuple<std::string, std::string, std::string>> known;
   for (const TUnsettledPerson &person : unsettled)
     if (person.Claim == claim || (person.Claim == TClaim::Dismissed && claim == TClaim::Doubtful))
-      known.emplace(KeyOf(person.Who), person.List, person.Message);
+      known.emplace(KeyOfPerson(person.Who), person.List, person.Message);
   if (people.empty()) return;
   for (const std::string &path : paths) {
     const std::set<std::string> blocked =
         claim == TClaim::Doubtful ? BlockedKeys(unsettled, path) : std::set<std::string>();
     for (const std::string &who : people)
-      if (!blocked.contains(KeyOf(who)) && known.emplace(KeyOf(who), FileNameOf(path), message).second)
+      if (!blocked.contains(KeyOfPerson(who)) && known.emplace(KeyOfPerson(who), FileNameOf(path), message).second)
         unsettled.push_back({.Who = who, .List = FileNameOf(path), .Claim = claim, .Message = message});
   }
 }
@@ -114,7 +112,7 @@ void DropFreed(const std::string &campaignFolder, const std::string &blacklistsF
   std::set<std::string> freed;
   for (const std::string &path : PathsOf(UnsubscribeRulesOf(campaignFolder), blacklistsFolder))
     freed.merge(KeysOf(RemovedEntries(path)));
-  std::erase_if(people, [&](const std::string &who) { return freed.contains(KeyOf(who)); });
+  std::erase_if(people, [&](const std::string &who) { return freed.contains(KeyOfPerson(who)); });
 }
 
 void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
@@ -166,7 +164,7 @@ std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &let
   for (const TUnsettledPerson &person : LoadUnsettled(blacklistsFolder))
     if (std::ranges::find(letter, person.Message) != letter.end() &&
         (person.Claim == TClaim::Doubtful || person.Claim == TClaim::Dismissed))
-      if (const auto key = TRecipientKey::From(KeyOf(person.Who))) people.push_back(*key);
+      if (const auto key = TRecipientKey::From(KeyOfPerson(person.Who))) people.push_back(*key);
   std::ranges::sort(people);
   return people;
 }

@@ -28,6 +28,7 @@
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -92,8 +93,7 @@ bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::str
   const std::set<std::string> keys = KeysOfBlocked(BlockedElsewhereText(people));
   if (act) // another archive may have said so of them
     SettleDoubts(FolderOf(list), [&](const TUnsettledPerson &person) {
-      const bool isAnswered = person.Claim == TClaim::Told &&
-                              keys.contains(IsKeyOfPerson(person.Who) ? person.Who : lowercaseStringToMd5(person.Who));
+      const bool isAnswered = person.Claim == TClaim::Told && keys.contains(KeyOfPerson(person.Who));
       return isAnswered ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
     });
   return !act;
@@ -268,13 +268,11 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
     };
     keep(BlockedElsewhereText(people) + own);
     const std::string list = ListForNo(ListsOf(campaignFolder, blacklistsFolder), blacklistsFolder);
-    std::set<std::string> others = OthersIn(text, present);
-    if (isOwn) NoteDeleted(campaignFolder, others);
-    const bool areLeftOut = !people.empty() && LeavesOut(ask, people, list);
-    if (areLeftOut) others.merge(KeysOfBlocked(BlockedElsewhereText(people))); // here, and the next campaign asks
-    else if (!people.empty()) keep(own);
-    if (!isOwn || areLeftOut)
-      NoteTold(blacklistsFolder, others, FileNameOf(list), SenderOf(campaignFolder), LastFolder(campaignFolder));
+    std::set<std::string> told = OthersIn(text, present);
+    if (isOwn) NoteDeleted(campaignFolder, std::exchange(told, {})); // the blacklists here know them
+    if (!people.empty() && !LeavesOut(ask, people, list)) keep(own);
+    else told.merge(KeysOfBlocked(BlockedElsewhereText(people))); // left out here, and the next campaign asks
+    NoteTold(blacklistsFolder, told, FileNameOf(list), SenderOf(campaignFolder), LastFolder(campaignFolder));
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

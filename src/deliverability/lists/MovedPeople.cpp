@@ -14,8 +14,6 @@
 
 namespace {
 
-std::string KeyOf(const std::string &who) { return IsKeyOfPerson(who) ? who : lowercaseStringToMd5(TrimView(who)); }
-
 bool IsListOfAddresses(const std::string &path) {
   return KindOfList(path) == ListKind::Emails && !IsBlockedElsewhereFile(path);
 }
@@ -24,12 +22,12 @@ bool IsListOfAddresses(const std::string &path) {
 class TBlockedKeys {
 public:
   explicit TBlockedKeys(const TMovedPeople &people) {
-    for (const auto &[former, address] : people) found_[former], found_[KeyOf(address)];
+    for (const auto &[former, address] : people) found_[former], found_[KeyOfPerson(address)];
   }
   void Take(const std::string &who) {
-    if (const auto key = found_.find(KeyOf(who)); key != found_.end()) key->second = who;
+    if (const auto key = found_.find(KeyOfPerson(who)); key != found_.end()) key->second = who;
   }
-  const std::string &Of(const std::string &who) const { return found_.at(KeyOf(who)); }
+  const std::string &Of(const std::string &who) const { return found_.at(KeyOfPerson(who)); }
 
 private:
   std::unordered_map<std::string, std::string> found_;
@@ -73,13 +71,13 @@ void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) 
   WhileNoListChanges(blacklistsFolder, [&] {
     const TMovedPeople before = MovedPeople(blacklistsFolder);
     std::unordered_multimap<std::string, std::string> earlier; // who has moved several times
-    for (const auto &[former, address] : before) earlier.emplace(KeyOf(address), former);
+    for (const auto &[former, address] : before) earlier.emplace(KeyOfPerson(address), former);
     TMovedPeople known = before;
     for (const auto &[former, address] : people) {
       known.emplace(former, address);
       const auto [first, end] = earlier.equal_range(former);
       for (auto at = first; at != end; ++at)
-        if (at->second != KeyOf(address)) known.emplace(at->second, address);
+        if (at->second != KeyOfPerson(address)) known.emplace(at->second, address);
     }
     if (known != before) WritePeople(blacklistsFolder + BesideLists::Moved, known);
   });
@@ -115,13 +113,13 @@ void FindBlockedBefore(const std::string &blacklistsFolder, const std::vector<st
     std::set<std::tuple<std::string, std::string, std::string>> asked; // also when the person has answered already
     for (const TUnsettledPerson &person : unsettled)
       if (person.Claim == TClaim::Moved || person.Claim == TClaim::Dismissed)
-        asked.emplace(KeyOf(person.Who), person.List, KeyOf(person.Message));
+        asked.emplace(KeyOfPerson(person.Who), person.List, KeyOfPerson(person.Message));
     for (const auto &[former, address] : moved) {
       const bool isFormer = blocked.Of(address).empty(); // some go on to read the former mailbox
       if (isFormer == blocked.Of(former).empty()) continue;
       const std::string &who = isFormer ? address : former, &other = blocked.Of(isFormer ? former : address);
       for (const std::string &name : names)
-        if (asked.emplace(KeyOf(who), name, KeyOf(other)).second)
+        if (asked.emplace(KeyOfPerson(who), name, KeyOfPerson(other)).second)
           unsettled.push_back({who, name, TClaim::Moved, other});
     }
   });

@@ -41,6 +41,10 @@ void MoveIntoLists(const std::string &folder, TUnsettledPeople &people) {
 
 bool IsKeyOfPerson(std::string_view who) { return who.size() == keyLength && who.find('@') == who.npos; }
 
+std::string KeyOfPerson(std::string_view who) {
+  return IsKeyOfPerson(who) ? std::string(who) : lowercaseStringToMd5(TrimView(who));
+}
+
 TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder) {
   TUnsettledPeople people;
   const auto text = ReadFileIfExists(blacklistsFolder + fileName);
@@ -83,8 +87,7 @@ void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     std::set<std::string> told = keys;
     for (const TUnsettledPerson &person : people)
-      if (person.Message == sender)
-        told.erase(IsKeyOfPerson(person.Who) ? person.Who : lowercaseStringToMd5(person.Who));
+      if (person.Message == sender) told.erase(KeyOfPerson(person.Who));
     for (const std::string &key : told) people.push_back({key, list, TClaim::Told, sender, ShownName(archive)});
   });
 }
@@ -104,6 +107,13 @@ void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &each
         person.Who = found->second;
     MoveIntoLists(blacklistsFolder, people);
   });
+}
+
+TEachAddress AddressesOf(const TDataList &list) {
+  return [&list](const std::function<void(std::string_view)> &take) {
+    const int email = list.GetFieldByContent(ContentKind::Email);
+    for (const TRow row : list.Rows()) take(TrimView(row.GetField(email)));
+  };
 }
 
 TEachAddress AddressesOfWorkstation(const std::string &applicationData) {

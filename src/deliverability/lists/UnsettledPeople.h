@@ -44,6 +44,8 @@ inline bool IsByMail(TClaim claim) { return claim == TClaim::Perhaps || claim ==
 
 /// Keys have 22 characters and no "@".
 bool IsKeyOfPerson(std::string_view who);
+/// Of an address; a key stays.
+std::string KeyOfPerson(std::string_view who);
 
 /// Throws EFileError.
 TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder);
@@ -55,6 +57,8 @@ void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &
 /// Goes through addresses until it has found those of all keys. Throws ETovarelle when a list can't be written.
 using TEachAddress = std::function<void(const std::function<void(std::string_view address)> &take)>;
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
+/// Of a list, which must live as long.
+TEachAddress AddressesOf(const TDataList &list);
 /// All addresses that this workstation has written to, from the file that the checks before a send keep.
 TEachAddress AddressesOfWorkstation(const std::string &applicationData);
 /// Each of whom the person at the screen has to be asked, once, for people: with his former address, if it is known. `others` are

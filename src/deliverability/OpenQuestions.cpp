@@ -1,0 +1,141 @@
+#include "deliverability/OpenQuestions.h"
+#include "base/Files.h"
+#include "deliverability/bounces/Wishes.h"
+#include "deliverability/lists/BlockedElsewhere.h"
+#include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/ListTexts.h"
+#include "deliverability/lists/MovedPeople.h"
+#include "shared/Acts.h"
+#include "shared/Charsets.h"
+#include "shared/Emails.h"
+#include "shared/Loc.h"
+#include "shared/Strings.h"
+#include <algorithm>
+#include <map>
+
+namespace {
+
+/// Who could have written the mail; nothing when it was himself.
+std::string RemarkAbout(const TUnsettledPerson &person) {
+  if (person.Claim == TClaim::Answered) return "";
+  const std::string writer = person.Message.substr(0, person.Message.find(' '));
+  if (IsEmail(writer) && !EqualNoCase(writer, person.Who)) return LocFormat("qsWishesFrom", writer);
+  return person.Reader.empty() ? Loc("qsWishesUnproven") : LocFormat("qsWishesReader", person.Reader);
+}
+
+} // namespace
+
+TOpenQuestions::TOpenQuestions(TSession &session, const TBlacklistPool &pool,
+                               const std::vector<TRecipients::TMoved> &moved)
+    : session_(session), pool_(pool), folder_(pool.Folder()), recipients_(AddressesOf(session.Campaign.Recipients)),
+      moved_(moved) {}
+
+/// Who stands in other campaigns only is asked about when he is to be written to. Who has said no to another company may get
+/// this one's messages.
+TOtherPeople TOpenQuestions::Elsewhere(TClaim claim) const {
+  const std::string sender = EmailDomain(session_.Campaign.Content.HeaderInfos.FromMail);
+  TOtherPeople others, ofOtherSenders;
+  for (const TUnsettledPerson &person : LoadUnsettled(folder_))
+    if (person.Claim == claim)
+      (claim == TClaim::Told && EmailDomain(person.Message) != sender ? ofOtherSenders : others)
+          .insert(LowerText(person.Who));
+  if (others.empty()) return ofOtherSenders;
+  for (const TRecipients::TMoved &person : moved_) others.erase(LowerText(person.Address));
+  recipients_([&](std::string_view address) { others.erase(LowerText(address)); });
+  others.merge(ofOtherSenders);
+  if (claim == TClaim::Told) AddSettled(others);
+  return others;
+}
+
+/// Who stands in a blacklist by now, or was left out of this campaign when it came, isn't asked about.
+void TOpenQuestions::AddSettled(TOtherPeople &others) const {
+  std::vector<std::string> told;
+  for (const TUnsettledPerson &person : LoadUnsettled(folder_))
+    if (person.Claim == TClaim::Told && !others.contains(LowerText(person.Who))) told.push_back(person.Who);
+  if (told.empty()) return;
+  const std::string file = session_.Campaign.Folder + std::string(BlockedElsewhereFile);
+  for (const std::string &address : BlockedElsewhere(told, ReadFileIfExists(file).value_or("")))
+    others.insert(LowerText(address));
+  TEntrySet blocked;
+  for (const std::string &address : BlockedAddresses(folder_, pool_.Selection())) blocked.Add(address);
+  for (const std::string &address : told)
+    if (blocked.Has(address)) others.insert(LowerText(address));
+}
+
+/// The answer holds for those whom the question was about, and for nobody who has come since.
+bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text) {
+  const TAct act = AskAct(session_.Ask, {.text = text,
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsUnsubscribeDoubtsBlock", "qsUnsubscribeDoubtsFree"},
+                                         .enterLeaves = claim == TClaim::Told}); // somebody has to read it
+  if (!act) return false;
+  ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
+    const bool isAsked = person.Claim == claim && people.contains(person.Who);
+    return isAsked ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
+  });
+  return true;
+}
+
+/// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
+/// that he wants no more. Those first whose words leave least doubt.
+TUnsettledPeople TOpenQuestions::WritersToRead() const {
+  TUnsettledPeople mails = LoadUnsettled(folder_);
+  std::erase_if(mails, [](const TUnsettledPerson &person) { return !IsByMail(person.Claim); });
+  if (mails.empty()) return mails;
+  TEntrySet recipients;
+  recipients_([&](std::string_view address) { recipients.Add(address); });
+  std::erase_if(
+      mails, [&](const TUnsettledPerson &person) { return !recipients.Has(person.Who) && !IsWishAlone(person.Words); });
+  const auto doubtAbout = [](const TUnsettledPerson &person) {
+    const bool isProven = person.Claim == TClaim::Answered;
+    return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
+           : SoundsLikeNo(person.Words)                                             ? 2 - isProven
+                                                                                    : 3;
+  };
+  std::ranges::stable_sort(mails, {}, doubtAbout);
+  return mails;
+}
+
+/// One wants no more and the next one fewer candles: each is read, and answered by himself.
+bool TOpenQuestions::SettleMails() {
+  using TMail = std::pair<std::string, std::string>; // about whom, and its id
+  TTicksQuestion question{.text = Loc("qsWishes"),
+                          .caption = Loc("qsDialogCaptionAttention"),
+                          .names = Loc("qsWishesWho"),
+                          .texts = Loc("qsWishesWords"),
+                          .act = "qsWishesBlock",
+                          .none = "qsWishesBlockNobody"};
+  std::map<TMail, size_t> rows;
+  for (const TUnsettledPerson &person : WritersToRead())
+    if (rows.try_emplace({person.Who, person.Message}, rows.size()).second)
+      question.rows.push_back({.name = person.Who,
+                               .remark = RemarkAbout(person),
+                               .text = person.Words,
+                               .ticked = person.Claim == TClaim::Answered && RefusesMessages(person.Words)});
+  if (rows.empty()) return true;
+  const std::optional<std::vector<bool>> ticks = session_.Ask.AskTicks(question);
+  if (!ticks) return false;
+  ::SettleDoubts(folder_, [&](const TUnsettledPerson &person) {
+    const auto row = IsByMail(person.Claim) ? rows.find({person.Who, person.Message}) : rows.end();
+    return row == rows.end() ? std::nullopt : std::optional<bool>(ticks->at(row->second));
+  });
+  return true;
+}
+
+bool TOpenQuestions::Settle() {
+  if (!SettleMails()) return false;
+  for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
+                                    {TClaim::Told, "qsUnsubscribeTold"},
+                                    {TClaim::Moved, "qsUnsubscribeMoved"}}) {
+    const bool isOfList = claim == TClaim::Told || claim == TClaim::Moved;
+    const TOtherPeople others = isOfList ? Elsewhere(claim) : TOtherPeople();
+    std::set<std::string> people;
+    for (const TUnsettledPerson &person : LoadUnsettled(folder_))
+      if (person.Claim == claim && !others.contains(LowerText(person.Who))) people.insert(person.Who);
+    const std::vector<std::string> names = DoubtfulPeople(folder_, claim, others);
+    if (!names.empty() &&
+        !AskAboutDoubts(claim, people, LocFormat(text, static_cast<int>(names.size()), FirstOf(names))))
+      return false;
+  }
+  return true;
+}
