@@ -683,11 +683,7 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
                             .enterLeaves = true}); // a column may mean something else
   if (!act) throw EAbort();
   if (act == "qsRowRefusalsSend") return KeepAllTheSame(Pool.Folder(), refusals), false;
-  std::vector<std::string> paths = Pool.Selection();
-  std::erase_if(paths,
-                [](const std::string &path) { return KindOfList(path) != ListKind::Emails || !FileExists(path); });
-  if (paths.empty()) paths.push_back(Pool.Folder() + ListName::DefaultEmails);
-  for (const std::string &path : paths) AddToBlacklist(path, people);
+  for (const std::string &path : ListsForNo(Pool.Folder(), Pool.Selection())) AddToBlacklist(path, people);
   ReadChangedFiles();
   return true;
 }

@@ -19,18 +19,6 @@
 
 namespace {
 
-/// The campaign's lists of addresses as far as they are there, but for the one that everybody has, which is made when it is
-/// missing. An unsubscription is never without one.
-std::vector<std::string> PathsOf(const TUnsubscribeRules &rules, const std::string &blacklistsFolder) {
-  std::vector<std::string> paths;
-  for (const std::string &name : rules.Blacklists)
-    if (IsBlacklistName(name) && KindOfList(name) == ListKind::Emails &&
-        (name == ListName::DefaultEmails || FileExists(blacklistsFolder + name)))
-      paths.push_back(blacklistsFolder + name);
-  if (paths.empty()) paths.push_back(blacklistsFolder + ListName::DefaultEmails);
-  return paths;
-}
-
 /// Files name people by address or key.
 std::set<std::string> KeysOf(const std::vector<std::string> &people) {
   std::set<std::string> keys;
@@ -86,7 +74,7 @@ int PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places
   if (people.IsEmpty()) return 0;
   std::vector<std::string> addresses, keys;
   for (const std::string &who : people.Certain) (IsKeyOfPerson(who) ? keys : addresses).push_back(who);
-  const std::vector<std::string> paths = PathsOf(rules, places.Blacklists);
+  const std::vector<std::string> paths = ListsForNo(places.Blacklists, rules.Blacklists);
   const TUnsettledPeople before = LoadUnsettled(places.Blacklists);
   std::set<std::string> added;
   for (const std::string &path : paths) {
@@ -110,7 +98,7 @@ void DropFreed(const std::string &campaignFolder, const std::string &blacklistsF
                std::vector<std::string> &people) {
   if (people.empty()) return;
   std::set<std::string> freed;
-  for (const std::string &path : PathsOf(UnsubscribeRulesOf(campaignFolder), blacklistsFolder))
+  for (const std::string &path : ListsForNo(blacklistsFolder, UnsubscribeRulesOf(campaignFolder).Blacklists))
     freed.merge(KeysOf(RemovedEntries(path)));
   std::erase_if(people, [&](const std::string &who) { return freed.contains(KeyOfPerson(who)); });
 }

@@ -82,27 +82,22 @@ bool SaysNo(const TRowlists &lists, const std::string &address) {
   return lists.IsInBlackList(address) || lists.IsInAbusesList(address);
 }
 
-/// Whether this campaign leaves them out by itself. Whom the person blocks stands in `list`, for all campaigns that mind it.
-bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::string &list) {
+/// Whether this campaign leaves them out by itself. Whom the person blocks stands in `lists`, for all campaigns that mind them.
+bool LeavesOut(TAsk &ask, const std::vector<std::string> &people, const std::vector<std::string> &lists) {
   const TAct act = AskAct(ask, {.text = LocFormat("qsArchiveSaidNo", static_cast<int>(people.size()), NamesOf(people)),
                                 .caption = Loc("qsUnArchiveTitle"),
                                 .acts = {"qsUnsubscribeDoubtsBlock", "qsArchiveSaidNoWrite"},
                                 .leave = "qsArchiveSaidNoHere",
                                 .enterLeaves = true});
-  if (act == "qsUnsubscribeDoubtsBlock") AddToBlacklist(list, people);
+  if (act == "qsUnsubscribeDoubtsBlock")
+    for (const std::string &list : lists) AddToBlacklist(list, people);
   const std::set<std::string> keys = KeysOfBlocked(BlockedElsewhereText(people));
   if (act) // another archive may have said so of them
-    SettleDoubts(FolderOf(list), [&](const TUnsettledPerson &person) {
+    SettleDoubts(FolderOf(lists.front()), [&](const TUnsettledPerson &person) {
       const bool isAnswered = person.Claim == TClaim::Told && keys.contains(KeyOfPerson(person.Who));
       return isAnswered ? std::optional(act == "qsUnsubscribeDoubtsBlock") : std::nullopt;
     });
   return !act;
-}
-
-/// Where somebody gets who says no to this campaign.
-std::string ListForNo(const std::vector<std::string> &blacklists, const std::string &blacklistsFolder) {
-  const auto list = std::ranges::find(blacklists, ListKind::Emails, KindOfList);
-  return list == blacklists.end() ? blacklistsFolder + ListName::DefaultEmails : *list;
 }
 
 /// Of whom an archive says so, without those in the list.
@@ -178,10 +173,11 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   if (WhomTheyBlock(saidNo, sender) == BlockedFor::Others) return;
   const std::vector<std::string> present = AddressesIn(campaign.Recipients);
   std::vector<std::string> people = BlockedElsewhere(present, saidNo);
-  const std::string list = ListForNo(workspace.Blacklists.Pool.Selection(), workspace.Folders.Blacklists);
+  const std::vector<std::string> listsForNo =
+      ListsForNo(workspace.Folders.Blacklists, workspace.Blacklists.Pool.Selection());
   try {
     if (IsArchive(source))
-      NoteTold(workspace.Folders.Blacklists, OthersIn(saidNo, present), FileNameOf(list), WhoWasToldNo(saidNo),
+      NoteTold(workspace.Folders.Blacklists, OthersIn(saidNo, present), listsForNo, WhoWasToldNo(saidNo),
                ExtractFilenameNoExt(source));
     const auto lists = Read(workspace.Folders.Blacklists, workspace.Blacklists.Pool.Selection());
     std::erase_if(people, [&](const std::string &address) { return SaysNo(*lists, address); });
@@ -190,8 +186,8 @@ void TakeBlocked(TWorkspace &workspace, const std::string &saidNo, const std::st
   if (people.empty()) return;
   std::string text = WithSender(BlockedElsewhereText(people), WhoWasToldNo(saidNo));
   if (IsArchive(source)) {
-    if (!LeavesOut(workspace.Ask, people, list)) return;
-    NoteTold(workspace.Folders.Blacklists, KeysOfBlocked(text), FileNameOf(list), WhoWasToldNo(saidNo),
+    if (!LeavesOut(workspace.Ask, people, listsForNo)) return;
+    NoteTold(workspace.Folders.Blacklists, KeysOfBlocked(text), listsForNo, WhoWasToldNo(saidNo),
              ExtractFilenameNoExt(source)); // the next one asks
     text = WithSender(text, sender);        // else he would be asked again
   }
@@ -267,12 +263,12 @@ void AskAboutBlocked(const std::string &campaignFolder, const std::string &black
       keys.empty() ? DeleteFile(file) : WriteFile(file, WithSender(keys, SenderOf(campaignFolder)));
     };
     keep(BlockedElsewhereText(people) + own);
-    const std::string list = ListForNo(ListsOf(campaignFolder, blacklistsFolder), blacklistsFolder);
+    const std::vector<std::string> listsForNo = ListsForNo(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
     std::set<std::string> told = OthersIn(text, present);
     if (isOwn) NoteDeleted(campaignFolder, std::exchange(told, {})); // the blacklists here know them
-    if (!people.empty() && !LeavesOut(ask, people, list)) keep(own);
+    if (!people.empty() && !LeavesOut(ask, people, listsForNo)) keep(own);
     else told.merge(KeysOfBlocked(BlockedElsewhereText(people))); // left out here, and the next campaign asks
-    NoteTold(blacklistsFolder, told, FileNameOf(list), SenderOf(campaignFolder), LastFolder(campaignFolder));
+    NoteTold(blacklistsFolder, told, listsForNo, SenderOf(campaignFolder), LastFolder(campaignFolder));
   } catch (const ETovarelle &error) { // the file stays, and they are left out
     ask.Tell(error.what(), Picture::Error);
   }

@@ -51,6 +51,16 @@ void WhileNoListChanges(const std::string &folder, const std::function<void()> &
   work();
 }
 
+std::vector<std::string> ListsForNo(const std::string &folder, const std::vector<std::string> &lists) {
+  std::vector<std::string> paths;
+  for (const std::string &list : lists)
+    if (const std::string name = FileNameOf(list); IsBlacklistName(name) && KindOfList(name) == ListKind::Emails &&
+                                                   (name == ListName::DefaultEmails || FileExists(folder + name)))
+      paths.push_back(folder + name);
+  if (paths.empty()) paths.push_back(folder + ListName::DefaultEmails);
+  return paths;
+}
+
 std::vector<std::string> ListsOfAddresses(const std::string &folder) {
   std::vector<std::string> names{ListName::DefaultEmails};
   if (!DirectoryExists(folder)) return names;

@@ -27,6 +27,9 @@ void WhileNoListChanges(const std::string &folder, const std::function<void()> &
 std::vector<std::string> AddToBlacklist(const std::string &path, const std::vector<std::string> &entries);
 /// The same for those that a person has put into a list, also whole domains: some of them may never have said a word.
 std::vector<std::string> AddEntries(const std::string &path, const std::vector<std::string> &entries);
+/// The paths of those that get who says no to a campaign which minds these: its lists of addresses as far as they are there, but for
+/// the one that everybody has, which is made when it is missing. A "no" is never without one. `lists`: names or paths.
+std::vector<std::string> ListsForNo(const std::string &folder, const std::vector<std::string> &lists);
 /// The names of all blacklists of addresses. Who says no without a word of the campaign that he means gets into each of them:
 /// a campaign minds only those that are ticked for it.
 std::vector<std::string> ListsOfAddresses(const std::string &folder);

@@ -1,6 +1,7 @@
 #include "deliverability/lists/UnsettledPeople.h"
 #include "base/Files.h"
 #include "base/FolderLock.h"
+#include "base/Paths.h"
 #include "deliverability/lists/ListChange.h"
 #include "engine/hashing/HashFile.h"
 #include "shared/Charsets.h"
@@ -80,15 +81,17 @@ void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<vo
   else WriteFile(blacklistsFolder + fileName, text);
 }
 
-void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys, const std::string &list,
-              const std::string &sender, const std::string &archive) {
+void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys,
+              const std::vector<std::string> &lists, const std::string &sender, const std::string &archive) {
   constexpr size_t most = 100'000; // others may have made the archive
   if (keys.empty() || keys.size() > most) return;
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     std::set<std::string> told = keys;
     for (const TUnsettledPerson &person : people)
       if (person.Message == sender) told.erase(KeyOfPerson(person.Who));
-    for (const std::string &key : told) people.push_back({key, list, TClaim::Told, sender, ShownName(archive)});
+    for (const std::string &key : told)
+      for (const std::string &list : lists)
+        people.push_back({key, FileNameOf(list), TClaim::Told, sender, ShownName(archive)});
   });
 }
 

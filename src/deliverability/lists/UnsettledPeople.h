@@ -52,8 +52,8 @@ TUnsettledPeople LoadUnsettled(const std::string &blacklistsFolder);
 /// Reads them as they are now, and writes what `change` has made of them. Throws EFileError.
 void ChangeUnsettled(const std::string &blacklistsFolder, const std::function<void(TUnsettledPeople &)> &change);
 /// An archive names these keys: who made it may have invented them, so people are told which one it was.
-void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys, const std::string &list,
-              const std::string &sender, const std::string &archive);
+void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &keys,
+              const std::vector<std::string> &lists, const std::string &sender, const std::string &archive);
 /// Goes through addresses until it has found those of all keys. Throws ETovarelle when a list can't be written.
 using TEachAddress = std::function<void(const std::function<void(std::string_view address)> &take)>;
 void NameUnsettled(const std::string &blacklistsFolder, const TEachAddress &eachAddress);
