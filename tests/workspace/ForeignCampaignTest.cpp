@@ -14,6 +14,7 @@
 #include "recipients/Recipients.h"
 #include "reports/ResultsMerge.h"
 #include "sending/UsedServers.h"
+#include "session/Senders.h"
 #include "session/SharedFiles.h"
 #include "shared/Archive.h"
 #include "shared/FileTrees.h"
@@ -356,6 +357,27 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingAndStandsInNoListYet) {
   EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she said it to somebody else";
   EXPECT_TRUE(sendAs(sender));
   EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::AllOf(testing::HasSubstr(dora), testing::HasSubstr("anna@"))));
+}
+
+/// An agency has a blacklist for each of its customers, and one of them gives it a campaign that he has made himself.
+TEST_F(AForeignCampaignSays, NothingOfTheListsThatItsSenderHasHere) {
+  MakeCampaign();
+  const std::string lists = workspace->Folders.Blacklists, own = "Weber.dbe";
+  AddToBlacklist(lists + own, {"anna@customer.example"});
+  Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "post@weber.example"; });
+  Campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.Blacklists = {own}; });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  TSenders(*workspace).Note(Campaign()); // as a send does
+  ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
+  CopyTree(Folder("Gift"), Folder("Given"));
+  WriteFile(Folder("Given") + CampaignFile::Id, NewRecordId());
+  TIni theirs = TIni::FromFile(Folder("Given") + CampaignFile::Preferences);
+  theirs.WriteString("Blacklists", "0", ListName::DefaultEmails);
+  theirs.SaveTo(Folder("Given") + CampaignFile::Preferences);
+  ask.Answer(Modal::No); // somebody else's
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Given")));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Contains(own));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, testing::Not(testing::Contains(ListName::DefaultEmails)));
 }
 
 /// Their rows were deleted by the send that left them out, and the campaign is used again next season.
