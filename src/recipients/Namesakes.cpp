@@ -116,9 +116,7 @@ private:
     for (const auto &rows : stayed) {
       const std::vector<std::string> names = NamesIn(rows[known], known);
       for (int field = 0; field < fields; ++field) {
-        std::vector<std::string> words;
-        AddWords(words, rows[other].GetField(field));
-        std::ranges::sort(words);
+        const std::vector<std::string> words = NameWords({rows[other].GetField(field)});
         like[static_cast<size_t>(field)] += !words.empty() && std::ranges::includes(names, words);
       }
     }
@@ -144,17 +142,10 @@ private:
     AppendCompared(compared, value);
     return compared;
   }
-  static void AddWords(std::vector<std::string> &words, std::string_view value) {
-    for (const std::string_view word : WordsOf(value))
-      if (!IsTitle(word)) words.push_back(Compared(word));
-  }
-  /// Sorted.
   std::vector<std::string> NamesIn(const TRow &row, TList list) const {
-    std::vector<std::string> words;
-    for (const int field : names_[list]) AddWords(words, row.GetField(field));
-    std::ranges::sort(words);
-    words.erase(std::ranges::unique(words).begin(), words.end());
-    return words;
+    std::vector<std::string_view> names;
+    for (const int field : names_[list]) names.push_back(row.GetField(field));
+    return NameWords(names);
   }
 
   std::string Of(const TRow &row, TList list) const {

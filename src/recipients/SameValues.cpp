@@ -61,6 +61,16 @@ std::vector<std::string_view> WordsOf(std::string_view value) {
   return words;
 }
 
+std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
+  std::vector<std::string> words;
+  for (const std::string_view name : names)
+    for (const std::string_view word : WordsOf(name))
+      if (!IsTitle(word)) AppendCompared(words.emplace_back(), word);
+  std::ranges::sort(words);
+  words.erase(std::ranges::unique(words).begin(), words.end());
+  return words;
+}
+
 bool IsMistyped(std::string_view address, std::string_view other) {
   constexpr int most = 2;
   if (address.empty() || other.empty() || EqualNoCase(address, other)) return false;

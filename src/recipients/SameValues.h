@@ -10,6 +10,8 @@ std::string_view PlainNumber(std::string_view value);
 void AppendCompared(std::string &out, std::string_view value);
 /// Names stand in one column or in two, and the last one may come first. Numbers are no words.
 std::vector<std::string_view> WordsOf(std::string_view value);
+/// Of a person's names, compared, in the order of the alphabet, each once and without titles: "Dr. Anne Martin" is "MARTIN, Anne".
+std::vector<std::string> NameWords(const std::vector<std::string_view> &names);
 /// "Mme", "Herr", "Dr.": stands before names in some lists, and in others apart or nowhere.
 bool IsTitle(std::string_view word);
 /// Some lists have one column for names: "Herr Jürgen Schäfer" is Schäfer where Jürgen is known. `last` is known, too, and stays

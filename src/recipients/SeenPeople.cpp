@@ -45,21 +45,19 @@ public:
     constexpr size_t enough = 5;
     found_.clear();
     number_ = {};
-    words_.clear();
-    for (const int field : names_)
-      for (const std::string_view word : WordsOf(row.GetField(field)))
-        if (!IsTitle(word)) AppendCompared(words_.emplace_back(), word);
-    if (words_.size() < 2) return found_;
-    std::ranges::sort(words_);
+    std::vector<std::string_view> names;
+    for (const int field : names_) names.push_back(row.GetField(field));
+    const std::vector<std::string> words = NameWords(names);
+    if (words.size() < 2) return found_;
     known_.clear();
-    for (const std::string &word : words_) known_.append(word) += ' ';
-    const size_t names = known_.size();
+    for (const std::string &word : words) known_.append(word) += ' ';
+    const size_t nameEnd = known_.size();
     for (const int field : telling_) {
       const std::string_view value = TrimView(row.GetField(field));
       if (value.empty() || found_.size() == enough) continue;
       AppendCompared(known_, value);
       found_.push_back(Digest(known_));
-      known_.resize(names);
+      known_.resize(nameEnd);
       const bool isNumber = row.Table().GetFieldContent(field) == ContentKind::None;
       if (isNumber && !number_.Person) number_ = {found_.back(), Digest(known_ + "#")};
     }
@@ -70,7 +68,6 @@ public:
 
 private:
   std::vector<int> names_, telling_;
-  std::vector<std::string> words_;
   std::string known_;
   std::vector<uint64_t> found_;
   TNumber number_;
