@@ -42,6 +42,13 @@ std::string ShortNameOf(std::string_view text) {
 
 } // namespace
 
+TConditionalContents::TConditionalContents(TSession &session) : session_(session) {
+  connect(&session.Campaign, &TCampaign::Opened, this, [this] { decided_.clear(); });
+  connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
+    if (!isDirty) decided_.clear();
+  });
+}
+
 const TContenu *TConditionalContents::Content(const std::string &reference, const std::string &content) const {
   const TReference *owner = References().GetReferenceWithName(reference);
   return owner ? owner->GetContentWithName(content) : nullptr;
@@ -186,11 +193,9 @@ std::vector<const TReference *> TConditionalContents::Listed() const {
 
 /// What the person has said in this campaign. Those that were sent since keep what they have.
 TConditionalContents::TDecision *TConditionalContents::DecidedFor(const std::string &name) {
-  const std::string &open = session_.Campaign.Folder;
-  if (std::exchange(decidedIn_, open) != open) decided_.clear();
   const auto known = decided_.find(name);
   if (known == decided_.end()) return nullptr;
-  auto &[isOnlyHere, isForOpen, following, keeping, given] = known->second;
+  auto &[isOnlyHere, isForOpen, isForReaders, following, keeping, given] = known->second;
   const auto sent = std::ranges::partition(following, [](const TTextUser &user) { return IsToBeSent(user.Folder); });
   keeping.insert(keeping.end(), sent.begin(), sent.end());
   following.erase(sent.begin(), sent.end());
@@ -217,7 +222,8 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
   constexpr size_t shown = 10;
   TDecision decision{.IsForOpen = others == Others::Ask};
   if (names.empty()) return decision;
-  if (const TDecision *known = DecidedFor(names.front()); known && others == Others::Ask) return *known;
+  if (const TDecision *known = DecidedFor(names.front()); known && !known->IsForReaders && others == Others::Ask)
+    return *known;
   for (const std::string &letters : {session_.Folders.Campaigns, GetMyTemplatesFolder()})
     for (TTextUser &user : UsersOfTexts(names, stored_, letters, session_.Campaign.Folder))
       (others == Others::Ask && user.IsToBeSent ? decision.Following : decision.Keeping).push_back(std::move(user));
@@ -231,6 +237,7 @@ std::optional<TConditionalContents::TDecision> TConditionalContents::Decide(cons
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsSUBChangeHere", "qsSUBChangeEverywhere"}});
   if (!act) return {};
+  decided_.erase(names.front());
   if (act == "qsSUBChangeHere") return TDecision{.OnlyHere = true};
   if (names.size() == 1) decided_[names.front()] = decision;
   return decision;
@@ -329,6 +336,10 @@ void TConditionalContents::GiveReaders(TDecision &decision, const TReference &te
   for (const TTextUser &user : decision.Following) ReplaceReaders(user.Folder, text, decision.Given, all);
   ReplaceReaders(session_.Campaign.Folder, text, {}, all);
   decision.Given = text;
+}
+
+void TConditionalContents::EndEditing(const std::string &reference) {
+  if (const auto decided = decided_.find(reference); decided != decided_.end()) decided->second.IsForReaders = true;
 }
 
 void TConditionalContents::TellChange() {

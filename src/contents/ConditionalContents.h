@@ -34,7 +34,7 @@ struct TTextForSome {
 class TConditionalContents : public QObject {
   Q_OBJECT
 public:
-  explicit TConditionalContents(TSession &session) : session_(session) {}
+  explicit TConditionalContents(TSession &session);
 
   const TReferences &References() const { return session_.Campaign.References; }
   const TContenu *Content(const std::string &reference, const std::string &content) const;
@@ -69,6 +69,8 @@ public:
   /// holds. False when he doesn't; then nothing is changed.
   bool SaveContentText(const std::string &reference, const std::string &content, const std::string &text,
                        const std::string &former);
+  /// The person has closed its window: who changes its words again is asked anew where else. New readers go where the words went.
+  void EndEditing(const std::string &reference);
   void MoveContent(const std::string &reference, const std::string &content, bool up);
   void InvertContent(const std::string &reference, const std::string &content);
 
@@ -97,6 +99,7 @@ private:
   enum class Others { Ask, KeepTheirs };
   struct TDecision {
     bool OnlyHere = false, IsForOpen = false; // what the open campaign keeps changes at once, too
+    bool IsForReaders = false;                // and for no more words
     std::vector<TTextUser> Following, Keeping;
     TReference Given = {}; // with the readers that those who follow have got
   };
@@ -124,8 +127,9 @@ private:
   void ChangeRules(const std::string &reference, const std::string &content,
                    const std::function<void(TContenu &)> &edit);
   TSession &session_;
-  TReferences stored_;                       // as the file was last seen
-  TFileStamp stamp_;                         // of that file
-  std::string decidedIn_;                    // the campaign in which these texts have changed for all:
-  std::map<std::string, TDecision> decided_; // nobody is asked again, and the campaigns aren't read again
+  TReferences stored_; // as the file was last seen
+  TFileStamp stamp_;   // of that file
+  /// These texts have changed for all campaigns: until this one is saved or another one opened, nobody is asked again, and
+  /// the campaigns aren't read again.
+  std::map<std::string, TDecision> decided_;
 };

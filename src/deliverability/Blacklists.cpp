@@ -506,16 +506,18 @@ void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   }
 }
 
-/// Who has said no at another address, in whatever campaign, may be among the people of this one.
+/// Who has said no at another address, or seems to, may be among the people of this campaign.
 TMovedPeople TBlacklists::MeetPeople() {
   const std::string path = Pool.Folder() + BesideLists::Seen;
   const TDataList list = session_.Campaign.Recipients;
   TMovedPeople moved;
   ReadLists(static_cast<int64_t>(list.TextBytes()), [&] {
-    const std::vector<std::string> blocked = BlockedAddresses(Pool.Folder(), Pool.Selection());
+    std::vector<std::string> others = BlockedAddresses(Pool.Folder(), Pool.Selection());
+    for (const TUnsettledPerson &person : LoadUnsettled(Pool.Folder()))
+      if (IsByMail(person.Claim) || person.Claim == TClaim::Told) others.push_back(person.Who);
     WhileNoListChanges(Pool.Folder(), [&] {
       TSeenPeople seen(ReadFileIfExists(path).value_or(""));
-      for (const auto &[former, address] : seen.Meet(list, blocked))
+      for (const auto &[former, address] : seen.Meet(list, others))
         moved.emplace(lowercaseStringToMd5(former), address);
       if (seen.HasChanged()) WriteFile(path, seen.Text());
     });
@@ -533,8 +535,8 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
   if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts(people);
 }
 
-bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) {
-  const bool isSettled = TOpenQuestions(session_, Pool, moved).Settle();
+bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met) {
+  const bool isSettled = TOpenQuestions(session_, Pool, moved, met).Settle();
   ReadChangedFiles(); // also when only some were answered
   return isSettled;
 }
@@ -651,9 +653,7 @@ std::string TBlacklists::SettleBeforeSend() {
   KeepMoved(recipients_.TakeMoved());
   try {
     const bool isTest = session_.Flags.GetAppFlag(AppFlag::TestSend);
-    FindBlockedBefore(Pool.Folder(), Pool.Selection(), isTest ? TMovedPeople() : MeetPeople());
-    NameUnsettled(Pool.Folder(), AddressesOf(session_.Campaign.Recipients));
-    if (!SettleLosses() || !SettleDoubts()) throw EAbort();
+    if (!SettleLosses() || !SettleDoubts({}, isTest ? TMovedPeople() : MeetPeople())) throw EAbort();
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {

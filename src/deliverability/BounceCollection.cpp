@@ -292,7 +292,9 @@ std::vector<TMailedPerson> TakeListed(TExamination &mails, const std::string &fo
   return found;
 }
 
-TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areComplaints) {
+using TAskPerson = std::function<TAct(const TActQuestion &)>;
+
+TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails, bool areComplaints) {
   constexpr size_t shown = 10;
   TMailFindings people;
   std::string names;
@@ -304,10 +306,10 @@ TMailFindings AskAboutUnproven(TJob &job, const TExamination &mails, bool areCom
   }
   if (people.empty()) return {};
   if (people.size() > shown) names += ", ...";
-  const TAct act = AskAct(job, {.text = LocFormat(areComplaints ? "qsComplaintUnproven" : "qsBounceUnproven", names),
-                                .acts = {"qsBounceAddUnproven"},
-                                .leave = "qsBounceLeaveUnproven",
-                                .enterLeaves = true});
+  const TAct act = ask({.text = LocFormat(areComplaints ? "qsComplaintUnproven" : "qsBounceUnproven", names),
+                        .acts = {"qsBounceAddUnproven"},
+                        .leave = "qsBounceLeaveUnproven",
+                        .enterLeaves = true});
   return act ? people : TMailFindings();
 }
 
@@ -338,11 +340,12 @@ void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &
 }
 
 /// `collected` gets what was found, for the callers of several stores.
-void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, std::string_view source,
-                  bool deleteMails, std::vector<TMailedPerson> &collected, TBouncesResults &results) {
-  TExamination mails(store, request.BlacklistsFolder, job.Stop());
+void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store, const TBouncesRequest &request,
+                  std::string_view source, bool deleteMails, std::vector<TMailedPerson> &collected,
+                  TBouncesResults &results) {
+  TExamination mails(store, request.BlacklistsFolder, progress.Stop());
   try {
-    Examine(job, store, mails);
+    Examine(progress, store, mails);
   } catch (const EAbort &) {
     results.Error = Loc("qsBounceUserAbort");
   } catch (const std::exception &error) {
@@ -370,7 +373,7 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   if (mails.Unproven.empty()) return;
   // No server waits for the answer. Their mails stay, and go when they are read again.
   if (request.Silent) return void(results.Unproven += static_cast<int>(mails.Unproven.size()));
-  const TMailFindings bounced = AskAboutUnproven(job, mails, false), complaints = AskAboutUnproven(job, mails, true);
+  const TMailFindings bounced = AskAboutUnproven(ask, mails, false), complaints = AskAboutUnproven(ask, mails, true);
   results.Unproven += static_cast<int>(mails.Unproven.size() - bounced.size() - complaints.size());
   std::vector<TMailedPerson> people;
   for (const TMailFinding &found : bounced) people.push_back(found.Person);
@@ -380,8 +383,8 @@ void CollectMails(TJob &job, TMailStore &store, const TBouncesRequest &request, 
   collected.insert(collected.end(), people.begin(), people.end());
 }
 
-void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMailedPerson> &collected,
-                     TBouncesResults &results) {
+void CollectAccounts(TProgress &progress, const TAskPerson &ask, const TBouncesRequest &request,
+                     std::vector<TMailedPerson> &collected, TBouncesResults &results) {
   constexpr int mostAtStart = 500; // seconds, even from far away
   for (const TBounceMailbox &account : request.Accounts) {
     const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
@@ -389,18 +392,18 @@ void CollectAccounts(TJob &job, const TBouncesRequest &request, std::vector<TMai
     TPopSetup setup = account.Setup;
     setup.MayBeUnencrypted = [&] {
       if (MayBeUnencrypted(request.ApplicationData, server)) return true;
-      if (!AskAct(job, UnencryptedQuestion(setup.Host))) return false;
+      if (!ask(UnencryptedQuestion(setup.Host))) return false;
       AllowUnencrypted(request.ApplicationData, server);
       return true;
     };
-    TPopStore mailbox(setup, job.Stop());
+    TPopStore mailbox(setup, progress.Stop());
     mailbox.IsRecipient = request.IsRecipient;
     TReadMails before(request.ApplicationData, account);
     if (request.Silent) {
       mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
       mailbox.ReadOnlyNew(before, mostAtStart);
     }
-    CollectMails(job, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);
+    CollectMails(progress, ask, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);
     results.Unproven += mailbox.Waiting();
     results.Unread += mailbox.Unread();
     if (!request.Silent) before.ForgetWaiting();
@@ -461,20 +464,21 @@ void CollectRouting(TJob &job, const TBouncesRequest &request, TBouncesResults &
 
 void Collect(TJob &job, const TBouncesRequest &request, TBouncesResults &results) {
   if (!request.Routing.Servers.empty()) return CollectRouting(job, request, results);
+  const TAskPerson ask = [&job](const TActQuestion &question) { return AskAct(job, question); };
   std::vector<TMailedPerson> collected;
   std::string_view source = ListSource::Pop;
   if (request.Outlook.Open) {
     source = ListSource::Outlook;
     TOutlookStore outlook(request.Outlook.Open, request.Outlook.Folders);
     outlook.IsRecipient = request.IsRecipient;
-    CollectMails(job, outlook, request, source, false, collected, results);
+    CollectMails(job, ask, outlook, request, source, false, collected, results);
   } else if (request.MessageFolder.empty()) {
-    CollectAccounts(job, request, collected, results);
+    CollectAccounts(job, ask, request, collected, results);
   } else {
     source = ListSource::MessageFiles;
     TMessageFolder folder(request.MessageFolder);
     folder.IsRecipient = request.IsRecipient;
-    CollectMails(job, folder, request, source, request.DeleteFiles, collected, results);
+    CollectMails(job, ask, folder, request, source, request.DeleteFiles, collected, results);
   }
   if (!request.Keep && results.Error.empty())
     AddMailedBounces(request.BlacklistsFolder, collected, source, ReplacedBounces::Collected);
@@ -496,4 +500,16 @@ TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request, TJobCallbacks<T
         }
       },
       std::move(callbacks));
+}
+
+TBouncesResults ReadNewMails(const TBouncesRequest &request, TProgress &progress) {
+  TBouncesResults results;
+  std::vector<TMailedPerson> collected;
+  try {
+    CollectAccounts(
+        progress, [](const TActQuestion &) { return TAct(); }, request, collected, results);
+  } catch (const ETovarelle &error) {
+    results.Error = error.what();
+  }
+  return results;
 }

@@ -57,9 +57,11 @@ struct TBouncesRequest {
   int TimeOut = 15000;           // of the routing servers, in milliseconds
   TCredentials Proxy = {};
   std::string Secret = {}; // of the online service
-  /// For the start of the program, which many collections may hold up: it asks nothing, and reads of a mailbox only what is new.
+  /// For those whom many collections may hold up: asks nothing, and reads of a mailbox only what is new.
   std::shared_ptr<TSilentServers> Silent = {};
 };
 
 [[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,
                                          TJobCallbacks<TBouncesResults> callbacks);
+/// The same for who waits for it, on any thread: of accounts, and with Silent.
+TBouncesResults ReadNewMails(const TBouncesRequest &request, TProgress &progress);

@@ -83,10 +83,19 @@ TAbusesRequest TCollections::AbusesRequest() const {
   return request;
 }
 
-TBouncesRequest TCollections::MailboxRequest(const TPOPSite &site) const {
-  TBouncesRequest request{.Accounts = {site.Account()}, .IsRecipient = RecipientsOf(session_)};
-  Complete(request, session_, tracking_);
-  return request;
+std::vector<std::pair<std::string, TBouncesRequest>> TCollections::MailboxRequests() const {
+  TPOPSites sites;
+  sites.Load(session_.Folders.ApplicationData() + TPOPSites::FileName);
+  std::vector<std::pair<std::string, TBouncesRequest>> requests;
+  if (sites.Sites.empty()) return requests;
+  const TIsRecipient isRecipient = RecipientsOf(session_);
+  for (const TPOPSite &site : sites.Sites) {
+    TBouncesRequest &request = requests.emplace_back(site.NickName, TBouncesRequest()).second;
+    request.Accounts = {site.Account()};
+    request.IsRecipient = isRecipient;
+    Complete(request, session_, tracking_);
+  }
+  return requests;
 }
 
 TBouncesRequest TCollections::RoutingRequestOf(const std::string &campaignId, const std::string &ids,

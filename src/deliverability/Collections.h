@@ -35,7 +35,8 @@ public:
   /// Without servers when the account has no routing platform.
   TBouncesRequest RoutingRequestOf(const std::string &campaignId, const std::string &ids,
                                    const std::string &campaignFolder) const;
-  TBouncesRequest MailboxRequest(const TPOPSite &site) const;
+  /// Of each mailbox that was entered, by its name.
+  std::vector<std::pair<std::string, TBouncesRequest>> MailboxRequests() const;
   TAbusesRequest AbusesRequest() const;
 
 private:

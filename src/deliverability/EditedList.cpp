@@ -170,9 +170,8 @@ std::string TEditedList::Cleaned(std::string_view entry) const {
   entry = TrimView(entry);
   const std::vector<std::string> entries = ReadEntries(entry, Kind());
   if (entries.size() == 1) return entries.front();
-  if (Kind() == ListKind::Emails && entry.find_first_of("@,; ") == entry.npos) // "x.example": everybody there
-    for (const std::string &domain : ReadEntries(entry, ListKind::Domains))
-      if (IsEmail("a@" + domain)) return "*@" + domain;
+  if (const std::string domain = TypedDomain(entry); Kind() == ListKind::Emails && !domain.empty())
+    return "*@" + domain;
   const auto addresses =
       entries.empty() && Kind() != ListKind::Domains ? AddressesIn(entry) : std::vector<std::string_view>();
   return std::string(addresses.size() == 1 ? addresses.front() : entry);
@@ -191,7 +190,16 @@ TRow TEditedList::Insert(const TRow &before) {
   const int column = EntryColumn();
   for (const TRow row : Rows.Rows())
     if (row.IsEmptyField(column)) return row;
-  return NewRow(before ? Rows.IndexOf(before) : -1, "");
+  const bool wasDirty = Rows.IsDirty();
+  const TRow row = NewRow(before ? Rows.IndexOf(before) : -1, "");
+  if (!wasDirty) Rows.SetDirty(false);
+  return row;
+}
+
+void TEditedList::DropInserted() {
+  const bool wasDirty = Rows.IsDirty();
+  DropRowsWithoutEntry();
+  if (!wasDirty) Rows.SetDirty(false);
 }
 
 TRow TEditedList::Duplicate(const TRow &row) {

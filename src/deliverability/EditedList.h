@@ -43,8 +43,11 @@ public:
   // The rows. Entries are addresses or domains, by the kind of the list.
   int EntryColumn() const { return LookUpColumn(Rows, Kind()); }
   TBounceColumns Columns() const { return TBounceColumns(Rows); }
-  /// An entry to be filled in, before another one or at the end; the one that is there when there is one already.
+  /// An entry to be filled in, before another one or at the end; the one that is there when there is one already. It is no change
+  /// yet.
   TRow Insert(const TRow &before = {});
+  /// Nobody has filled it in.
+  void DropInserted();
   TRow Duplicate(const TRow &row);
   /// One entry a line, or each address of a line; the last one is returned.
   TRow Paste(const TRow &before, std::string_view text, const std::vector<std::string> &leftOut = {});

@@ -2,9 +2,7 @@
 #include "base/Files.h"
 #include "deliverability/bounces/Wishes.h"
 #include "deliverability/lists/BlockedElsewhere.h"
-#include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListTexts.h"
-#include "deliverability/lists/MovedPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Emails.h"
@@ -26,23 +24,39 @@ std::string RemarkAbout(const TUnsettledPerson &person) {
 } // namespace
 
 TOpenQuestions::TOpenQuestions(TSession &session, const TBlacklistPool &pool,
-                               const std::vector<TRecipients::TMoved> &moved)
+                               const std::vector<TRecipients::TMoved> &moved, TMovedPeople met)
     : session_(session), pool_(pool), folder_(pool.Folder()), recipients_(AddressesOf(session.Campaign.Recipients)),
-      moved_(moved) {}
+      moved_(moved), met_(std::move(met)) {}
+
+const TOpenQuestions::TPeople &TOpenQuestions::People() {
+  if (!people_) {
+    people_.emplace();
+    recipients_([&](std::string_view address) { people_->Here.Add(address); });
+    for (const TRecipients::TMoved &person : moved_) people_->Here.Add(person.Address);
+    TMovedPeople moved = MovedPeople(folder_);
+    moved.insert(met_.begin(), met_.end());
+    for (const auto &[former, address] : moved)
+      if (people_->Here.Has(address)) people_->Moved.insert(former);
+  }
+  return *people_;
+}
+
+/// He stands in the list of this campaign, perhaps with another address. Who is known by a key has no name that people could read.
+bool TOpenQuestions::IsRecipient(const std::string &who) {
+  return People().Here.Has(who) || (!IsKeyOfPerson(who) && People().Moved.contains(KeyOfPerson(who)));
+}
 
 /// Who stands in other campaigns only is asked about when he is to be written to. Who has said no to another company may get
 /// this one's messages.
-TOtherPeople TOpenQuestions::Elsewhere(TClaim claim) const {
+TOtherPeople TOpenQuestions::Elsewhere(TClaim claim) {
   const std::string sender = EmailDomain(session_.Campaign.Content.HeaderInfos.FromMail);
-  TOtherPeople others, ofOtherSenders;
-  for (const TUnsettledPerson &person : LoadUnsettled(folder_))
-    if (person.Claim == claim)
-      (claim == TClaim::Told && EmailDomain(person.Message) != sender ? ofOtherSenders : others)
-          .insert(LowerText(person.Who));
-  if (others.empty()) return ofOtherSenders;
-  for (const TRecipients::TMoved &person : moved_) others.erase(LowerText(person.Address));
-  recipients_([&](std::string_view address) { others.erase(LowerText(address)); });
-  others.merge(ofOtherSenders);
+  TOtherPeople others;
+  for (const TUnsettledPerson &person : LoadUnsettled(folder_)) {
+    if (person.Claim != claim) continue;
+    const bool isMeant = claim == TClaim::Moved ? People().Here.Has(person.Who)
+                                                : EmailDomain(person.Message) == sender && IsRecipient(person.Who);
+    if (!isMeant) others.insert(LowerText(person.Who));
+  }
   if (claim == TClaim::Told) AddSettled(others);
   return others;
 }
@@ -78,14 +92,11 @@ bool TOpenQuestions::AskAboutDoubts(TClaim claim, const std::set<std::string> &p
 
 /// Suppliers write to the same mailbox: who isn't in the list is asked about when he is to be written to, unless he says nothing but
 /// that he wants no more. Those first whose words leave least doubt.
-TUnsettledPeople TOpenQuestions::WritersToRead() const {
+TUnsettledPeople TOpenQuestions::WritersToRead() {
   TUnsettledPeople mails = LoadUnsettled(folder_);
   std::erase_if(mails, [](const TUnsettledPerson &person) { return !IsByMail(person.Claim); });
-  if (mails.empty()) return mails;
-  TEntrySet recipients;
-  recipients_([&](std::string_view address) { recipients.Add(address); });
-  std::erase_if(
-      mails, [&](const TUnsettledPerson &person) { return !recipients.Has(person.Who) && !IsWishAlone(person.Words); });
+  std::erase_if(mails,
+                [&](const TUnsettledPerson &person) { return !IsWishAlone(person.Words) && !IsRecipient(person.Who); });
   const auto doubtAbout = [](const TUnsettledPerson &person) {
     const bool isProven = person.Claim == TClaim::Answered;
     return IsWishAlone(person.Words) || (isProven && RefusesMessages(person.Words)) ? 0
@@ -124,6 +135,8 @@ bool TOpenQuestions::SettleMails() {
 
 bool TOpenQuestions::Settle() {
   if (!SettleMails()) return false;
+  FindBlockedBefore(folder_, pool_.Selection(), met_); // also because of the answers just now
+  NameUnsettled(folder_, recipients_);
   for (const auto &[claim, text] : {std::pair(TClaim::Doubtful, "qsUnsubscribeDoubts"),
                                     {TClaim::Told, "qsUnsubscribeTold"},
                                     {TClaim::Moved, "qsUnsubscribeMoved"}}) {

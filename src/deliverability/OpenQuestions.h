@@ -2,24 +2,35 @@
 // unsubscribe link, their mails may mean it, an archive tells it of them, or they are blocked at another address.
 #pragma once
 #include "deliverability/BlacklistPool.h"
+#include "deliverability/lists/EntrySet.h"
+#include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/Recipients.h"
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
 
 class TOpenQuestions {
 public:
-  /// Who has moved is asked about when he stands in the list of this campaign, or in `moved`.
-  TOpenQuestions(TSession &session, const TBlacklistPool &pool, const std::vector<TRecipients::TMoved> &moved);
+  /// Who has moved is asked about when he stands in the list of this campaign, or in `moved`. `met`: who seems to have moved, of
+  /// that list.
+  TOpenQuestions(TSession &session, const TBlacklistPool &pool, const std::vector<TRecipients::TMoved> &moved,
+                 TMovedPeople met);
   /// False when the person doesn't say.
   bool Settle();
 
 private:
+  struct TPeople {
+    TEntrySet Here;
+    std::set<std::string> Moved; // keys of their former addresses
+  };
+  const TPeople &People();
+  bool IsRecipient(const std::string &who);
   bool SettleMails();
-  TUnsettledPeople WritersToRead() const;
+  TUnsettledPeople WritersToRead();
   bool AskAboutDoubts(TClaim claim, const std::set<std::string> &people, const std::string &text);
-  TOtherPeople Elsewhere(TClaim claim) const;
+  TOtherPeople Elsewhere(TClaim claim);
   void AddSettled(TOtherPeople &others) const;
 
   TSession &session_;
@@ -27,4 +38,6 @@ private:
   const std::string folder_;
   const TEachAddress recipients_; // of the open campaign
   const std::vector<TRecipients::TMoved> &moved_;
+  const TMovedPeople met_;
+  std::optional<TPeople> people_; // once somebody asks
 };

@@ -215,23 +215,16 @@ void TLaunchDownloads::EndBounces(const std::string &campaignFolder, const TBoun
 
 void TLaunchDownloads::UpdatePOPBounces(TEnd end) {
   end_ = std::move(end);
-  TPOPSites sites;
-  sites.Load(w_.Folders.ApplicationData() + TPOPSites::FileName);
   mailboxes_.clear();
-  mailboxNames_.clear();
-  for (const TPOPSite &site : sites.Sites) {
-    mailboxes_.push_back(w_.Collections.MailboxRequest(site));
-    mailboxNames_.push_back(site.NickName);
-  }
+  for (auto &mailbox : w_.Collections.MailboxRequests()) mailboxes_.push_back(std::move(mailbox));
   Later(&TLaunchDownloads::NextPOPBounce);
 }
 
 void TLaunchDownloads::NextPOPBounce() {
   if (mailboxes_.empty()) return End();
-  log_.Line(mailboxNames_.front());
-  mailboxNames_.pop_front();
-  TBouncesRequest request = std::move(mailboxes_.front());
+  auto [name, request] = std::move(mailboxes_.front());
   mailboxes_.pop_front();
+  log_.Line(name);
   request.Silent = silent_;
   job_ = DownloadBounces(jobs_, std::move(request),
                          {.OnEnd =

@@ -64,8 +64,7 @@ private:
   std::deque<std::string> campaigns_;
   std::string campaign_; // its name
   std::map<std::pair<Outcome, std::string>, std::vector<std::string>> together_;
-  std::deque<TBouncesRequest> mailboxes_;
-  std::deque<std::string> mailboxNames_;
+  std::deque<std::pair<std::string, TBouncesRequest>> mailboxes_; // by name
   TEnd end_;
   TJobHandle job_;
   bool isLeft_ = false;

@@ -31,6 +31,13 @@ bool IsAlike(std::string_view one, std::string_view other, int slips) {
          IsAlike(one, behind(other, 1), slips) || (isSwapped && IsAlike(one.substr(2), other.substr(2), slips));
 }
 
+/// "möbel-groß" as people write it where there are no such letters.
+std::string WithoutUmlauts(std::string text) {
+  for (const auto &[letter, written] : {std::pair("ä", "ae"), {"ö", "oe"}, {"ü", "ue"}, {"ß", "ss"}})
+    text = Replace(text, letter, written);
+  return text;
+}
+
 /// A blank and a word, for each but titles.
 std::string FoldedNames(std::string_view names) {
   std::string folded;
@@ -74,9 +81,11 @@ std::vector<std::string> NameWords(const std::vector<std::string_view> &names) {
 bool IsMistyped(std::string_view address, std::string_view other) {
   constexpr int most = 2;
   if (address.empty() || other.empty() || EqualNoCase(address, other)) return false;
-  const std::string one = FoldText(ReadableEmail(address)), two = FoldText(ReadableEmail(other));
+  const std::string first = LowerText(ReadableEmail(address)), second = LowerText(ReadableEmail(other)),
+                    one = FoldText(first), two = FoldText(second);
   const auto withoutEnding = [](std::string_view text) { return text.substr(0, text.rfind('.')); };
-  return IsAlike(one, two, most) || withoutEnding(one) == withoutEnding(two);
+  return IsAlike(one, two, most) || withoutEnding(one) == withoutEnding(two) ||
+         IsAlike(WithoutUmlauts(first), WithoutUmlauts(second), most);
 }
 
 bool IsTitle(std::string_view word) {

@@ -85,7 +85,7 @@ bool TTicksForm::eventFilter(QObject *watched, QEvent *event) {
   if (watched != table_ || event->type() != QEvent::KeyPress) return TBoxForm::eventFilter(watched, event);
   const int key = static_cast<QKeyEvent *>(event)->key();
   if (key == Qt::Key_Return || key == Qt::Key_Enter) { // whoever has looked at the list presses it once more
-    findChild<QPushButton *>("OkBut")->setFocus();
+    findChild<QPushButton *>("OkBut")->setFocus(Qt::TabFocusReason); // so that it shows
     return true;
   }
   if (key != Qt::Key_Space) return false;

@@ -46,6 +46,34 @@ struct TServiceNews {
   }
 };
 
+using TMailboxes = std::vector<std::pair<std::string, TBouncesRequest>>; // by name
+
+/// Some unsubscribe by mail. Names the mailboxes that don't tell it, and why; else empty.
+std::string ReadMailboxes(TMailboxes mailboxes, TProgress &progress) {
+  const auto silent = std::make_shared<TSilentServers>();
+  std::string failures;
+  for (auto &[name, request] : mailboxes) {
+    request.Silent = silent;
+    const std::string error = ReadNewMails(request, progress).Error;
+    if (progress.Stop().stop_requested()) throw EAbort();
+    if (!error.empty()) failures += (failures.empty() ? "" : "||") + name + ": " + error;
+  }
+  return failures;
+}
+
+class TUnseenProgress : public TProgress {
+  bool Step(int64_t, int64_t) override { return true; }
+  void Say(std::string_view) override {}
+};
+
+std::string ReadMailboxes(const TWorkspace &workspace) {
+  std::string failures;
+  if (const TMailboxes mailboxes = workspace.Collections.MailboxRequests(); !mailboxes.empty())
+    workspace.Ask.RunWithProgress(Loc("qsAskingUnsubscribed"), true,
+                                  [&](TProgress &progress) { failures = ReadMailboxes(mailboxes, progress); });
+  return failures;
+}
+
 /// While the person waits.
 THeard Hear(TWorkspace &workspace) {
   const TServiceNews service(workspace, workspace.Options.TimeOut_Com);
@@ -74,10 +102,13 @@ void HearWhoSaysNo(TWorkspace &workspace) {
   const int silent = HttpResult::NotExchanged;
   const THeard heard =
       workspace.Tracking.IsSilent() ? THeard{.NoAnswer = ServiceFailure(silent), .Status = silent} : Hear(workspace);
-  if (heard.NoAnswer.empty() || workspace.Flags.GetAppFlag(AppFlag::ScheduledSend)) return;
-  const std::string why = WhyUnheard(heard);
+  const bool isPlanned = workspace.Flags.GetAppFlag(AppFlag::ScheduledSend);
+  std::string why = heard.NoAnswer.empty() ? "" : WhyUnheard(heard);
   // What the platform delivers can't begin without it. Others may leave, later also without tracking.
-  if (heard.Status != 0 && workspace.Campaign.Preferences.Routing.Use) throw ETovarelle(why);
+  if (!why.empty() && !isPlanned && heard.Status != 0 && workspace.Campaign.Preferences.Routing.Use)
+    throw ETovarelle(why);
+  if (const std::string unread = ReadMailboxes(workspace); !unread.empty()) why += (why.empty() ? "" : "||") + unread;
+  if (why.empty() || isPlanned) return;
   const TActQuestion question{.text = LocFormat("qsUnsubscribedUnknown", why),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsSendAnyway"},
@@ -87,8 +118,11 @@ void HearWhoSaysNo(TWorkspace &workspace) {
 
 std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
   return [&recipients = workspace.Recipients, service = TServiceNews(workspace, longestSilence),
-          fetch = workspace.SqlImports.FetchOfRecipients()] {
+          mailboxes = workspace.Collections.MailboxRequests(), fetch = workspace.SqlImports.FetchOfRecipients()] {
     TSendRooms::TLatest latest;
+    TUnseenProgress progress;
+    if (const std::string unread = ReadMailboxes(mailboxes, progress); !unread.empty())
+      latest.Failures.push_back(LocFormat("qsPlannedMailsUnread", unread));
     const THeard heard = service.Ask({});
     latest.Awaited = heard.NoAnswer;
     latest.IsKeyRefused = IsKeyRefused(heard.Status);

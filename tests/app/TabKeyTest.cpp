@@ -1,5 +1,6 @@
 #include "RunningProgram.h"
 #include <QAbstractButton>
+#include <QTabBar>
 #include <QTest>
 
 TEST_F(TProgramTest, TheTabKeyReachesThePageAndComesBack) {
@@ -17,4 +18,36 @@ TEST_F(TProgramTest, TheTabKeyReachesThePageAndComesBack) {
     back = left && inside;
   }
   EXPECT_TRUE(back);
+}
+
+/// Of each tab, from what has the focus when it is opened.
+TEST_F(TProgramTest, TheTabKeyLeavesEveryTab) {
+  TPerson person;
+  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
+  TRunningProgram program;
+  QApplication::setActiveWindow(&program.Window);
+  const auto sideBar = program.Window.findChild<QWidget *>("pnlButtons");
+  int tabs = 0;
+  for (QAbstractButton *page : sideBar->findChildren<QAbstractButton *>()) {
+    if (!page->isCheckable() || !page->isVisible() || !page->objectName().startsWith("TBXItem")) continue;
+    page->click();
+    QCoreApplication::processEvents();
+    for (QTabBar *bar : program.Window.findChildren<QTabBar *>()) {
+      for (int tab = 0; bar->isVisible() && tab < bar->count(); ++tab, ++tabs) {
+        if (QStringList{"Header", "Design", "HTML", "Text"}.contains(bar->tabText(tab))) continue; // people write there
+        bar->setCurrentIndex(tab);
+        QCoreApplication::processEvents();
+        QWidget *focus = program.Window.focusWidget();
+        std::string way;
+        for (int press = 0; press < 80 && !(focus && sideBar->isAncestorOf(focus)); ++press) {
+          QTest::keyClick(focus ? focus : &program.Window, Qt::Key_Tab);
+          focus = program.Window.focusWidget();
+          way += (focus ? focus->objectName().toStdString() : "none") + " ";
+        }
+        EXPECT_TRUE(focus && sideBar->isAncestorOf(focus))
+            << page->objectName().toStdString() << ", " << bar->tabText(tab).toStdString() << ": " << way;
+      }
+    }
+  }
+  EXPECT_GT(tabs, 8);
 }

@@ -407,6 +407,9 @@ TEST(TextsOfCampaigns, ChangeInOthersWithTheirReaders) {
     settings.SaveTo(sent);
     EXPECT_TRUE(grete.Write("Portland", "For Bend"));
     setReaders("Bend");
+    grete.Contents().EndEditing("Portland");
+    grete.ask.Answer(Modal::Yes); // only here
+    EXPECT_TRUE(grete.Write("Portland", "For this letter")) << "the answer was about the words of that moment";
     grete.workspace->Campaign.SetDirty(false); // nothing is saved
 
     const auto read = [&](const char *campaign) {

@@ -354,7 +354,8 @@ TEST_F(Blacklists, WhoeverPerhapsWantsNoMoreIsReadAndAnsweredByHimself) {
   };
   ChangeUnsettled(folder, [&](TUnsettledPeople &people) {
     add(people, "twice@x.example", TClaim::Answered, "twice@x.example", "Please don't send the parcel before Monday");
-    add(people, "twice@x.example", TClaim::Answered, "twice@x.example", "I do not want any more of these newsletters");
+    add(people, "twice@x.example", TClaim::Answered, "twice@x.example",
+        "I really do not want any more of these newsletters");
     add(people, "sure@x.example", TClaim::Answered, "sure@x.example", "Please unsubscribe me from the newsletter. Ann");
     add(people, "forged@x.example", TClaim::Perhaps, "forged@x.example", "Please unsubscribe me from the newsletter.",
         "mallory@x.example");
@@ -423,6 +424,27 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   AddToBlacklist(folder + ListName::DefaultEmails, {"anna@old.example"});
   send(next);
   EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("anna@new.example (anna@old.example)"))) << "from his former mailbox";
+}
+
+/// The shop's list has the new address, and he answers from the one that got the newsletter.
+TEST_F(Blacklists, WhoAnswersFromHisFormerAddressIsAskedAbout) {
+  Open();
+  recipients.ImportText("Name\tTown\tEmail\nEva Blanco\tJaca\teva@old.example\n");
+  lists.CreateRowlists(true);
+  ChangeUnsettled(folder, [](TUnsettledPeople &people) {
+    for (const char *who : {"eva@old.example", "supplier@x.example"})
+      people.push_back(
+          {who, ListName::DefaultEmails, TClaim::Answered, std::string(who) + " 1", "Basta de correos, por favor"});
+  });
+  Open("Next");
+  recipients.ImportText("Name\tTown\tEmail\nEva Blanco\tJaca\teva@new.example\n");
+  ask.Asked.clear();
+  ask.AnswerTicks(std::vector{true});
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(lists.CreateRowlists(true).Lists->IsInBlackList("eva@new.example"));
+  ASSERT_EQ(ask.Ticks.rows.size(), 1U);
+  EXPECT_EQ(ask.Ticks.rows[0].name, "eva@old.example");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("eva@new.example (eva@old.example)"));
 }
 
 /// Somebody learns his new address and types it, letter by letter or at once.

@@ -322,6 +322,7 @@ TEST_F(WhoIsWho, WhoseMistypedAddressWasCorrectedIsProposedToBeWrittenTo) {
       {"the domain", "client3@exmaple.example", "client3@example.example", true},
       {"its ending", "client3@x.fr", "client3@x.com", true},
       {"the accent of the company's name", "client3@xn--jardnsur-f2a.example", "client3@jardinsur.example", true},
+      {"umlauts as they are written elsewhere", "eva@xn--mbel-gro-xya6t.example", "eva@moebel-gross.example", true},
       {"a letter too many and one too few", "clientt3@x.exmple", "client3@x.example", true},
       {"another address", "client3@x.example", "marie@home.example", false},
   };

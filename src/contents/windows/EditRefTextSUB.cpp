@@ -165,7 +165,9 @@ void TFEditRefTextSUB::DeleteAll() {
 }
 
 void TFEditRefTextSUB::accept() {
-  if (PrepareSaveContentText(true)) TTradForm::accept();
+  if (!PrepareSaveContentText(true)) return;
+  workspace_.Contents.EndEditing(reference_);
+  TTradForm::accept();
 }
 
 /// No button cancels: the window's X and Escape close it as "OK" does.

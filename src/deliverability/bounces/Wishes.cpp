@@ -29,12 +29,18 @@ const std::string
 /// A line beside what he wants.
 const TRegExpr Aside("^(" + greeting + "[,!.]?|(" + thanks + "|" + closing + ")[ ,!.]*|" + program + ")$");
 
-/// What means nothing else when nothing else is said.
-const std::vector<TRegExpr> Wishes = [] {
+std::vector<TRegExpr> WholeSentences(std::span<const std::string> asked) {
   const std::string begin = "^(" + greeting +
-                            "[,!.] ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
+                            "[,!.]? ?)?((please|kindly|could you|can you|would you|bitte|merci de|veuillez|"
                             "pouvez-vous|pourriez-vous|por favor),? )*",
                     end = "([ .,!]+(" + thanks + "|" + closing + "))*[ .,!]*$";
+  std::vector<TRegExpr> sentences;
+  for (const std::string &words : asked) sentences.emplace_back(begin + "(" + words + ")" + end);
+  return sentences;
+}
+
+/// What means nothing else when nothing else is said.
+const std::vector<TRegExpr> Wishes = [] {
   const std::string wishes[] = {
       "(unsubscribe|se désinscrire|désinscription|abmelden|abmeldung|darse de baja|baja|stop)", // as our links write it
       "(remove|unsubscribe|delete|strike) (me|us)",
@@ -48,9 +54,44 @@ const std::vector<TRegExpr> Wishes = [] {
       "( de (votre|vos|cette|la) (listes?|newsletters?)( de diffusion| d'envoi)?)?",
       "((darme|denme|deme|dadme|dame) de baja|(elimínen|eliminen|bórren|borren|quíten|quiten)me)"
       "( (de|en) (su|sus|la|esta) (listas?|newsletters?)( de correo| de distribución)?)?"};
-  std::vector<TRegExpr> sentences;
-  for (const std::string &wish : wishes) sentences.emplace_back(begin + "(" + wish + ")" + end);
-  return sentences;
+  return WholeSentences(wishes);
+}();
+
+/// These speak of messages, and of nothing that a customer may have ordered.
+const std::vector<TRegExpr> Refusals = [] {
+  const std::string mails = "(e-?mails?|mails?|newsletters?|messages?|nachrichten|werbung|werbemails|courriels?|"
+                            "publicités?|pubs?|correos?( electrónicos?)?|mensajes|boletin(es)?|boletín|publicidad|"
+                            "advertising|ads|spam)";
+  const std::string refusals[] = {
+      "stop|unsubscribe|baja",
+      "(stop|quit) (sending|writing|e-?mailing|contacting|spamming)( to)?( me| us)?( all| any| more| these| your)*( " +
+          mails + ")?",
+      "(do not|don't|never) (send|write|e-?mail|contact)( to)?( me| us)?( any| more| these| your)*( " + mails +
+          ")?( again| any ?more| any longer)?",
+      "i (do not|don't|no longer) (want|wish|like)( to receive| to get)?( any| more| further| of| these| your| "
+      "this)* " +
+          mails + "( any ?more| any longer)?( from you)?",
+      "(no more|enough)( of| these| your)* " + mails,
+      "(schicken|senden|schreiben|schickt|sendet|schreibt)( sie)? (mir|uns)( bitte)? "
+      "(nicht|nichts|keine( weiteren| solchen?)? " +
+          mails + ")( mehr)?",
+      "((ich|wir) (möchten?|wollen|will|wünschen?) )?(bitte )?keine[nr]?( weiteren?| solchen?| ihrer)* " + mails +
+          "( mehr)?( von (ihnen|euch))?( bekommen| erhalten| haben)?",
+      "hör(en sie|t)( bitte)? auf,? (mir|uns)( " + mails + ")? zu (schreiben|schicken|senden)",
+      "(arrête[rz]|cesse[rz]) (de m'|de nous |de me )(écrire|envoyer)( des| vos| ces| tous)*( " + mails + ")?",
+      "ne (m'|nous )(écrivez|envoyez|contactez) plus( rien| de| vos| ces)*( " + mails + ")?",
+      "je ne (veux|souhaite|désire) plus( recevoir| de| vos| ces| aucun)* " + mails + "( de votre part)?",
+      "plus de " + mails,
+      "(dejad|dejen|dejes?|deja|parad|paren) (ya )?de (escribir|enviar|mandar)(me|nos)( más| estos| sus| tantos)*( " +
+          mails + ")?",
+      "no (quiero|deseo|queremos)( recibir| más| sus| estos| vuestros)* " + mails + "( suyos| vuestros| de ustedes)?",
+      "no (me|nos) (env(i|í)(éis|en|e|es)|mand(éis|en|e|es)|escrib(áis|an|a|as))( más)?( " + mails + ")?( más)?",
+      "basta( ya)? de( tantos| estos)? " + mails,
+      "(borrad|quitad|sacad|eliminad|borren|bórren|quiten|quíten|saquen|sáquen|dad|den)(me|nos)( de| aquí| baja| la| "
+      "su| "
+      "vuestra| esta| lista| correo)*",
+      "cancel(ad|en|e) (mi|la) suscripción"};
+  return WholeSentences(refusals);
 }();
 
 const TRegExpr OfMessages("newsletter|mailing|verteiler|mail list|diffusion|lista de correo");
@@ -146,13 +187,14 @@ bool IsWishAlone(const std::string &words) { return IsAnyOf(Trim(words.substr(0,
 
 bool SoundsLikeNo(const std::string &words) {
   return IsAnyOf(words + " ", NoMoreWords) || std::ranges::any_of(SentencesOf(words), [](const std::string &sentence) {
-           return IsAnyOf(Trim(sentence), Wishes);
+           return IsAnyOf(Trim(sentence), Wishes) || IsAnyOf(Trim(sentence), Refusals);
          });
 }
 
 bool RefusesMessages(const std::string &words) {
-  return std::ranges::any_of(SentencesOf(words), [](const std::string &sentence) {
-    return IsAnyOf(Trim(sentence), Wishes) && IsAnyOf(sentence, {&OfMessages, 1});
+  return std::ranges::any_of(SentencesOf(words.substr(0, words.find('('))), [](const std::string &sentence) {
+    return IsAnyOf(Trim(sentence), Refusals) ||
+           (IsAnyOf(Trim(sentence), Wishes) && IsAnyOf(sentence, {&OfMessages, 1}));
   });
 }
 

@@ -54,6 +54,12 @@ std::vector<std::string> WholeDomainsIn(std::string_view text) {
   return domains;
 }
 
+std::string TypedDomain(std::string_view text) {
+  if (text.find_first_of("@,; ") != text.npos) return "";
+  const std::string domain = DomainIn(text);
+  return IsEmail("a@" + domain) ? domain : "";
+}
+
 bool IsWholeDomain(std::string_view entry) { return !WholeDomainsIn(entry).empty(); }
 
 std::vector<std::string> ReadEntries(std::string_view text, ListKind kind) {

@@ -13,6 +13,8 @@ std::vector<std::string> ReadEntries(std::string_view text, ListKind kind);
 /// Domains that a text among addresses means as a whole: "*@x.example" or "@x.example".
 std::vector<std::string> WholeDomainsIn(std::string_view text);
 bool IsWholeDomain(std::string_view entry);
+/// Somebody has typed nothing but "x.example" there: the same. Empty for anything else.
+std::string TypedDomain(std::string_view text);
 
 /// The column of a foreign list that has most of them in its first rows; -1 when none has any.
 int ColumnWithEntries(const TCustomDataList &list, ListKind kind);

@@ -39,9 +39,14 @@ void TRowlists::Add(ListKind kind, const TDataList &rows) {
   for (const TRow &row : RowsWhere(rows.Rows(), meansOthers))
     for (const std::string &meant : read(row)) set.Add(meant);
   if (kind != ListKind::Emails) return;
-  const auto hasDomains = [&](const TRow &row) { return !WholeDomainsIn(row.GetField(column)).empty(); };
-  for (const TRow &row : RowsWhere(rows.Rows(), hasDomains))
-    for (const std::string &domain : WholeDomainsIn(row.GetField(column))) domains_.Add(domain);
+  const auto domainsOf = [&](const TRow &row) {
+    std::vector<std::string> domains = WholeDomainsIn(row.GetField(column));
+    if (std::string typed = TypedDomain(TrimView(row.GetField(column))); !typed.empty()) // by an earlier version
+      domains.push_back(std::move(typed));
+    return domains;
+  };
+  for (const TRow &row : RowsWhere(rows.Rows(), [&](const TRow &row) { return !domainsOf(row).empty(); }))
+    for (const std::string &domain : domainsOf(row)) domains_.Add(domain);
 }
 
 bool TRowlists::IsInBlackList(std::string_view address) const {

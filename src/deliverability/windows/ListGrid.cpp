@@ -1,23 +1,33 @@
 #include "deliverability/windows/ListGrid.h"
 #include "data/ColumnNames.h"
 #include "data/DataContents.h"
+#include "shared/Emails.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/PostOnce.h"
 #include <QPainter>
 #include <QScopedValueRollback>
 
 TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list) {
   setFrameShape(QFrame::NoFrame);
   SetOptions(goTag | goIndex | goMultiSelect | goCellEdit | goSort | goLines | goColSize);
-  OnSetStringCell = [this](const TCol &col, int row, const std::string &text) {
-    if (col.Field == list_.Edited.EntryColumn()) list_.Edited.SetEntry(GetRow(row), text);
+  OnSetStringCell = [this, &lists](const TCol &col, int row, const std::string &text) {
+    const bool isEntry = col.Field == list_.Edited.EntryColumn();
+    if (isEntry && list_.Edited.Kind() == ListKind::Domains && IsEmail(text))
+      return PostOnce(this, "person", [this, &lists, text] { // asks whether everybody there is meant
+        list_.Edited.DropInserted();
+        lists.Paste(list_, {}, text);
+      });
+    if (isEntry) list_.Edited.SetEntry(GetRow(row), text);
     else GetRow(row).SetField(col.Field, text);
     emit Edited();
   };
   OnPaintCell = [this](QPainter &painter, QString &, const TCol &col, int row, const QRect &area) {
     if (col.Field != list_.Edited.EntryColumn()) return false;
     const std::string entry(GetRow(row).GetField(col.Field));
-    if (!entry.empty() && ReadEntries(entry, list_.Edited.Kind()).empty()) UnderlineFault(painter, entry, area);
+    const ListKind kind = list_.Edited.Kind();
+    const bool isDomain = kind == ListKind::Emails && !TypedDomain(entry).empty();
+    if (!entry.empty() && !isDomain && ReadEntries(entry, kind).empty()) UnderlineFault(painter, entry, area);
     return false;
   };
   OnPaintHeader = [this](QPainter &painter, QString &, bool &, int &offset, const TCol &col, const QRect &area) {

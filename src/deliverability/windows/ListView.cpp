@@ -19,6 +19,7 @@
 #include <QActionGroup>
 #include <QApplication>
 #include <QClipboard>
+#include <QFocusEvent>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QSplitter>
@@ -72,8 +73,10 @@ TListView::TListView(TBlacklists &lists, TBlacklists::TList &list, ListPart part
   connect(&lists, &TBlacklists::Changed, this, [this] {
     if (isVisible()) Changed();
   });
-  setFocusProxy(grid_);
 }
+
+/// With a focus proxy the Tab key would go round this view for ever.
+void TListView::focusInEvent(QFocusEvent *event) { grid_->setFocus(event->reason()); }
 
 // What there is to see
 

@@ -43,6 +43,9 @@ signals:
   /// The settings of the causes are wanted.
   void CausesWanted();
 
+protected:
+  void focusInEvent(QFocusEvent *event) override;
+
 private:
   /// With an edit command it works on rows only when no text has the cursor.
   QAction *Add(const char *name, const char *icon, std::function<void()> run, EditCommand inText = EditCommand::None);

@@ -82,10 +82,18 @@ TEST(Wishes, AreShownWithWhatAPersonWroteFirst) {
 }
 
 TEST(Wishes, TickABoxOnlyWhereTheySpeakOfMessages) {
-  EXPECT_TRUE(RefusesMessages("Please remove me from your mailing list. I get too many of them."));
-  EXPECT_TRUE(RefusesMessages("Bitte nehmen Sie mich aus dem Verteiler. Klein & Co, 12 Long Street"));
+  for (const char *words :
+       {"Please remove me from your mailing list. I get too many of them.",
+        "Bitte nehmen Sie mich aus dem Verteiler. Klein & Co, 12 Long Street", "STOP (Last call)",
+        "Please stop sending me these emails. Bob", "I don't want any more of these newsletters!",
+        "Bitte keine Mails mehr.", "Ich möchte keine Werbung mehr bekommen", "Schreiben Sie mir bitte nicht mehr.",
+        "Bonjour, je ne souhaite plus recevoir vos messages, merci", "Arrêtez de m'écrire !", "Dejad de escribirme",
+        "No quiero recibir más correos", "Borradme de la lista", "Basta de correos, por favor", "Quitadme de aquí",
+        "Cancelad mi suscripción"})
+    EXPECT_TRUE(RefusesMessages(words)) << words;
   for (const char *words : {"Please take us off the list! Tim has a fever.", "Bitte melden Sie uns ab. Er ist krank.",
-                            "Please don't send the newsletter to my old address, but to this one."})
+                            "Please don't send the newsletter to my old address, but to this one.",
+                            "Please don't send the parcel before Monday", "No quiero las velas", "Stop at the shop?"})
     EXPECT_FALSE(RefusesMessages(words)) << words;
 }
 

@@ -33,7 +33,7 @@ protected:
 TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
   const auto emails =
       Put("Mine.dbe", "Email\r\nann@x.example\r\n ben@x.example \r\nzoé@x.example\r\nkai@grün.example\r\n"
-                      "*@whole.example\r\n@chain.example\r\n@two.example, pat@mail.example\r\n");
+                      "*@whole.example\r\n@chain.example\r\n@two.example, pat@mail.example\r\ntyped.example\r\n");
   const auto domains = Put("Mine.dbd", "Example.COM\r\n.ru\r\nmüller.example\r\n");
   WriteFile(folder / "Utf8.dbe", "Email\r\nzoé@y.example\r\n");
   const TRowlistsAnswer answer = ReadRowlists(folder.Path(), {emails, domains, folder / "Utf8.dbe"});
@@ -52,6 +52,7 @@ TEST_F(Lists, AnAddressIsBlockedByItselfItsDomainOrItsEnding) {
                {"eve@Whole.example", true},
                {"eve@chain.example", true},
                {"eve@two.example", true},
+               {"eve@typed.example", true},
                {"eve@mail.example", false},
                {"eve@sub.example.com", false},
                {"eve@sub.example.ru", true},

@@ -71,6 +71,20 @@ protected:
   std::unique_ptr<TListsPage> page;
 };
 
+/// The lists lie beside each other, and one customer is entered in a moment.
+TEST_F(ListsPage, APersonAmongTheDomainsIsAskedAbout) {
+  Show();
+  workspace.Blacklists.OpenBlacklist(folder + ListName::DefaultDomains);
+  ask.Answer(Modal::Yes); // these people only
+  Run("aLineInsert");
+  QTest::keyClicks(QApplication::focusWidget(), "ann@post.example");
+  Key(Qt::Key_Return);
+  EXPECT_TRUE(
+      WaitUntil([&] { return ReadFile(folder + ListName::DefaultEmails).find("ann@post") != std::string::npos; }));
+  EXPECT_EQ(ReadFile(folder + ListName::DefaultDomains).find("post.example"), std::string::npos);
+  EXPECT_THAT(Shown(), testing::Contains("ann@post.example"));
+}
+
 TEST_F(ListsPage, AListIsEditedWithTheKeyboardAlone) {
   Show();
   View().Grid().setFocus();

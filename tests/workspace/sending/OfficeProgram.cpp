@@ -74,11 +74,9 @@ private:
     std::printf("Ended: %s\n", status.c_str());
   }
   void Collect() {
-    TPOPSites sites;
-    sites.Load(w_.Folders.ApplicationData() + TPOPSites::FileName);
-    for (const TPOPSite &site : sites.Sites) {
+    for (const auto &[name, request] : w_.Collections.MailboxRequests()) {
       bool hasEnded = false;
-      w_.Collections.UpdateBounces(w_.Collections.MailboxRequest(site), {.OnEnd = [&](const TBouncesResults &results) {
+      w_.Collections.UpdateBounces(request, {.OnEnd = [&](const TBouncesResults &results) {
                                      std::printf("Bounces: %d %s\n", results.Found, results.Error.c_str());
                                      hasEnded = true;
                                    }});

@@ -150,6 +150,9 @@ protected:
     EXPECT_TRUE(status == 200 || status == 302) << status << " " << link;
     return true;
   }
+  void UnsubscribeByMail(const std::string &who) {
+    mailbox.AddMail(who, "From: <" + who + ">\r\nTo: shop@example.org\r\nSubject: Unsubscribe\r\n\r\n");
+  }
   void SayNo(const std::string &who, Way way) {
     switch (way) {
     case Way::Bounce:
@@ -257,6 +260,24 @@ TEST_F(SayingNo, IsHeardWhicheverComputerSends) {
   if (HasFailure()) std::printf("%s\n", output.c_str());
 }
 
+TEST_F(SayingNo, ByMailIsReadBeforeASend) {
+  Make(1, false, false, UnsubscribeKind::Own);
+  workspace->Recipients.ImportText("Email\n" + Address(1) + "\n" + Address(2));
+  UnsubscribeByMail(Address(1));
+  ask.AnswerTicks(std::vector{true}); // anybody can have written it
+  Send();
+  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(2)));
+  EXPECT_THAT(ask.Asked, testing::Not(testing::Contains(testing::HasSubstr("latest unsubscribes"))));
+
+  Make(2, false, false, UnsubscribeKind::Own);
+  mailbox.Kill();
+  ask.Answer(TAnswer{.closed = true}); // the send ends
+  ask.Answer(TAnswer{.closed = true});
+  Send();
+  EXPECT_THAT(ask.Asked.back(), testing::HasSubstr("checked: New account: The server 127.0.0.1"));
+  EXPECT_EQ(server.Reached().size(), 1U);
+}
+
 TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndWaitsForASilentService) {
   ASSERT_NO_FATAL_FAILURE(Make(3, true, false, UnsubscribeKind::Own));
   std::optional<std::string> status;
@@ -265,7 +286,9 @@ TEST_F(SayingNo, APlannedSendHasThePeopleOfItsTimeAndWaitsForASilentService) {
   workspace->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 15));
   ASSERT_TRUE(WaitUntil([&] { return workspace->Sending.Stage() == SendStage::Waiting; }, 14'000));
   database.Run("DELETE FROM shop.customers WHERE email <> '" + Address(7) + "'");
-  database.Run("INSERT INTO shop.customers VALUES ('new@x.example'),('late@x.example')");
+  database.Run("INSERT INTO shop.customers VALUES ('new@x.example'),('late@x.example'),"
+               "('mail@x.example')");
+  UnsubscribeByMail("mail@x.example");
   SayNo("late@x.example", Way::Complaint);
   const std::string complaints = workspace->Folders.Blacklists + ListName::Abuses;
   EXPECT_TRUE(WaitUntil(
