@@ -242,6 +242,12 @@ void TReachedPeople::Reach(TDataList &list, std::span<const std::string> address
   ShowIn(list);
 }
 
+void TReachedPeople::ReachElsewhere(TDataList &list, std::span<const std::string> addresses) {
+  for (const std::string &address : addresses)
+    decided_.insert_or_assign(KeyOfAddress(address, list), TDecision{SentState::Sent, TRecord::Why::MayGetItAgain});
+  Reach(list, addresses);
+}
+
 /// The rows say what is known of their people.
 void TReachedPeople::ShowIn(TDataList &list, const TStateOf &stateOf) {
   const int sent = SentField(list), md5 = KeyField(list), email = list.GetFieldByContent(ContentKind::Email);

@@ -71,6 +71,8 @@ public:
   std::vector<std::string> UnknownTo(const TRecord &record) const;
   /// These were reached, whether or not the record could be told.
   void Reach(TDataList &list, std::span<const std::string> addresses);
+  /// So are these, by another campaign: also whom the record of this one calls free.
+  void ReachElsewhere(TDataList &list, std::span<const std::string> addresses);
   /// What others have written since this program and they knew the same people, `before`: whom they have reached, and who
   /// didn't get the message after all. The rows of the list say so.
   void TakeOver(TDataList &list, const TReachedPeople &before, const TReachedPeople &theirs);

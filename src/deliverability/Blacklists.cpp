@@ -15,7 +15,6 @@
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
-#include "deliverability/lists/RowRefusals.h"
 #include "recipients/SeenPeople.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
@@ -115,6 +114,7 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   Bounces.Shown.SetPart(ListPart::Collected);
   connect(&session.Campaign, &TCampaign::Opened, this, [this] {
     for (TList *list : {&Bounces, &Abuses}) list->Shown.SetCampaign(session_.Campaign.Preferences.CampaignId);
+    writtenToNow_.clear();
     emit Changed();
     QMetaObject::invokeMethod( // the campaign is still being opened
         this, [this] { ShareWithColleagues(); }, Qt::QueuedConnection);
@@ -668,6 +668,7 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
   const TDataList list = session_.Campaign.Recipients;
   TRowRefusals refusals;
   ReadLists(static_cast<int64_t>(list.TextBytes()), [&] { refusals = FindRowRefusals(list, lists, Pool.Folder()); });
+  std::erase_if(refusals, [this](const TRowRefusal &refusal) { return writtenToNow_.contains(refusal); });
   if (refusals.empty()) return false;
   std::vector<std::string> names, people;
   TEntrySet known;
@@ -679,10 +680,11 @@ bool TBlacklists::BlockRowRefusals(const TRowlists &lists) {
   const TAct act =
       AskAct(session_.Ask, {.text = LocFormat("qsRowRefusals", static_cast<int>(names.size()), FirstOf(names)),
                             .caption = Loc("qsDialogCaptionAttention"),
-                            .acts = {"qsUnsubscribeDoubtsBlock", "qsRowRefusalsSend"},
-                            .enterLeaves = true}); // a column may mean something else
+                            .acts = {"qsUnsubscribeDoubtsBlock", "qsRowRefusalsSend", "qsRowRefusalsOther"},
+                            .enterLeaves = true});
   if (!act) throw EAbort();
-  if (act == "qsRowRefusalsSend") return KeepAllTheSame(Pool.Folder(), refusals), false;
+  if (act == "qsRowRefusalsOther") return KeepOtherColumns(Pool.Folder(), refusals), false;
+  if (act == "qsRowRefusalsSend") return writtenToNow_.merge(refusals), false;
   for (const std::string &path : ListsForNo(Pool.Folder(), Pool.Selection())) AddToBlacklist(path, people);
   ReadChangedFiles();
   return true;

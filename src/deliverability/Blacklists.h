@@ -10,6 +10,7 @@
 #include "deliverability/lists/ListEntries.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/RowRefusals.h"
 #include "deliverability/lists/Rowlists.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "exchange/sheets/ListSources.h"
@@ -194,6 +195,7 @@ private:
     std::string Error, Missing;
   } rowlists_;                               // the latest answer, as long as somebody holds it
   std::shared_ptr<const TRowlists> marking_; // while recipients are marked
+  TRowRefusals writtenToNow_;                // a notice must reach them, and the next newsletter asks again
   std::string textFile_;                     // the last one read or written
   bool isLoaded_ = false, isAsking_ = false;
   QTimer watch_;

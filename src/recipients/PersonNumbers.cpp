@@ -19,7 +19,7 @@ enum class Numbers { Others, People, Unknown };
 /// a person.
 Numbers WhatIsNumbered(std::string_view column) {
   std::string name;
-  for (const char letter : FoldText(column))
+  for (const char letter : FoldText(Replace(Replace(std::string(column), "°", "r"), "º", "r"))) // "N° client"
     if (std::isalnum(static_cast<unsigned char>(letter))) name += letter;
   const auto has = [&](std::initializer_list<std::string_view> words, const auto &is) {
     return std::ranges::any_of(words, is);

@@ -419,6 +419,15 @@ bool TRecipients::FreePeople(std::span<const std::string> addresses) {
   return isMet && SaveList(before);
 }
 
+void TRecipients::ReachElsewhere(std::span<const std::string> addresses) {
+  History.Follow([&] {
+    campaign_.Reached.ReachElsewhere(List(), addresses);
+    MeetRecord();
+  });
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
+}
+
 void TRecipients::ShowFates(const TReachedPeople::TFateOf &fateOf) {
   const TEdited before = Edited();
   History.Follow([&] {

@@ -274,9 +274,7 @@ bool TSendChecks::MayRepeat() {
               .leave = "qsDontSend",
               .enterLeaves = true});
   if (act != "qsSendToOthers") return act.has_value();
-  recipients_.History.Follow([&] { campaign.Reached.Reach(campaign.Recipients, people); });
-  campaign.SetDirty(true);
-  emit recipients_.DestFileChanged();
+  recipients_.ReachElsewhere(people);
   return CountPeople();
 }
 

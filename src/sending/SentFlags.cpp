@@ -4,12 +4,17 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
+#include "deliverability/lists/RoutingBounces.h"
+#include "deliverability/lists/UnsettledPeople.h"
 #include "sending/PlannedSend.h"
 #include "sending/RecipientWalk.h"
 #include "session/CampaignFolders.h"
 #include "session/Session.h"
+#include "shared/Charsets.h"
 #include "shared/Loc.h"
+#include <optional>
 #include <set>
 
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
@@ -36,13 +41,35 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
   return std::ssize(people) < campaign.Reached.Count() ? people : std::vector<std::string>();
 }
 
+namespace {
+
+/// Keys of addresses from which one of these letters came back, or a mail that doesn't tell which one it was.
+std::set<std::string> ReturnedFrom(const TSession &session, std::span<const std::string> records) {
+  std::set<std::string> letters, returned;
+  for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
+    if (std::ranges::find(records, folder.RecordId) != records.end())
+      letters.insert({"", LowerText(folder.TrackingId), LowerText(folder.CampaignId)});
+  TDataList bounces;
+  LoadList(bounces, session.Folders.Blacklists + ListName::Bounces);
+  const TBounceColumns columns(bounces);
+  for (const TRow row : bounces.Rows()) {
+    const TSourceOfRow source(row.GetField(columns.Source));
+    if (letters.contains(LowerText(IsRoutingRow(row, columns) ? source.Name : source.Message)))
+      returned.insert(KeyOfPerson(row.GetField(columns.Email)));
+  }
+  return returned;
+}
+
+} // namespace
+
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
   const std::string message = DigestOfMessage(session);
   std::set<std::string> people; // whoever copies a campaign may forget to write the new text
-  for (const std::string &id : RecordsWithMessage(session.Folders.Campaigns, message)) {
+  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
+  for (const std::string &id : records) {
     if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     record.Follow({message});
@@ -51,11 +78,14 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
       if (!campaign.Reached.Has(key)) people.emplace(key);
     });
   }
-  if (!people.empty()) // at his former address, and the newer list has another one
-    for (const auto &[former, address] : MovedPeople(session.Folders.Blacklists))
-      if (const std::string key = KeyOfAddress(address, campaign.Recipients);
-          people.contains(former) && !campaign.Reached.Has(key))
-        people.insert(key);
+  if (people.empty()) return {};
+  std::optional<std::set<std::string>> returned;
+  for (const auto &[former, address] : MovedPeople(session.Folders.Blacklists)) { // the newer list has another one
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    if (!people.contains(former) || campaign.Reached.Has(key)) continue;
+    if (!returned) returned = ReturnedFrom(session, records);
+    if (!returned->contains(former)) people.insert(key);
+  }
   return {people.begin(), people.end()};
 }
 

@@ -404,7 +404,7 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
     ask.Answer(Modal::No);
     lists.CreateRowlists(true);
   };
-  send("Kundennr\tVorname\tNachname\tOrt\tE-Mail\n7\tZoe\tSliwa\tKiel\tzoe@old.example\n"
+  send("N° client\tVorname\tNachname\tOrt\tE-Mail\n7\tZoe\tSliwa\tKiel\tzoe@old.example\n"
        "8\tAnna\tBerg\tKiel\tanna@old.example\n9\tKarl\tBerg\tKiel\tkarl@x.example\n9\tKarl\tBerg\tKiel\tkb@x."
        "example\n");
   EXPECT_THAT(ask.Asked, IsEmpty());
@@ -749,6 +749,11 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Abgemeldet", "", "x", "ben"},
                                     {"Désinscrit", "non", "oui", "ben"},
                                     {"Baja", "Sí", "No", "ann"},
+                                    {"Unsubscribed at", "2026-05-03 10:22", "", "ann"},
+                                    {"Abgemeldet am", "", "03.05.2026", "ben"},
+                                    {"Email subscriber status", "Unsubscribed", "Subscribed", "ann"},
+                                    {"Status", "aktiv", "abgemeldet", "ben"},
+                                    {"Status", "no", "yes", ""},
                                     {"Accepts SMS Marketing", "no", "yes", ""},
                                     {"Bewerbung", "nein", "ja", ""},
                                     {"Member", "no", "yes", ""}}) {
@@ -767,7 +772,7 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
   }
 }
 
-TEST_F(Blacklists, WhoSaysNoInTheListIsBlockedOrNeverAskedAboutAgain) {
+TEST_F(Blacklists, WhoSaysNoInTheListIsBlockedOrAskedAboutInTheNextCampaign) {
   Open();
   TDataList &people = session.Campaign.Recipients;
   const auto load = [&](const std::string &more) {
@@ -787,6 +792,14 @@ TEST_F(Blacklists, WhoSaysNoInTheListIsBlockedOrNeverAskedAboutAgain) {
   EXPECT_THAT(ask.Asked.back(), Not(HasSubstr("ann@")));
   EXPECT_FALSE(isBlocked("ann@x.example"));
   EXPECT_EQ(ask.Asked.size(), 2U);
+
+  for (const char *next : {"Next", "Last"}) { // the first was a notice for everybody
+    Open(next);
+    load("");
+    if (next == std::string("Next")) ask.Answer(Modal::Abort); // the columns mean something else
+    EXPECT_FALSE(isBlocked("ann@x.example"));
+    EXPECT_EQ(ask.Asked.size(), 3U);
+  }
 }
 
 /// The lists lie beside each other.

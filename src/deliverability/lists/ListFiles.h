@@ -28,7 +28,7 @@ struct BesideLists {
   static constexpr const char *Unsettled = "Unsubscribed.txt", *Renewed = ".renewed", *Earlier = ".earlier",
                               *Removed = ".removed", *SentMessages = "SentMessages.txt", *SaidNo = "SaidNo.txt",
                               *CompanyKey = "CompanyKey.txt", *Moved = "Moved.txt", *Asked = "Asked.txt",
-                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *AllTheSame = "AllTheSame.txt";
+                              *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *OtherColumns = "OtherColumns.txt";
 };
 
 /// The folder of the blacklists in a campaigns folder that several people use: whoever says no to one of them gets nothing from

@@ -128,5 +128,5 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
   KeepMoved(to, MovedPeople(from));
   KeepAtBoth(to, PeopleAtBoth(from));
   KeepAsked(to, AskedPeople(from));
-  TakeAllTheSame(from, to);
+  TakeOtherColumns(from, to);
 }

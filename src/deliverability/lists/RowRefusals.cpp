@@ -4,17 +4,15 @@
 #include "data/SentState.h"
 #include "deliverability/lists/ListChange.h"
 #include "shared/Charsets.h"
-#include "shared/Ciphers.h"
+#include "shared/DateReader.h"
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
-#include <set>
 #include <span>
-#include <unordered_set>
 
 namespace {
 
-enum class Column { Other, Consent, Refusal };
+enum class Column { Other, Consent, Refusal, Status };
 
 /// Captions lose their blanks in some programs and get "_" in others. A word with blanks around it has to stand alone.
 Column MeaningOf(const std::string &caption) {
@@ -38,15 +36,17 @@ Column MeaningOf(const std::string &caption) {
                                            "optin",      "optedin",   "subscribed",  "suscrit",     "abonniert",
                                            " abonne ",   " werbung ", " publicite ", " publicidad "},
                              subjects[] = {"marketing", "mail", "werb", "publici", "promo", "courriel", "correo"},
+                             states[] = {"status", "statut", "estado", "subscri", "suscri", "abonn", "abonnement"},
                              acts[] = {"accept", "acept",     "consent", "permi",   "allow",
                                        "agree",  "receive",   "recoit",  "recibe",  "erhalt",
                                        "erlaub", "einwillig", "zustimm", "autoris", "autoriz"};
   if (hasOne(elsewhere)) return Column::Other;
   if (hasOne(refusals)) return Column::Refusal;
-  return hasOne(consents) || (hasOne(subjects) && hasOne(acts)) ? Column::Consent : Column::Other;
+  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts))) return Column::Consent;
+  return hasOne(states) ? Column::Status : Column::Other;
 }
 
-enum class Answer { None, Yes, No, Unsubscribed, Other };
+enum class Answer { None, Yes, No, Unsubscribed, Date, Other };
 
 Answer AnswerOf(std::string_view field) {
   constexpr std::string_view yes[] = {"yes", "ja", "oui", "si", "true", "vrai", "wahr", "verdadero", "on",
@@ -58,7 +58,7 @@ Answer AnswerOf(std::string_view field) {
                                  "unsubscribed",    "not subscribed", "not_subscribed", "abgemeldet",  "abbestellt",
                                  "nicht abonniert", "desabonne",      "desabonnee",     "desinscrit",  "desinscrite",
                                  "non abonne",      "non inscrit",    "no suscrito",    "no suscrita", "baja"};
-  constexpr size_t longest = 20;
+  constexpr size_t longest = 32;
   const std::string_view value = TrimView(field);
   if (value.empty()) return Answer::None;
   if (value.size() > longest) return Answer::Other;
@@ -67,71 +67,72 @@ Answer AnswerOf(std::string_view field) {
   if (isOf(no)) return Answer::No;
   if (isOf(yes)) return Answer::Yes;
   if (isOf(out)) return Answer::Unsubscribed;
-  return isOf(in) ? Answer::None : Answer::Other;
+  if (isOf(in)) return Answer::None;
+  const bool hasDate = std::ranges::count_if(value, [](char c) { return c >= '0' && c <= '9'; }) >= 4 &&
+                       TDateReader().Read(value.substr(0, value.find_first_of(" T")));
+  return hasDate ? Answer::Date : Answer::Other;
+}
+
+/// "Unsubscribed at" tells when.
+bool Refuses(Column meaning, Answer answer) {
+  if (answer == Answer::Unsubscribed) return true;
+  return (meaning == Column::Consent && answer == Answer::No) ||
+         (meaning == Column::Refusal && (answer == Answer::Yes || answer == Answer::Date));
 }
 
 /// A word says no whatever stands in the other rows, but "0" may count the newsletters that somebody has read.
 template <class TIsOpen>
 std::vector<TRow> RowsWithNo(const TDataList &list, int field, Column meaning, const TIsOpen &isOpen) {
-  const Answer refusal = meaning == Column::Consent ? Answer::No : Answer::Yes;
-  std::vector<TRow> rows = RowsWhere(list.Rows(), [&](const TRow &row) {
-    const Answer answer = AnswerOf(row.GetField(field));
-    return (answer == refusal || answer == Answer::Unsubscribed) && isOpen(row);
-  });
+  std::vector<TRow> rows = RowsWhere(
+      list.Rows(), [&](const TRow &row) { return Refuses(meaning, AnswerOf(row.GetField(field))) && isOpen(row); });
   const auto isSign = [&](const TRow &row) { return FoldText(TrimView(row.GetField(field))).size() == 1; };
   const auto isOther = [&](const TRow &row) { return AnswerOf(row.GetField(field)) == Answer::Other; };
   if (std::ranges::any_of(rows, isSign) && CountWhere(list.Rows(), isOther) > 0) std::erase_if(rows, isSign);
   return rows;
 }
 
-std::vector<std::string> AllTheSame(const std::string &folder) {
-  return ParseTokens(ReadFileIfExists(folder + BesideLists::AllTheSame).value_or(""), "\r\n");
+std::set<std::string> OtherColumns(const std::string &folder) {
+  const std::vector<std::string> columns =
+      ParseTokens(ReadFileIfExists(folder + BesideLists::OtherColumns).value_or(""), "\r\n");
+  return {columns.begin(), columns.end()};
 }
 
-void AddAllTheSame(const std::string &folder, const std::vector<std::string> &lines) {
-  if (lines.empty()) return;
+void AddOtherColumns(const std::string &folder, std::set<std::string> columns) {
+  if (columns.empty()) return;
   WhileNoListChanges(folder, [&] {
-    std::set<std::string> known(lines.begin(), lines.end());
-    for (std::string &line : AllTheSame(folder)) known.insert(std::move(line));
+    columns.merge(OtherColumns(folder));
     std::string text;
-    for (const std::string &line : known) text += line + "\r\n";
-    WriteFile(folder + BesideLists::AllTheSame, text);
+    for (const std::string &column : columns) text += column + "\r\n";
+    WriteFile(folder + BesideLists::OtherColumns, text);
   });
-}
-
-std::string LineOf(std::string_view address, const std::string &column) {
-  return lowercaseStringToMd5(address) + "\t" + column;
 }
 
 } // namespace
 
 TRowRefusals FindRowRefusals(const TDataList &recipients, const TRowlists &lists, const std::string &blacklistsFolder) {
   TRowRefusals refusals;
-  std::unordered_set<std::string> settled;
+  const std::set<std::string> others = OtherColumns(blacklistsFolder);
   const int email = recipients.GetFieldByContent(ContentKind::Email),
             sent = recipients.GetFieldByContent(ContentKind::Sent);
   for (int field = 0; field < recipients.Fields().GetCount(); ++field) {
     const std::string column = recipients.getFieldCaption(field);
     const Column meaning = field == email ? Column::Other : MeaningOf(column);
-    if (meaning == Column::Other) continue;
-    if (settled.empty())
-      for (std::string &line : AllTheSame(blacklistsFolder)) settled.insert(std::move(line));
+    if (meaning == Column::Other || others.contains(column)) continue;
     const auto isOpen = [&](const TRow &row) {
       const std::string_view address = TrimView(row.GetField(email));
       return !IsSent(row, sent) && IsEmail(address) && !lists.IsInBlackList(address) &&
-             !lists.IsInBounceList(address) && !lists.IsInAbusesList(address) &&
-             !settled.contains(LineOf(address, column));
+             !lists.IsInBounceList(address) && !lists.IsInAbusesList(address);
     };
     for (const TRow &row : RowsWithNo(recipients, field, meaning, isOpen))
-      refusals.push_back({std::string(TrimView(row.GetField(email))), column});
+      refusals.insert({std::string(TrimView(row.GetField(email))), column});
   }
   return refusals;
 }
 
-void KeepAllTheSame(const std::string &blacklistsFolder, const TRowRefusals &refusals) {
-  std::vector<std::string> lines;
-  for (const auto &[address, column] : refusals) lines.push_back(LineOf(address, column));
-  AddAllTheSame(blacklistsFolder, lines);
+void KeepOtherColumns(const std::string &blacklistsFolder, const TRowRefusals &refusals) {
+  std::set<std::string> columns;
+  for (const TRowRefusal &refusal : refusals) columns.insert(refusal.Column);
+  AddOtherColumns(blacklistsFolder, std::move(columns));
 }
 
-void TakeAllTheSame(const std::string &from, const std::string &to) { AddAllTheSame(to, AllTheSame(from)); }
+void TakeOtherColumns(const std::string &from, const std::string &to) { AddOtherColumns(to, OtherColumns(from)); }

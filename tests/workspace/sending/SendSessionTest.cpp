@@ -229,6 +229,27 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
+TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  campaign().Reached.Free(list(), std::vector{Address(1)}); // it came back from there
+  workspace->Recipients.EmailsDbMerge({});
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), Not(HasSubstr(Address(1))));
+
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  workspace->Recipients.InsertLines(-1, {"new@x.example", {list().GetFieldByContent(ContentKind::Email)}});
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(1))));
+  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(1), "new@x.example"));
+}
+
 TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
