@@ -225,19 +225,28 @@ private:
     }
   }
 
+  bool WentTo(const std::string &address, const TReturnedMailResult &mail) const {
+    const std::string key = lowercaseStringToMd5(address);
+    return !address.empty() && std::ranges::any_of(mail.MessageIds, [&](const std::string &id) {
+      return IsProven(id, companyKey_, key);
+    });
+  }
+
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     Wish wish = WantsNoMore(mail);
-    constexpr size_t few = 160; // letters; nobody can list all words by which people say it in a line or two
+    constexpr size_t few = 600; // letters; nobody can list all words by which people say it, and some have long signatures
     if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
       wish = std::max(wish, Wish::Perhaps);
     if (wish == Wish::None) return;
     TLeaving &people = Leaving[LowerText(mail.To)];
+    const std::string named = NamedByUnsubscribeMail(mail.Words);
+    if (wish == Wish::Certain && WentTo(named, mail)) // whatever address he writes from
+      return people.Certain.push_back({{named, ""}, mail.ReceivedAt});
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
     if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds});
     else if (wish == Wish::Certain) people.Certain.push_back({{mail.Writer, ""}, mail.ReceivedAt});
     else people.Doubtful.push_back({{mail.Writer, "", TClaim::Answered, message, words}, mail.ReceivedAt});
-    const std::string named = NamedByUnsubscribeMail(mail.Words);
     if (named.empty() || EqualNoCase(named, mail.Writer)) return;
     people.Doubtful.push_back({unproven, mail.ReceivedAt});
     people.Doubtful.back().Person.Who = named; // that may be the same person's, and may be anybody's

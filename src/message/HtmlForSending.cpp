@@ -73,6 +73,8 @@ private:
     if (address[0] == '#') return {};
     const bool isFollowed = place == AddressPlace::Link || place == AddressPlace::FormAction;
     const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
+    if (isFollowed && campaign_.Purpose == BuildPurpose::Send && IsMailToUnsubscribe(address))
+      return MailOfReader(address, LinkSeparator(campaign_));
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
@@ -97,11 +99,9 @@ private:
   }
 
   std::string UnsubscribeByMail() const {
-    const auto encoded = [](std::string_view key) {
-      return Replace(HTTPEncode(Loc(key), true), "%7Bemail%7D", "{email}");
-    };
-    return "mailto:" + campaign_.Tracking.UsbAdmin + "?subject=" + encoded("qsUSBMailtoSubject") +
-           std::string(LinkSeparator(campaign_)) + "body=" + encoded("qsUSBMailtoBody");
+    return MailOfReader("mailto:" + campaign_.Tracking.UsbAdmin +
+                            "?subject=" + HTTPEncode(Loc("qsUSBMailtoSubject"), true),
+                        LinkSeparator(campaign_));
   }
 
   static std::string Pixel(std::string_view address) {

@@ -103,6 +103,11 @@ bool IsMailToUnsubscribe(std::string_view link) {
   return BeginsNoCase(address, Mail) && link == MailToUnsubscribe(std::string(address.substr(Mail.size())));
 }
 
+std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
+  const std::string words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
+  return std::string(mailTo) + std::string(separator) + "body=" + words + "%20({$message-proof})";
+}
+
 bool IsAddressToUnsubscribe(std::string_view address) { return AddressBeforeUnsubscribing(address) != address; }
 
 std::string AddressBeforeUnsubscribing(std::string_view address) {

@@ -26,6 +26,8 @@ std::string UnsubscribeWords(const TAutoLanguage &pages);
 /// The address of a mail by which people unsubscribe.
 std::string MailToUnsubscribe(const std::string &address);
 bool IsMailToUnsubscribe(std::string_view link);
+/// In a message: people write from other addresses, too, so the mail names its reader, and proves it. `separator` is "&" or "&amp;".
+std::string MailOfReader(std::string_view mailTo, std::string_view separator);
 
 /// An address for the one place that unsubscribes. The placeholder and one that is made already stay.
 std::string AddressToUnsubscribe(std::string_view address);

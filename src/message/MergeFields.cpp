@@ -14,13 +14,14 @@
 
 namespace {
 
-constexpr std::array<std::string_view, 17> VariableNames = {"date",
+constexpr std::array<std::string_view, 18> VariableNames = {"date",
                                                             "day",
                                                             "month",
                                                             "year",
                                                             "dayname",
                                                             "monthname",
                                                             "message-id",
+                                                            "message-proof",
                                                             "webcopydatanum",
                                                             "webcopykey",
                                                             "calclng",

@@ -14,6 +14,7 @@ enum class SystemVariable {
   DayName,
   MonthName,
   MessageId,
+  MessageProof, // an id of the same kind, without its brackets
   WebCopyDataNum,
   WebCopyKey,
   CalcLng,

@@ -67,7 +67,7 @@ bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
 std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   const TTrackingInfos &tracking = campaign.Tracking;
   if (tracking.UsbKind == UnsubscribeKind::None || tracking.UsbAdmin.empty()) return "";
-  return "<" + MailToUnsubscribe(tracking.UsbAdmin) + ">";
+  return "<" + MailOfReader(MailToUnsubscribe(tracking.UsbAdmin), "&") + ">";
 }
 
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else

@@ -168,6 +168,10 @@ std::string TTemplateContext::GetSystemVar(SystemVariable variable, const TRecip
   case SystemVariable::MessageId:
     return WithProof(GetFullMessageID(HostName, static_cast<uint16_t>(Campaign.MessageIdLength)), Campaign.CompanyKey,
                      recipient ? Md5Of(*recipient) : "");
+  case SystemVariable::MessageProof: {
+    const std::string id = GetSystemVar(SystemVariable::MessageId, recipient);
+    return id.substr(1, id.size() - 2);
+  }
   case SystemVariable::WebCopyDataNum: return std::to_string(((recipient ? recipient->RowIndex : 0) - 1) / 250);
   case SystemVariable::WebCopyKey: return recipient ? Md5InLink(WebCopyKeyOf(*recipient)) : "";
   case SystemVariable::CalcLng:
