@@ -358,7 +358,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("10.eml", "loyal@c.example", "Re: Unsubscribe?", "No, please go on! I love it.");
   add("11.eml", "weary@c.example", "[EXTERN] AW: Unsubscribe?", "Yes please");
   add("12.eml", "family@c.example", "Unsubscribe",
-      Replace(Loc("qsUSBMailtoBody"), "{email}", "kim@work.example") + " (" + Trim(MessageIdFor("kim@work.example")) + ")");
+      Replace(Loc("qsUSBMailtoBody"), "{email}", "kim@work.example") + " (" + Trim(MessageIdFor("kim@work.example")) +
+          ")");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
@@ -368,9 +369,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
-  EXPECT_THAT(blocked,
-              UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example",
-                                   "kim@work.example"))
+  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example",
+                                            "kim@work.example"))
       << "her mail program writes from another address, and the mail proves whom it is about";
   EXPECT_THAT(Asked(TClaim::Answered),
               UnorderedElementsAre("ivy@c.example: Thank you!",
