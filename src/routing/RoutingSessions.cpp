@@ -9,6 +9,7 @@
 #include "routing/OpenSessions.h"
 #include "routing/RoutingServer.h"
 #include "routing/SessionPeople.h"
+#include "shared/Acts.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -74,6 +75,7 @@ void TRoutingSessions::LoadCampaign() {
   counters_.CollectNumbersClear();
   finding_.Drop();
   resolving_.Drop();
+  withdrawing_.Drop();
   pending_ = 0;
   items_.clear();
   leftOut_.clear();
@@ -537,6 +539,33 @@ TJobHandle TRoutingSessions::FindPlatform(std::function<void(std::shared_ptr<TRo
   if (const auto platform = Platform()) return then(platform), TJobHandle();
   // The account knows where the platform is.
   return tracking_.CheckRegister({}, [this, then = std::move(then)](const TTrackingAnswer &) { then(Platform()); });
+}
+
+void TRoutingSessions::Withdraw(const std::string &id, std::function<void(RoutingVerdict)> then) {
+  withdrawing_ = FindPlatform([this, id, then = std::move(then)](const std::shared_ptr<TRoutingPlatform> &platform) {
+    RoutingVerdict verdict = RoutingVerdict::NoAnswer;
+    if (platform)
+      session_.Ask.RunWithProgress(Loc("qsWaitingSessionWithdraw"), false, [&](TProgress &) {
+        verdict = platform->Withdraw(id, TRoutingPlatform::TakeBack::NotBegun, {});
+      });
+    if (verdict == RoutingVerdict::Refused)
+      Try([&] { TOpenSessions(session_.Folders.Blacklists).Close(id, TOpenSessions::Ended::Stopped); });
+    then(verdict);
+  });
+}
+
+/// Here and not in the browser: what is done there after the program has ended a restored platform wouldn't hear again.
+void TRoutingSessions::Cancel(const std::string &id) {
+  const TRoutingSession *session = Find(id);
+  if (!session || !AskAct(session_.Ask, {.text = LocFormat("qsCancelSession", session->Recipients.value_or(0)),
+                                         .acts = {"qsKDW_10"},
+                                         .leave = "qsCancelSessionNo"}))
+    return;
+  Withdraw(id, [this, id](RoutingVerdict verdict) {
+    if (verdict == RoutingVerdict::Refused) Withdrawn(id);
+    else session_.Ask.Tell(Loc("qsCancelSessionStays"), Picture::Stopped);
+    Ask();
+  });
 }
 
 void TRoutingSessions::Withdrawn(const std::string &id) {

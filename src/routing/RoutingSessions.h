@@ -71,6 +71,8 @@ public:
   void Refresh();
   /// Asks now in any case, once.
   void Ask();
+  /// Asks the person, then cancels it. It stays so when the platform is restored from an earlier backup.
+  void Cancel(const std::string &id);
   /// How many people the platform couldn't reach, as far as it has told. Tests don't count.
   int UnreachedPeople() const;
 
@@ -96,6 +98,9 @@ public:
   const std::vector<TDelayedRoutingID> &Waiting();
   /// None when the account service doesn't name it. Who drops the handle doesn't hear of it.
   [[nodiscard]] TJobHandle FindPlatform(std::function<void(std::shared_ptr<TRoutingPlatform>)> then);
+  /// Takes back what hasn't begun to leave. Refused when it worked: then a restored platform hears it again, whatever becomes
+  /// of this program. `then` isn't called once another campaign is open.
+  void Withdraw(const std::string &id, std::function<void(RoutingVerdict)> then);
   /// Nobody gets the session: its people are free again.
   void Withdrawn(const std::string &id);
   /// Frees those whom the platform has left out of it, also while the campaign was closed: whom programs have told it of, and
@@ -161,5 +166,5 @@ private:
   std::string lastError_;
   QTimer refresh_, clock_;
   TDateTime clockTime_; // when it has last ticked
-  TJobHandle finding_, resolving_, statistics_;
+  TJobHandle finding_, resolving_, withdrawing_, statistics_;
 };

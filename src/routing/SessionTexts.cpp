@@ -61,17 +61,17 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
     if (cancel.empty()) return {.State = Loc("qsKDW_08"), .Percent = {}};
     return {.State = session.Problem.empty() ? Loc("qsKDW_27") : LocFormat("qsKDW_28", session.Problem),
             .Percent = {},
-            .Link = cancel,
             .LinkText = Loc("qsKDW_12"),
-            .IsFault = !session.Problem.empty()};
+            .IsFault = !session.Problem.empty(),
+            .MayCancel = true};
   case RoutingState::Moderated:
     if (cancel.empty()) return {.State = Loc("qsKDW_14"), .Percent = {}, .IsFault = true};
     if (session.IsInterrupted())
       return {.State = Loc("qsKDW_25"), .Percent = {}, .Link = cancel, .LinkText = Loc("qsKDW_26"), .IsFault = true};
     return {.State = Loc(session.SendDate ? "qsKDW_09_bis" : "qsKDW_09"),
             .Percent = {},
-            .Link = cancel,
-            .LinkText = Loc("qsKDW_10")};
+            .LinkText = Loc("qsKDW_10"),
+            .MayCancel = true};
   case RoutingState::Sending:
     if (!session.Problem.empty())
       return {
@@ -93,8 +93,10 @@ TSessionText SessionText(const TRoutingSession &session, const TIni &causes, boo
             .LinkText = Loc("qsKDW_13")};
   }
   case RoutingState::Scheduled:
-    return {
-        .State = session.TimeLeft(), .Percent = session.PercentWaited(), .Link = cancel, .LinkText = Loc("qsKDW_12")};
+    return {.State = session.TimeLeft(),
+            .Percent = session.PercentWaited(),
+            .LinkText = Loc("qsKDW_12"),
+            .MayCancel = !cancel.empty()};
   case RoutingState::NoAnswer:
     return {.State = session.Problem.empty() ? Loc("qsKDW_14") : Replace(session.Problem, "|", " "),
             .Percent = {},

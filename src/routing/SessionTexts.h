@@ -6,8 +6,9 @@
 struct TSessionText {
   std::string State;
   std::optional<int> Percent;           // of a gauge beside it
-  std::string Link = {}, LinkText = {}; // a page for the browser: to cancel the session, or why it was refused
+  std::string Link = {}, LinkText = {}; // a page for the browser: to say whether it leaves, or why it was refused
   bool IsFault = false;
+  bool MayCancel = false; // LinkText names that act, and there is no page
 };
 /// `causes` are the platform's own names for its refusals, in "ModerationRejectCauses.dat": a section for each language,
 /// with texts by number. `allCauses` prefers them to the program's.

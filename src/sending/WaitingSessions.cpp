@@ -12,20 +12,8 @@
 #include <QScopedValueRollback>
 #include <unordered_set>
 
-namespace {
-
-struct TVerdict {
-  RoutingVerdict Verdict = RoutingVerdict::NoAnswer;
-};
-
-} // namespace
-
 TWaitingSessions::TWaitingSessions(TSession &session, TRoutingSessions &routing, TRowlistSource &lists)
     : session_(session), routing_(routing), lists_(lists) {
-  connect(&session.Campaign, &TCampaign::Opened, this, [this] {
-    finding_.Drop();
-    telling_.Drop();
-  });
   connect(&routing, &TRoutingSessions::Lost, this, &TWaitingSessions::Lost);
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (isDirty) return;
@@ -69,8 +57,8 @@ void TWaitingSessions::LookAtPeople() {
   if (session_.Flags.GetAppFlag(AppFlag::Sending) || !TSessionPeople::AreAny(campaign.Folder)) return;
   saved_ = {campaign.Folder, session_.Folders.Blacklists, campaign.Recipients,
             converttoint(campaign.Preferences.PeopleSince) / 1000};
-  comparing_ = session_.Jobs.Start<TVerdict>([saved = saved_](TJob &, TVerdict &) { FindGone(saved); },
-                                             {.OnEnd = [this](TVerdict &) { saved_ = {}; }});
+  comparing_ = session_.Jobs.Start<bool>([saved = saved_](TJob &, bool &) { FindGone(saved); },
+                                         {.OnEnd = [this](bool &) { saved_ = {}; }});
 }
 
 void TWaitingSessions::EndAtOnce() {
@@ -207,21 +195,8 @@ void TWaitingSessions::Withdraw(const TDelayedRoutingID &waiting, const TNext &n
                              Picture::Stopped);
   }
   RememberPlannedSend(session_.Settings, {campaign.Folder, waiting.SendDate, campaign.Preferences.CampaignId});
-  const auto withdraw = [id = waiting.Id](TRoutingPlatform &platform) {
-    return platform.Withdraw(id, TRoutingPlatform::TakeBack::NotBegun, {});
-  };
-  if (const auto platform = routing_.Platform()) {
-    RoutingVerdict verdict = RoutingVerdict::NoAnswer;
-    session_.Ask.RunWithProgress(Loc("qsWaitingSessionWithdraw"), false,
-                                 [&](TProgress &) { verdict = withdraw(*platform); });
+  routing_.Withdraw(waiting.Id, [=, this](RoutingVerdict verdict) {
     QTimer::singleShot(0, this, [=, this] { Withdrawn(waiting, next, verdict); }); // once the save has ended
-    return;
-  }
-  finding_ = routing_.FindPlatform([=, this](const std::shared_ptr<TRoutingPlatform> &platform) {
-    if (!platform) return Withdrawn(waiting, next, RoutingVerdict::NoAnswer);
-    telling_ = session_.Jobs.Start<TVerdict>(
-        [platform, withdraw](TJob &, TVerdict &answer) { answer.Verdict = withdraw(*platform); },
-        {.OnEnd = [=, this](const TVerdict &answer) { Withdrawn(waiting, next, answer.Verdict); }});
   });
 }
 

@@ -59,7 +59,7 @@ private:
   TRoutingSessions &routing_;
   TRowlistSource &lists_;
   TListNow saved_; // what is being compared
-  TJobHandle finding_, telling_, comparing_;
+  TJobHandle comparing_;
   std::set<std::string> answered_; // messages and people about which the person has decided, behind the ids
   bool isAsking_ = false;
 };

@@ -37,9 +37,10 @@ TEST_F(SessionTexts, CostTellsWhatIsLeft) {
 TEST_F(SessionTexts, StatesAndRefusals) {
   const TIni causes("[us]\n3=No way out\n6=Not allowed\n");
   TRoutingSession session{.Id = "A-5", .State = RoutingState::Moderated, .AuthId = "x&y", .Server = "http://s/"};
-  EXPECT_EQ(SessionText(session, causes, true).Link, "http://s/cancelCampaign2?id=A-5&authid=x%26y");
+  EXPECT_TRUE(SessionText(session, causes, true).MayCancel);
   EXPECT_EQ(SessionText(session, causes, true).LinkText, Loc("qsKDW_10"));
-  session.Reason = 8; // interrupted: the same page asks whether it leaves all the same
+  session.Reason = 8; // interrupted: a page asks whether it leaves all the same
+  EXPECT_EQ(SessionText(session, causes, true).Link, "http://s/cancelCampaign2?id=A-5&authid=x%26y");
   EXPECT_EQ(SessionText(session, causes, true).LinkText, Loc("qsKDW_26"));
   session.AuthId.clear();
   EXPECT_TRUE(SessionText(session, causes, true).IsFault);

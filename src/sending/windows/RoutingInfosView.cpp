@@ -8,6 +8,7 @@
 #include "ui/Icons.h"
 #include "ui/ImGauge.h"
 #include "ui/Look.h"
+#include "ui/PostCommand.h"
 #include "ui/ToolRow.h"
 #include "workspace/Workspace.h"
 #include <QHBoxLayout>
@@ -40,7 +41,7 @@ std::string ShownDate(const std::string &date) {
 }
 
 /// What a session is at, with a gauge and a link where there is one.
-QWidget *StateCell(const TSessionText &text, const std::function<void()> &followed) {
+QWidget *StateCell(const TSessionText &text, const std::function<void()> &follow) {
   const auto cell = new QWidget;
   const auto row = new QHBoxLayout(cell);
   row->setContentsMargins(Space::Tight, Space::Tight, Space::Near, Space::Tight);
@@ -62,14 +63,11 @@ QWidget *StateCell(const TSessionText &text, const std::function<void()> &follow
     state->setPalette(palette);
   }
   row->addWidget(state);
-  if (!text.Link.empty()) {
+  if (!text.Link.empty() || text.MayCancel) {
     const auto link = new QToolButton;
     link->setText(QString::fromStdString(text.LinkText));
     link->setToolButtonStyle(Qt::ToolButtonTextOnly);
-    QObject::connect(link, &QToolButton::clicked, link, [address = text.Link, followed] {
-      BrowseUrl(address);
-      followed();
-    });
+    QObject::connect(link, &QToolButton::clicked, link, follow);
     row->addWidget(link);
   }
   row->addStretch();
@@ -171,11 +169,13 @@ void TRoutingInfosView::ShowSession(QTreeWidgetItem &row, const TRoutingSession 
     const QString time = QString::fromStdString(GetScheduledSendDateTime(session.SendDate));
     for (int column = 0; column < Columns; ++column) row.setToolTip(column, time);
   }
-  sessions_->setItemWidget(&row, Caption,
-                           StateCell(SessionText(session, causes_, workspace_.Options.AllRejectCausesInDat), [this] {
-                             looks_ = 30;
-                             followed_.start();
-                           }));
+  const TSessionText text = SessionText(session, causes_, workspace_.Options.AllRejectCausesInDat);
+  sessions_->setItemWidget(&row, Caption, StateCell(text, [this, id = session.Id, page = text.Link] {
+    if (page.empty()) PostCommand(this, "cancel", [this, id] { workspace_.RoutingSessions.Cancel(id); });
+    else BrowseUrl(page);
+    looks_ = 30;
+    followed_.start();
+  }));
 }
 
 /// Each second: only the texts and gauges of scheduled sessions move.

@@ -28,7 +28,7 @@ private:
   void FitStates();
   TWorkspace &workspace_;
   QTreeWidget *sessions_;
-  QTimer followed_; // the platform's page is open in the browser: what is done there is soon seen here
+  QTimer followed_; // a session is canceled, or its page open in the browser: what becomes of it is soon seen
   int looks_ = 0;
   TIni causes_; // of refusals, in the platform's words
   TLanguageObserver language_;

@@ -6,6 +6,8 @@
 #include "campaign/RowAddress.h"
 #include "deliverability/Blacklists.h"
 #include "peers/RawServer.h"
+#include "routing/OpenSessions.h"
+#include "routing/ScriptedPlatform.h"
 #include "sending/SentFlags.h"
 #include "sending/windows/CheckForm.h"
 #include "sending/windows/RoutingInfosView.h"
@@ -30,6 +32,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPushButton>
+#include <QToolButton>
 #include <QTreeWidget>
 #include <filesystem>
 #include <gmock/gmock.h>
@@ -626,4 +629,31 @@ TEST_F(SendPage, ACampaignThatWontLeaveAtItsTimeSaysSoEachSecond) {
   ASSERT_TRUE(WaitUntil([&] { return sessions.Items().size() == 1; }));
   emit sessions.TimeLeftChanged();
   EXPECT_THAT(view.findChild<QLabel *>("state")->text().toStdString(), HasSubstr("Ann (office-1), perhaps others"));
+}
+
+TEST_F(SendPage, ASessionIsCancelledHereAndNotInTheBrowser) {
+  TRawServer server([](TRawServer::TConnection &connection, const std::string &) {
+    connection.Send(TRawServer::Ok("[1-1]\r\nstate=3\r\nauthid=x\r\nrecipients_no=288\r\n"));
+  });
+  const auto platform = std::make_shared<TScriptedPlatform>();
+  TRoutingSessions &sessions = workspace->RoutingSessions;
+  sessions.MakePlatform = [&] { return platform; };
+  workspace->Account.RoutServers = "127.0.0.1:" + std::to_string(server.Port());
+  sessions.AddSession("1-1", IncMinute(TDateTime::Now(), 5));
+  TRoutingInfosView view(*workspace);
+  sessions.SetShown(true);
+  ASSERT_TRUE(WaitUntil([&] { return sessions.Items().size() == 1; }));
+  for (const auto &[verdict, told] :
+       {std::pair(RoutingVerdict::Confirmed, "hasn't confirmed"), {RoutingVerdict::Refused, "(288)"}}) {
+    platform->OnWithdraw = verdict;
+    ask.Asked.clear();
+    ask.Answer(Modal::Yes);
+    QToolButton *const cancel = view.findChild<QTreeWidget *>()->findChild<QToolButton *>();
+    ASSERT_TRUE(cancel);
+    cancel->click();
+    EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
+    EXPECT_THAT(ask.Asked.back(), HasSubstr(told));
+  }
+  EXPECT_THAT(platform->Calls(), testing::ElementsAre("stop 1-1", "stop 1-1"));
+  EXPECT_EQ(TOpenSessions(workspace->Folders.Blacklists).EndOf("1-1"), TOpenSessions::Ended::Stopped);
 }

@@ -915,32 +915,57 @@ TEST_F(PlatformSend, NobodyIsAskedAboutASessionThatIsCancelledAlready) {
   EXPECT_THAT(ask.Asked, IsEmpty());
 }
 
-TEST_F(PlatformSend, WhatWasCancelledJustBeforeTheProgramEndedStaysSoAfterARestore) {
+class CancelledPlan : public PlatformSend {
+protected:
+  CancelledPlan() {
+    MakeList(2);
+    UseRouting(true);
+    EXPECT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
+    EXPECT_TRUE(workspace->Campaigns.SaveCampaign());
+    workspace->RoutingSessions.Ask();
+    EXPECT_TRUE(WaitUntil([&] { return !workspace->RoutingSessions.Items().empty(); }));
+    EXPECT_EQ(service.Run("--backup " + backup), 0);
+  }
+  /// The program ends, and its next start finds a service from before.
+  void ExpectItStaysSoAfterARestore() {
+    workspace.reset();
+    service.Restore(backup);
+    Start();
+    workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
+    ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
+    workspace->Tracking.AskForAccount();
+    TDatabase database(service.Data() + "Service.db");
+    EXPECT_TRUE(WaitUntil([&] { return !database.Prepare("SELECT 1 FROM sessions WHERE stage IN (1, 2, 3, 7)").Run(); },
+                          20'000))
+        << "it would leave at its time";
+  }
   const std::string backup = disk / "service.zip";
-  MakeList(2);
-  UseRouting(true);
-  ASSERT_EQ(Send(false, IncMinute(TDateTime::Now(), 90)), "OK") << testing::PrintToString(ask.Asked);
-  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
-  workspace->RoutingSessions.Ask();
-  ASSERT_TRUE(WaitUntil([&] { return !workspace->RoutingSessions.Items().empty(); }));
-  ASSERT_EQ(service.Run("--backup " + backup), 0);
+};
+
+TEST_F(CancelledPlan, InTheBrowserStaysSoAfterARestore) {
   TRequestHttpParams browser;
   browser.SetAddress(ParseURL(workspace->RoutingSessions.Items().front().CancelUrl()));
   browser.IsGet = false;
   browser.PostData = "x";
   ASSERT_EQ(RequestHttp(browser), 200);
   EXPECT_TRUE(workspace->Sending.MayEnd());
-  workspace.reset();
+  ExpectItStaysSoAfterARestore();
+}
 
-  service.Restore(backup);
-  Start();
-  workspace->Sending.ListsInterval = std::chrono::milliseconds(200);
-  ASSERT_TRUE(workspace->Campaigns.LoadCampaign(Folder()));
-  workspace->Tracking.AskForAccount();
-  TDatabase database(service.Data() + "Service.db");
-  EXPECT_TRUE(
-      WaitUntil([&] { return !database.Prepare("SELECT 1 FROM sessions WHERE stage IN (1, 2, 3, 7)").Run(); }, 20'000))
-      << "it would leave at its time";
+/// However the program ends, and also while its list is being read.
+TEST_F(CancelledPlan, InTheProgramStaysSoAfterARestore) {
+  const std::string id = workspace->RoutingSessions.Items().front().Id;
+  ask.Answer(Modal::No);
+  workspace->RoutingSessions.Cancel(id);
+  EXPECT_THAT(SentFlags(), Each("1"));
+  ask.Answer(Modal::Yes);
+  {
+    const TFlagged reading(workspace->Flags, AppFlag::Loading);
+    workspace->RoutingSessions.Cancel(id);
+  }
+  ExpectItStaysSoAfterARestore();
+  workspace->RoutingSessions.Ask();
+  EXPECT_TRUE(WaitUntil([&] { return SentFlags() == std::vector<std::string>{"", ""}; }));
 }
 
 TEST_F(PlatformSend, ACancelledCampaignFreesItsPeople) {
