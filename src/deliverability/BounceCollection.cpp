@@ -316,7 +316,7 @@ TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails,
   if (people.empty()) return {};
   if (people.size() > shown) names += ", ...";
   const TAct act = ask({.text = LocFormat(areComplaints ? "qsComplaintUnproven" : "qsBounceUnproven", names),
-                        .acts = {"qsBounceAddUnproven"},
+                        .acts = {areComplaints ? "qsComplaintAddUnproven" : "qsBounceAddUnproven"},
                         .leave = "qsBounceLeaveUnproven",
                         .enterLeaves = true});
   return act ? people : TMailFindings();
