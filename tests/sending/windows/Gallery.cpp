@@ -35,6 +35,7 @@ int main(int argc, char **argv) {
     WaitUntil([&] { return sessions.Items().size() == 4; });
     Save(view, folder + "sessions.png");
     sessions.SetShown(false);
+    SaveBoxes(folder + "cancel", 1, [&] { sessions.Cancel("1-1"); });
 
     const TDateTime later = IncMinute(TDateTime::Now(), 90), before = IncMinute(TDateTime::Now(), -90);
     SaveBoxes(folder + "lost", 1, [&] { emit sessions.Lost(later, {}); });
