@@ -69,11 +69,6 @@ std::string TextOf(const std::vector<std::string> &lists) {
   return text;
 }
 
-void AddBlacklists(std::vector<std::string> own, TCampaignPreferences &given, const TSession &session) {
-  std::erase_if(own, [&](const std::string &name) { return !FileExists(session.Folders.Blacklists + name); });
-  Join(given.Blacklists, own);
-}
-
 void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
   preferences.Smtp = from.Server;
   preferences.Language = from.PagesLanguage;
@@ -276,12 +271,20 @@ std::string TSenders::OwnerOfBlacklist(const std::string &list, const std::strin
   return CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(settings.Blacklists, list); });
 }
 
+void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const {
+  auto own = Find(sender);
+  if (!own) return;
+  std::erase_if(own->Blacklists,
+                [&](const std::string &name) { return !FileExists(session_.Folders.Blacklists + name); });
+  Join(campaign.Blacklists, own->Blacklists);
+}
+
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
   if (!IsEmail(sender)) return; // nobody has chosen one yet
   const auto own = Find(sender);
   TCampaignPreferences &given = campaign.Preferences;
-  if (own) AddBlacklists(own->Blacklists, given, session_);
+  GiveBlacklists(sender, given);
   if (own && (TrimView(given.Smtp.Server).empty() || !OwnerOf(given.Smtp, sender).empty())) {
     given.Smtp = own->Server;
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
@@ -329,10 +332,9 @@ void FollowSender(TSession &session, const std::string &former) {
   follow(&TSenderSettings::PagesLanguage);
   follow(&TSenderSettings::PagesTheme);
   THeaderInfos header = campaign.Content.HeaderInfos;
-  const auto own = TSenders(session).Find(campaign.Content.HeaderInfos.FromMail);
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     Put(now, header, settings);
-    if (own) AddBlacklists(own->Blacklists, settings, session);
+    TSenders(session).GiveBlacklists(campaign.Content.HeaderInfos.FromMail, settings);
   });
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
 }
