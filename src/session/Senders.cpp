@@ -85,15 +85,13 @@ bool IsSameLogin(const TSmtpSetup &one, const TSmtpSetup &other) {
          one.UserName == other.UserName;
 }
 
-bool IsOfOneDomain(std::string_view one, std::string_view other) {
-  return EqualNoCase(EmailDomain(one), EmailDomain(other));
-}
+bool AreOfOneCompany(std::string_view one, std::string_view other) { return CompanyOf(one) == CompanyOf(other); }
 
 /// For a sender who never sent anything: what the former one had, without what was his alone.
 TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former, const std::string &address) {
-  const bool isColleague = IsOfOneDomain(former, address);
+  const bool isColleague = AreOfOneCompany(former, address);
   const auto isFormers = [&](std::string_view mail) {
-    return EqualNoCase(TrimView(mail), former) || (!isColleague && IsOfOneDomain(mail, former));
+    return EqualNoCase(TrimView(mail), former) || (!isColleague && AreOfOneCompany(mail, former));
   };
   for (const auto &[name, mail] : {std::pair(SenderPart::AnswersName, SenderPart::Answers),
                                    {SenderPart::CopiesName, SenderPart::Copies},
@@ -252,7 +250,7 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
   for (const std::string &key : session_.Settings.Names(allSenders)) {
     const std::string other = HTTPDecode(key);
     if (const auto settings = Find(other); !settings || !uses(*settings)) continue;
-    if (IsOfOneDomain(other, sender)) return "";
+    if (AreOfOneCompany(other, sender)) return "";
     owner = other;
   }
   return owner;
@@ -291,10 +289,10 @@ void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   }
   std::string &bounces = given.Smtp.Sender;
   const bool isLogin = EqualNoCase(bounces, given.Smtp.UserName); // some servers take no other
-  if (!OwnerOf(SenderPart::Bounces, bounces, sender).empty() || !(isLogin || IsOfOneDomain(bounces, sender)))
+  if (!OwnerOf(SenderPart::Bounces, bounces, sender).empty() || !(isLogin || AreOfOneCompany(bounces, sender)))
     bounces = own ? (*own)[SenderPart::Bounces] : "";
   std::string &contact = given.Tracking.UnsubscribeAdmin;
-  if (!IsOfOneDomain(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
+  if (!AreOfOneCompany(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
 }
 
 void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
