@@ -5,6 +5,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "shared/Charsets.h"
 #include "shared/EachAtOnce.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
