@@ -79,14 +79,19 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
     });
   }
   if (people.empty()) return {};
+  std::set<std::string> all = people; // with their other addresses
   std::optional<std::set<std::string>> returned;
-  for (const auto &[former, address] : MovedPeople(session.Folders.Blacklists)) { // the newer list has another one
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
-    if (!people.contains(former) || campaign.Reached.Has(key)) continue;
+  const auto reachAt = [&](const std::string &other, const std::string &reached) {
+    if (!people.contains(reached) || campaign.Reached.Has(other)) return;
     if (!returned) returned = ReturnedFrom(session, records);
-    if (!returned->contains(former)) people.insert(key);
+    if (!returned->contains(reached)) all.insert(other);
+  };
+  for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    reachAt(key, former); // the list is newer than that of the other campaign
+    reachAt(former, key); // or older
   }
-  return {people.begin(), people.end()};
+  return {all.begin(), all.end()};
 }
 
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {
