@@ -261,6 +261,26 @@ TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"background-color: red;mso-padding-alt:14px 28px\">"));
 }
 
+/// The engine copies them together with the colour of the section that they stand in.
+TEST_F(TEditorTest, CopiedButtonsAndWordsKeepTheirGroundInAnotherPage) {
+  const std::string letter =
+      "<a href=\"https://e.org/\" style=\"background-color: rgb(0, 170, 102); color: #fff; padding: 9px\">Buy</a> now, "
+      "<span style=\"background-color: yellow\">today</span> or later";
+  for (const std::string section : {"", " style=\"background-color: rgb(200, 220, 255)\""}) {
+    Show("<div" + section + "><p>" + letter + "</p><p>end</p></div>");
+    Eval("getSelection().selectAllChildren(document.querySelector('div'))");
+    QApplication::clipboard()->clear();
+    editor.CopyToClipboard();
+    ASSERT_TRUE(WaitUntil([&] { return QApplication::clipboard()->text().contains("later"); }));
+    Show("<p>other</p>");
+    GoTo("other", Behind);
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true);
+    EXPECT_THAT(Edited(), testing::AllOf(testing::ContainsRegex("background-color: rgb\\(0, 170, 102\\)[^>]*>Buy"),
+                                         testing::ContainsRegex("background-color: yellow[^>]*>today"),
+                                         testing::Not(testing::HasSubstr("rgb(200, 220, 255)"))));
+  }
+}
+
 TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
   const auto isArial = [&](const char *word) {
     GoTo(word);

@@ -468,8 +468,8 @@
     if (!selection().rangeCount) return;
     section = sectionOf(editor.blockOf(selection().getRangeAt(0).commonAncestorContainer));
   };
-  const withoutSection = e => {
-    if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || (section && e.style.backgroundColor !== section)) return;
+  const withoutSection = (e, color) => {
+    if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || e.style.backgroundColor !== color) return;
     e.style.removeProperty('background-color');
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
@@ -487,7 +487,7 @@
   document.addEventListener('input', event => {
     if (event.inputType !== 'insertFromDrop' || !selection().rangeCount) return;
     const range = selection().getRangeAt(0);
-    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
+    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e, section);
   }, true);
   // Elsewhere there was room for it.
   const fitted = e => {
@@ -665,7 +665,7 @@
     InsertHTML: html => into(html),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
-    InsertFragment: (html, styles, isOwn) => {
+    InsertFragment: (html, styles, isOwn, copiedSection) => {
       const fragment = document.createElement('template'), sheet = new CSSStyleSheet();
       fragment.innerHTML = html;
       if (styles) sheet.replaceSync(styles);
@@ -677,7 +677,7 @@
       }
       for (const row of fragment.content.querySelectorAll('tr.field-4a7')) row.replaceWith(editor.rowOfField(row.textContent));
       for (const e of fragment.content.querySelectorAll('[style]')) {
-        if (isOwn) withoutSection(e), asWide(e);
+        if (isOwn) withoutSection(e, copiedSection), asWide(e);
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
@@ -844,7 +844,7 @@
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
   // The engine copies addresses as it reads them: "{Site}" is none for it, and others look different afterwards.
   const written = () => Object.fromEntries([...document.links].map(link => [link.href, link.getAttribute('href')]));
-  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', written()), true);
+  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', {links: written(), section}), true);
   let dragged = {};
   document.addEventListener('dragstart', () => { dragged = written(); }, true);
   document.addEventListener('input', event => {
