@@ -307,6 +307,27 @@ TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
   EXPECT_TRUE(isArial("below")) << Edited();
 }
 
+TEST_F(TEditorTest, WhatIsPastedFirstBeginsALetterLikeOthers) {
+  editor.AddScript(":/surface/firstletter.js");
+  QMimeData text, words, table;
+  text.setText("one\ntwo");
+  words.setHtml("<b>one</b> two");
+  table.setHtml("<style>table, td { font-family: 'Liberation Sans'; font-size: x-small }</style>\n<table>\n<tr>"
+                "<td><font face='Liberation Serif'>Bread</font></td></tr>\n</table>\n");
+  for (const char *letter :
+       {"", "<div style=\"font-family: Arial, Helvetica, sans-serif; font-size: 15px\">Prices</div>"})
+    for (const QMimeData *data : {&text, &words, &table}) {
+      Show(letter);
+      if (*letter) GoTo("Prices", Behind), Press(Qt::Key_Return);
+      PasteInto(editor, *data, TIncludedPictures(""), false);
+      Type("below");
+      GoTo("below");
+      EXPECT_EQ(Eval("getComputedStyle(getSelection().anchorNode.parentElement).font").toString().toStdString(),
+                "15px Arial, Helvetica, sans-serif")
+          << Edited();
+    }
+}
+
 TEST_F(TEditorTest, BehindAPictureOrALineOneGoesOnInTheSameFont) {
   const auto looks = [&] {
     GoTo("below");

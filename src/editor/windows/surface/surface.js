@@ -284,11 +284,16 @@
   // By keyboard nobody would leave a table that ends the message.
   editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
   function beginLine(holder, next) {
-    // As the text nearby on the same colour: that of a button would be white on white. Lines of the letter come first, since a
+    // As the text above on the same colour: that of a button would be white on white. Lines of the letter come first, since a
     // table from a spreadsheet has a font of its own.
-    const section = sectionOf(holder), texts = textsOf(holder).filter(text => sectionOf(text.parentElement) === section);
+    const section = sectionOf(holder), room = holder.closest('td,th,body'), above = document.createRange();
+    above.setStart(room, 0);
+    next ? above.setEndBefore(next) : above.setEnd(holder, holder.childNodes.length);
+    const texts = textsOf(room).filter(text => sectionOf(text.parentElement) === section);
     const isLine = text => isSeen(text) && text.parentElement.closest('table,a,h1,h2,h3') === holder.closest('table');
-    const nearby = texts.filter(isLine).at(-1) || texts.at(-1);
+    const isAbove = text => above.intersectsNode(text);
+    const nearby = texts.filter(text => isAbove(text) && isLine(text)).at(-1) || texts.find(isLine) ||
+      (parseFloat(holder.style.fontSize) ? null : texts.filter(isAbove).at(-1));
     const looks = getComputedStyle(nearby?.parentElement || holder), line = document.createElement('div');
     line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
@@ -588,8 +593,9 @@
     for (const name of ['font-family', 'font-size', 'color'])
       if (own.getPropertyValue(name) !== font.getPropertyValue(name)) line.style.setProperty(name, font.getPropertyValue(name));
   }
-  const into = (html, isPage) => editor.step(() => {
+  const into = (html, isPage, isOwn) => editor.step(() => {
     emptyIfAll(!isPage) || endWithText();
+    if (!isOwn) editor.beginText?.();
     beginBelow();
     openLine();
     keepFont();
@@ -657,6 +663,7 @@
         return selection().collapseToEnd();
       }
       emptyIfAll(true) || endWithText();
+      if (value) editor.beginText?.();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null, points = editor.touchedPoints();
       if (link) writeOver(link, value);
       else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
@@ -684,7 +691,7 @@
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       const before = new Set(document.querySelectorAll('td'));
       editor.step(() => {
-        keepReadable(() => into(fragment.innerHTML, true)); // which brings its own looks
+        keepReadable(() => into(fragment.innerHTML, true, isOwn)); // which brings its own looks
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
       });
     },
