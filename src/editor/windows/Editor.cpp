@@ -186,7 +186,7 @@ void Editor::ChangeSource(std::string html) {
   };
   const auto map = std::make_shared<TSourceMap>(html);
   if (!ready_ || !map_) return SetSource(std::move(html));
-  after_.clear();
+  KeepUndone();
   if (beginning(*map) != beginning(*map_)) {
     before_.push_back(taken_);
     return ShowSource(std::move(html));
@@ -283,6 +283,12 @@ void Editor::Step(const char *command, TSources &from, TSources &to) {
   });
 }
 
+/// One of these sources may hold all that was written: a letter that is typed now must not take it away for good.
+void Editor::KeepUndone() {
+  before_.insert(before_.end(), after_.rbegin(), after_.rend());
+  after_.clear();
+}
+
 void Editor::Ask(const QString &script, std::function<void(const QVariant &)> then) {
   if (!ready_) return waiting_.push_back([this, script, then = std::move(then)] { Ask(script, then); });
   page_->runJavaScript(script, QWebEngineScript::ApplicationWorld,
@@ -321,7 +327,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     moved_.start();
   } else if (kind == "edited") {
     ++edits_;
-    after_.clear();
+    KeepUndone();
     if (!pause_.isActive()) typing_.start();
     if (!pause_.isActive() || typing_.elapsed() < LongestTyping) pause_.start();
     if (!std::exchange(modified_, true)) emit ModifiedChanged();

@@ -254,6 +254,7 @@ private:
   using TSources = std::vector<std::string>;
   TSources before_, after_;
   void Step(const char *command, TSources &from, TSources &to);
+  void KeepUndone();
   void ShowSource(std::string html);
   std::string taken_;            // the last source, which nothing older may replace
   int asked_ = 0, answered_ = 0; // for sources, by number: the answers may overtake each other

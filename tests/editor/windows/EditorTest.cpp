@@ -977,6 +977,10 @@ TEST_F(TEditorTest, APageOfAnotherKindCanBeTakenBack) {
   GoTo("text", Behind);
   Type("Y");
   EXPECT_TRUE(shows("<p>textY</p>", true, false));
+  editor.Undo();
+  EXPECT_TRUE(shows(first, true, true));
+  editor.Undo();
+  EXPECT_TRUE(shows("<!DOCTYPE html>\n<p>pageX</p>", true, true)) << "a letter took nothing away for good";
 }
 
 /// Columns share their table anew when one of them is asked for more.
