@@ -66,13 +66,15 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
-  const std::string message = DigestOfMessage(session);
+  const std::vector<std::string> message{DigestOfMessage(session), FormerDigestOfMessage(session)};
   std::set<std::string> people; // whoever copies a campaign may forget to write the new text
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
+  std::vector<std::string> records;
+  for (const std::string &digest : message)
+    std::ranges::move(RecordsWithMessage(session.Folders.Campaigns, digest), std::back_inserter(records));
   for (const std::string &id : records) {
     if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
-    record.Follow({message});
+    record.Follow(message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
       if (!campaign.Reached.Has(key)) people.emplace(key);
