@@ -24,8 +24,9 @@ struct TArchiving {
   std::string Folder; // of the campaign; not the open one while it has changes
   std::string Archive;
   std::map<std::string, std::string> Told =
-      {};               // files for whoever opens it, which the campaign here hasn't: name, content
-  bool Replace = false; // an archive of that name
+      {};                      // files for whoever opens it, which the campaign here hasn't: name, content
+  bool Replace = false;        // an archive of that name
+  bool TellsWhoSaysNo = false; // also of a list that somebody else has given
   CompressionMethod Method = CompressionMethod::Deflate;
   std::string OwnData = {}; // the person's, which keep the password of the mail server
   std::string Texts = {};   // the folder of the texts for some that all campaigns share

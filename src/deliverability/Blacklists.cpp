@@ -16,7 +16,6 @@
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
 #include "recipients/SeenPeople.h"
-#include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/Emails.h"
@@ -222,6 +221,13 @@ TRow TBlacklists::Paste(TList &list, const TRow &before, const std::string &text
 void TBlacklists::Refresh(TList &list) {
   list.Shown.Refresh();
   emit Changed();
+}
+
+TAct TBlacklists::AskWhichToDelete(int marked) {
+  return AskAct(session_.Ask, {.text = LocFormat("qsDeleteWhichEntries", marked),
+                               .caption = Loc("qsDialogCaptionAttention"),
+                               .acts = {"qsDeleteMarked", "qsDeleteChosen"},
+                               .enterLeaves = true});
 }
 
 bool TBlacklists::MayDelete(int entries) {

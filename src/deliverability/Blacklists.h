@@ -16,6 +16,7 @@
 #include "exchange/sheets/ListSources.h"
 #include "recipients/Recipients.h"
 #include "session/Session.h"
+#include "shared/Acts.h"
 #include <QObject>
 #include <QTimer>
 
@@ -92,6 +93,8 @@ public:
   TRow Paste(TList &list, const TRow &before, const std::string &text);
   /// After rows were changed.
   void Refresh(TList &list);
+  /// Some rows are ticked and another one is chosen: "qsDeleteMarked" or "qsDeleteChosen".
+  TAct AskWhichToDelete(int marked);
   /// Asks when these are more than people see at once: one key may do it.
   bool MayDelete(int entries);
 

@@ -227,14 +227,14 @@ private:
 
   bool WentTo(const std::string &address, const TReturnedMailResult &mail) const {
     const std::string key = lowercaseStringToMd5(address);
-    return !address.empty() && std::ranges::any_of(mail.MessageIds, [&](const std::string &id) {
-      return IsProven(id, companyKey_, key);
-    });
+    return !address.empty() &&
+           std::ranges::any_of(mail.MessageIds, [&](const std::string &id) { return IsProven(id, companyKey_, key); });
   }
 
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     Wish wish = WantsNoMore(mail);
-    constexpr size_t few = 600; // letters; nobody can list all words by which people say it, and some have long signatures
+    constexpr size_t few =
+        600; // letters; nobody can list all words by which people say it, and some have long signatures
     if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
       wish = std::max(wish, Wish::Perhaps);
     if (wish == Wish::None) return;
@@ -316,7 +316,7 @@ TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails,
   if (people.empty()) return {};
   if (people.size() > shown) names += ", ...";
   const TAct act = ask({.text = LocFormat(areComplaints ? "qsComplaintUnproven" : "qsBounceUnproven", names),
-                        .acts = {"qsBounceAddUnproven"},
+                        .acts = {areComplaints ? "qsComplaintAddUnproven" : "qsBounceAddUnproven"},
                         .leave = "qsBounceLeaveUnproven",
                         .enterLeaves = true});
   return act ? people : TMailFindings();

@@ -14,24 +14,10 @@
 
 namespace {
 
-constexpr std::array<std::string_view, 18> VariableNames = {"date",
-                                                            "day",
-                                                            "month",
-                                                            "year",
-                                                            "dayname",
-                                                            "monthname",
-                                                            "message-id",
-                                                            "message-proof",
-                                                            "webcopydatanum",
-                                                            "webcopykey",
-                                                            "calclng",
-                                                            "list-unsubscribe",
-                                                            "campaignname",
-                                                            "time",
-                                                            "routingid",
-                                                            "timehms",
-                                                            "dateymd",
-                                                            "recipientcount"};
+constexpr std::array<std::string_view, 18> VariableNames = {
+    "date",         "day",           "month",          "year",       "dayname", "monthname",
+    "message-id",   "message-proof", "webcopydatanum", "webcopykey", "calclng", "list-unsubscribe",
+    "campaignname", "time",          "routingid",      "timehms",    "dateymd", "recipientcount"};
 
 /// What only Outlook reads: the page between "<!--[if mso]>" and "<![endif]-->".
 std::string_view PageInComment(std::string_view comment) {

@@ -5,6 +5,7 @@
 #include "message/ContentPictures.h"
 #include "message/LinkPlaces.h"
 #include "message/LocalAddresses.h"
+#include "message/MergeFields.h"
 #include "message/MessageWriter.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
@@ -67,7 +68,10 @@ bool UnsubscribesByPost(const TMessageSnapshot &campaign) {
 std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   const TTrackingInfos &tracking = campaign.Tracking;
   if (tracking.UsbKind == UnsubscribeKind::None || tracking.UsbAdmin.empty()) return "";
-  return "<" + MailOfReader(MailToUnsubscribe(tracking.UsbAdmin), "&") + ">";
+  const std::string mail = MailToUnsubscribe(tracking.UsbAdmin);
+  const bool isOfReader = std::ranges::any_of( // else one message may serve a hundred people
+      campaign.HeaderLines, [&](const auto &line) { return !MergeFieldsOf(line.second, campaign).empty(); });
+  return "<" + (isOfReader ? MailOfReader(mail, "&") : mail) + ">";
 }
 
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else

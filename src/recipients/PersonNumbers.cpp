@@ -19,7 +19,8 @@ enum class Numbers { Others, People, Unknown };
 /// a person.
 Numbers WhatIsNumbered(std::string_view column) {
   std::string name;
-  for (const char letter : FoldText(Replace(Replace(std::string(column), "°", "r"), "º", "r"))) // "N° client"
+  const std::string written = Replace(Replace(Replace(std::string(column), "°", "r"), "º", "r"), "#", "nr");
+  for (const char letter : FoldText(written)) // "N° client", "Customer #"
     if (std::isalnum(static_cast<unsigned char>(letter))) name += letter;
   const auto has = [&](std::initializer_list<std::string_view> words, const auto &is) {
     return std::ranges::any_of(words, is);
@@ -30,14 +31,15 @@ Numbers WhatIsNumbered(std::string_view column) {
       has({"tel", "fax", "phone", "mobil", "handy", "post", "plz", "zip", "country"}, isPart))
     return Numbers::Others;
   if (has({"id", "uid", "uuid", "guid", "account", "matricule"}, isAll)) return Numbers::People;
-  const bool isOfPeople =
-      has({"kunde",       "kd",       "client",  "cust",    "mitglied",   "member",  "membre",
-           "miembro",     "adherent", "socio",   "abonn",   "subscriber", "user",    "benutzer",
-           "utilisateur", "usuario",  "contact", "kontakt", "person",     "account", "konto"},
-          isPart) &&
-      (has({"id", "nr", "no", "nummer", "number", "num", "numero", "key", "code", "codigo", "ref"},
-           [&](std::string_view word) { return name.ends_with(word); }) ||
-       has({"id", "nr", "num", "code", "codigo"}, [&](std::string_view word) { return name.starts_with(word); }));
+  const bool isOfPeople = has({"kunde",       "kd",       "client",  "cust",    "mitglied",   "member",  "membre",
+                               "miembro",     "adherent", "socio",   "abonn",   "subscriber", "user",    "benutzer",
+                               "utilisateur", "usuario",  "contact", "kontakt", "person",     "account", "konto"},
+                              isPart) &&
+                          (has({"id", "nr", "no", "nummer", "number", "num", "numero", "key", "code", "codigo", "ref"},
+                               [&](std::string_view word) { return name.ends_with(word); }) ||
+                           has({"id", "nr", "num", "code", "codigo", "ref"},
+                               [&](std::string_view word) { return name.starts_with(word); }) ||
+                           has({"noclient", "nocliente", "noadherent", "nomembre", "nosocio"}, isAll));
   return isOfPeople ? Numbers::People : Numbers::Unknown;
 }
 

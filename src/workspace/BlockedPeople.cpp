@@ -25,6 +25,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
+#include "workspace/KnownCampaigns.h"
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
@@ -117,13 +118,29 @@ void AddBlocked(const std::string &campaignFolder, const std::string &added) {
 
 } // namespace
 
+static bool IsAsGiven(const std::string &campaignFolder, const std::vector<std::string> &people) {
+  const auto given = ReadFileIfExists(campaignFolder + std::string(GivenPeopleFile));
+  return given && AreAllNamed(people, *given);
+}
+
+std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder, const std::string &blacklistsFolder,
+                                              const std::string &ownData) {
+  if (!FileExists(campaignFolder + std::string(GivenPeopleFile)) || !IsKnownCampaign(campaignFolder, ownData) ||
+      WasSentAtAll(campaignFolder, ownData))
+    return {};
+  std::vector<std::string> people = RecipientsOf(campaignFolder);
+  if (!IsAsGiven(campaignFolder, people)) return {};
+  const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
+  std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
+  return people;
+}
+
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent) {
   const std::string sender = SenderOf(campaignFolder);
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
   if (WhomTheyBlock(own, sender) == BlockedFor::Others) own.clear();
   std::vector<std::string> people = RecipientsOf(campaignFolder);
-  const auto given = ReadFileIfExists(campaignFolder + std::string(GivenPeopleFile));
-  if (given && !wasSent && AreAllNamed(people, *given)) return WithOwnBlockedElsewhere("", own);
+  if (!wasSent && IsAsGiven(campaignFolder, people)) return WithOwnBlockedElsewhere("", own);
   const auto lists =
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });

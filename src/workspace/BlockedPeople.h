@@ -11,6 +11,10 @@ class TWorkspace;
 /// What the campaign's archive says of them: the campaign's own recipients alone. `wasSent`: from here. Throws ETovarelle when the
 /// lists can't be read.
 std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &blacklistsFolder, bool wasSent);
+/// Those whom it doesn't name: a stranger who has given the whole list could learn who of it has to do with this company. But the
+/// giver may be a customer or an agency, and about to send.
+std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder, const std::string &blacklistsFolder,
+                                              const std::string &ownData);
 /// The campaign comes from elsewhere: notes whom it brings, unless one with its record was here before. `place`: the folder that it
 /// gets.
 void NoteGivenPeople(const std::string &campaignFolder, const std::string &place, const std::string &ownData);

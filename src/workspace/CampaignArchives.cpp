@@ -247,7 +247,9 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
       IsKnownCampaign(what.Folder, places.ApplicationData); // else a person is asked when it comes back
   const bool wasSent = WasSentAtAll(what.Folder, places.ApplicationData);
   const bool isOfOthers = !isKnown || (FileExists(what.Folder + CampaignFile::SentElsewhere) && !wasSent);
-  if (isKnown) what.Told[std::string(BlockedElsewhereFile)] = WhoSaysNoTo(what.Folder, places.Blacklists, wasSent);
+  if (isKnown)
+    what.Told[std::string(BlockedElsewhereFile)] =
+        WhoSaysNoTo(what.Folder, places.Blacklists, wasSent || what.TellsWhoSaysNo);
   TellWhomItReached(what.Folder);
   if (!isOfOthers && !what.Texts.empty()) KeepTextsOfOld(what.Folder, what.Texts);
   const TReferences shown = ShownTexts(what.Folder);
@@ -276,7 +278,7 @@ bool TCampaignArchives::ArchiveInLot(const std::vector<std::string> &names) {
   if (std::none_of(batch.begin(), batch.end(),
                    [](const auto &entry) { return entry.State == TArchiveInfo::State::ToArchive; }))
     return false;
-  if (!HearWhoSaysNo(batch)) return false;
+  if (!HearWhoSaysNo(batch) || !AskWhetherToTell(batch)) return false;
   w_.Campaign.LetGo(); // it may be among them
   CreateArchives(batch);
   bool openWent = false;
@@ -395,6 +397,28 @@ bool TCampaignArchives::HearWhoSaysNo(std::vector<TArchiveInfo> &batch) const {
   return true;
 }
 
+/// False when the person gives up.
+bool TCampaignArchives::AskWhetherToTell(std::vector<TArchiveInfo> &batch) const {
+  for (TArchiveInfo &entry : batch) {
+    if (entry.State != TArchiveInfo::State::ToArchive) continue;
+    std::vector<std::string> people;
+    try {
+      people = WhoIsHiddenFromGiver(w_.Folders.Campaigns + entry.CampaignName + "/", w_.Folders.Blacklists,
+                                    w_.Folders.ApplicationData());
+    } catch (const ETovarelle &) { // archiving it tells why
+    }
+    if (people.empty()) continue;
+    const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsArchiveHidesNo", entry.CampaignName,
+                                                       static_cast<int>(people.size()), FirstOf(people)),
+                                     .caption = Loc("qsArchiveTitle"),
+                                     .acts = {"qsArchiveTellNo", "qsArchiveHideNo"},
+                                     .enterLeaves = true});
+    if (!act) return false;
+    entry.TellsWhoSaysNo = act == "qsArchiveTellNo";
+  }
+  return true;
+}
+
 void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
   const CompressionMethod method = GetCompressionMethod(w_.Folders.ApplicationData());
   w_.Ask.RunWithProgress(
@@ -412,6 +436,7 @@ void TCampaignArchives::CreateArchives(std::vector<TArchiveInfo> &batch) const {
             PutIntoArchive({.Folder = campaigns + entry.CampaignName + "/",
                             .Archive = entry.ArchivePath,
                             .Replace = entry.Replace,
+                            .TellsWhoSaysNo = entry.TellsWhoSaysNo,
                             .Method = method,
                             .OwnData = places.ApplicationData,
                             .Texts = texts},

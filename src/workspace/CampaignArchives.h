@@ -21,7 +21,7 @@ void PutIntoArchive(TArchiving what, const TMergePlaces &places, TProgress &prog
 struct TArchiveInfo {
   enum class State { ToArchive, Archived, Canceled };
   std::string CampaignName, ArchivePath;
-  bool Replace = false;
+  bool Replace = false, TellsWhoSaysNo = false;
   State State = State::ToArchive;
   std::string Problem; // why it stayed, or what the archive lacks
 };
@@ -55,6 +55,7 @@ private:
   bool SaveBeforeArchiving(const std::string &name) const;
   bool ChooseArchive(TArchiveInfo &entry, const std::vector<TArchiveInfo> &others) const;
   bool HearWhoSaysNo(std::vector<TArchiveInfo> &batch) const;
+  bool AskWhetherToTell(std::vector<TArchiveInfo> &batch) const;
   void CreateArchives(std::vector<TArchiveInfo> &batch) const;
   std::string AskTarget(const std::string &archive) const;
   TWorkspace &w_;

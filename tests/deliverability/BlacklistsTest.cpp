@@ -754,6 +754,7 @@ TEST_F(Blacklists, WhoSaysNoInAColumnOfTheListIsAskedAbout) {
                                     {"Email subscriber status", "Unsubscribed", "Subscribed", "ann"},
                                     {"Status", "aktiv", "abgemeldet", "ben"},
                                     {"Status", "no", "yes", ""},
+                                    {"Received promo code", "no", "yes", ""},
                                     {"Accepts SMS Marketing", "no", "yes", ""},
                                     {"Bewerbung", "nein", "ja", ""},
                                     {"Member", "no", "yes", ""}}) {

@@ -218,7 +218,7 @@ TEST_F(BounceCollection, WhatAPersonMayHaveWrittenIsKept) {
 }
 
 TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
-  const std::string signature = "\r\n\r\nEmil Klein\r\nKlein & Co, 12 Long Street\r\n" + std::string(500, 'x'),
+  const std::string signature = "\r\n\r\nEmil Klein\r\nKlein & Co, 12 Long Street\r\n" + std::string(700, 'x'),
                     name = "\r\n\r\nEmil Klein",
                     news = "\r\n\r\nFrom: Shop <news@shop.example>\r\nSent: Monday, August 5, 2026\r\nTo: Emil\r\n"
                            "Subject: News\r\n\r\nHello,\r\nour news. " +
@@ -357,6 +357,9 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("6.eml", "ivy@c.example", "Re: Autumn news", "Thank you!\r\n\r\nOn 5 Aug. the shop wrote:\r\n> Unsubscribe");
   add("10.eml", "loyal@c.example", "Re: Unsubscribe?", "No, please go on! I love it.");
   add("11.eml", "weary@c.example", "[EXTERN] AW: Unsubscribe?", "Yes please");
+  add("12.eml", "family@c.example", "Unsubscribe",
+      Replace(Loc("qsUSBMailtoBody"), "{email}", "kim@work.example") + " (" + Trim(MessageIdFor("kim@work.example")) +
+          ")");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
@@ -366,8 +369,9 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   LoadList(list, disk / "lists/" + ListName::DefaultEmails);
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
-  EXPECT_THAT(blocked,
-              UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example"));
+  EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example",
+                                            "kim@work.example"))
+      << "her mail program writes from another address, and the mail proves whom it is about";
   EXPECT_THAT(Asked(TClaim::Answered),
               UnorderedElementsAre("ivy@c.example: Thank you!",
                                    "anna@c.example: Please tell me. (How do I unsubscribe?)",

@@ -2,6 +2,9 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "engine/blocks/BlockDecode.h"
+#include "message/LinkPlaces.h"
+#include "shared/Ciphers.h"
+#include "shared/MessageProofs.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
 #include "support/TestFolders.h"
@@ -516,6 +519,24 @@ TEST(MsgBuilder, UnsubscribingByMailWhenLinksAreNotFollowed) {
   campaign.Html = "<a href=\"http://YourUnsubscribeLink/\">x</a>";
   EXPECT_THAT(Build(campaign, Zoe),
               ContainsRegex("<a href=\"mailto:adm@x.fr.subject=[^ \"]+&amp;body=[^ \"]+\">x</a></HTML>"));
+}
+
+/// Mail programs write from any address that their person has.
+TEST(MsgBuilder, TheMailToUnsubscribeProvesWhoseItIs) {
+  auto campaign = Campaign();
+  campaign.HasHtml = campaign.EightBitBodies = true;
+  campaign.Purpose = BuildPurpose::Send;
+  campaign.CompanyKey = "key";
+  campaign.Tracking = {.Active = false, .UsbAdmin = "adm@x.fr"};
+  campaign.Html = "<a href=\"" + MailToUnsubscribe("adm@x.fr") + "\">x</a>";
+  const std::string message = Build(campaign, Zoe);
+  const size_t link = message.find("<a href=\"mailto:adm@x.fr");
+  ASSERT_NE(link, message.npos);
+  for (const std::string &place : {message.substr(0, message.find("\r\n\r\n")), message.substr(link)}) {
+    const std::vector<std::string> ids = QuotedMessageIds(place.substr(place.find("mailto:")));
+    ASSERT_FALSE(ids.empty());
+    EXPECT_TRUE(IsProven(ids[0], "key", lowercaseStringToMd5("zoe@x.fr")));
+  }
 }
 
 TEST(MsgBuilder, TheTextVersionUnsubscribesByTheLinkOfTheHtml) {

@@ -444,18 +444,17 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
 }
 
 /// He would learn who of it has to do with this company. What the company adds is its own, and its agency has to know.
-TEST_F(AForeignCampaignSays, NothingWhenItGoesBackOfWhoOfAStrangersListSaysNo) {
+TEST_F(AForeignCampaignSays, WhoOfItsListSaysNoWhenItGoesBackOnlyAfterAQuestion) {
   MakeCampaign();
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
   const std::string anna = "anna@customer.example";
   AddToBlacklist(workspace->Folders.Blacklists + ListName::DefaultEmails, {anna});
   constexpr struct {
-    bool IsSent, IsCopied, IsLengthened, Tells;
-  } rows[] = {{false, false, false, false},
-              {false, true, false, false},
-              {false, true, true, true},
-              {true, false, false, true},
-              {true, true, false, true}};
+    bool IsSent, IsCopied, IsLengthened, Asks, Tells;
+  } rows[] = {{false, false, false, true, false}, {false, true, false, true, false},
+              {false, true, false, true, true}, // who has given it is a customer
+              {false, true, true, false, true},   {true, false, false, false, true},
+              {true, true, false, false, true}};
   for (const auto &row : rows) {
     std::string name = "Given" + std::to_string(++made);
     CopyTree(Folder("Gift"), Folder(name));
@@ -471,7 +470,9 @@ TEST_F(AForeignCampaignSays, NothingWhenItGoesBackOfWhoOfAStrangersListSaysNo) {
     ASSERT_TRUE(Campaigns().SaveCampaign());
     ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Own")));
     ask.Answer(Modal::Yes);
+    if (row.Asks) ask.Answer(row.Tells ? Modal::Yes : Modal::No);
     ASSERT_TRUE(TCampaignArchives(*workspace).ArchiveInLot({name}));
+    EXPECT_EQ(ask.Asked.back().find(anna) != std::string::npos, row.Asks) << name;
     const std::string told = ReadFromArchive(workspace->Folders.Archives + name + ".tvz", "Recipients/Blocked.txt");
     EXPECT_EQ(BlockedElsewhere({&anna, 1}, told).size(), row.Tells) << name;
   }

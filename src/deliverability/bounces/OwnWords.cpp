@@ -29,7 +29,7 @@ std::string ShownText(const TParsedMsg &msg) {
   std::string html = WithMarkedQuotes(msg.HtmlText);
   const auto page = std::make_unique<THtmlContext>(ReturnedMail);
   LsHtmlparse(TBlock(html), *page, nullptr);
-  return page->Text.Str();
+  return Replace(Replace(page->Text.Str(), "!%CID%!", ""), "!%IMG%!", ""); // a logo below the name
 }
 
 /// How mail programs name the fields of the mail that is answered.

@@ -39,10 +39,11 @@ Column MeaningOf(const std::string &caption) {
                              states[] = {"status", "statut", "estado", "subscri", "suscri", "abonn", "abonnement"},
                              acts[] = {"accept", "acept",     "consent", "permi",   "allow",
                                        "agree",  "receive",   "recoit",  "recibe",  "erhalt",
-                                       "erlaub", "einwillig", "zustimm", "autoris", "autoriz"};
+                                       "erlaub", "einwillig", "zustimm", "autoris", "autoriz"},
+                             past[] = {"received", "erhalten", " recu ", "recibido"}; // what he has got already
   if (hasOne(elsewhere)) return Column::Other;
   if (hasOne(refusals)) return Column::Refusal;
-  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts))) return Column::Consent;
+  if (hasOne(consents) || (hasOne(subjects) && hasOne(acts) && !hasOne(past))) return Column::Consent;
   return hasOne(states) ? Column::Status : Column::Other;
 }
 

@@ -87,11 +87,14 @@ void NoteTold(const std::string &blacklistsFolder, const std::set<std::string> &
   if (keys.empty() || keys.size() > most) return;
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     std::set<std::string> told = keys;
+    const std::string name = ShownName(archive);
+    const auto isOfOther = [&](const TUnsettledPerson &person) { // a stranger's file may have named him first
+      return person.Claim == TClaim::Dismissed && !person.Words.empty() && person.Words != name;
+    };
     for (const TUnsettledPerson &person : people)
-      if (person.Message == sender) told.erase(KeyOfPerson(person.Who));
+      if (person.Message == sender && !isOfOther(person)) told.erase(KeyOfPerson(person.Who));
     for (const std::string &key : told)
-      for (const std::string &list : lists)
-        people.push_back({key, FileNameOf(list), TClaim::Told, sender, ShownName(archive)});
+      for (const std::string &list : lists) people.push_back({key, FileNameOf(list), TClaim::Told, sender, name});
   });
 }
 
@@ -148,8 +151,8 @@ void SettleDoubts(const std::string &blacklistsFolder, const TAnswerAbout &isBlo
   ChangeUnsettled(blacklistsFolder, [&](TUnsettledPeople &people) {
     for (TUnsettledPerson &person : people)
       if (const std::optional<bool> answer = isBlocked(person)) {
+        if (*answer || person.Claim != TClaim::Told) person.Words.clear();
         person.Claim = *answer ? TClaim::Certain : TClaim::Dismissed;
-        person.Words.clear();
         person.Reader.clear();
       }
     auto dismissed = std::ranges::count(people, TClaim::Dismissed, &TUnsettledPerson::Claim);

@@ -218,7 +218,7 @@ void TListView::AddCommands() {
     grid_->SetSelectedRow(grid_->getRowIndex(copy));
   });
   Add(
-      "aLineDelete", "trash", [this] { DeleteRows(grid_->SelectedRows()); }, EditCommand::Delete);
+      "aLineDelete", "trash", [this] { DeleteChosen(); }, EditCommand::Delete);
   // They mean nothing to who writes in the search field.
   for (const auto &[name, key] : {std::pair("aLineInsert", QKeySequence(Qt::Key_Insert)),
                                   {"aLineDuplicate", QKeySequence(Qt::CTRL | Qt::Key_D)},
@@ -317,6 +317,19 @@ void TListView::DeleteRows(const std::vector<TRow> &rows) {
   list_.Edited.Delete(rows, list_.Shown.IsInPart());
   lists_.Refresh(list_);
   grid_->SetSelectedRow(std::min(std::max(place, 0), grid_->GetRowCount() - 1));
+}
+
+/// Who ticks people and clicks "Delete" means them, but the row that is chosen may be meant, too.
+void TListView::DeleteChosen() {
+  std::vector<TRow> marked;
+  for (const TRow row : grid_->ShownRows())
+    if (row.GetFlag(RowFlag::Marked)) marked.push_back(row);
+  const std::vector<TRow> chosen = grid_->SelectedRows();
+  const bool areMarked = std::ranges::all_of(chosen, [](const TRow &row) { return row.GetFlag(RowFlag::Marked); });
+  if (marked.empty() || marked == chosen) return DeleteRows(chosen);
+  if (areMarked) return DeleteRows(marked); // a tick chooses its row, too
+  const TAct act = lists_.AskWhichToDelete(static_cast<int>(marked.size()));
+  if (act) DeleteRows(act == "qsDeleteMarked" ? marked : chosen);
 }
 
 /// All that is shown, or of it what is marked.

@@ -64,7 +64,7 @@ private:
   void Paste();
   void Copy() const;
   void Delete(bool all);
-  void DeleteMarked();
+  void DeleteChosen();
   void DeleteRows(const std::vector<TRow> &rows);
   void GroupBy(GroupedBy by);
   void ShowSeek(bool show);

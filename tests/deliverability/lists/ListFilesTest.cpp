@@ -193,6 +193,24 @@ TEST_F(Lists, WhatSeveralProgramsAddIsAllThere) {
   EXPECT_EQ(LoadUnsettled(folder.Path()).size(), size_t{programs * entries});
 }
 
+/// Anybody can make an archive that names everybody.
+TEST_F(Lists, ADismissedArchiveSilencesNoOther) {
+  const std::set<std::string> keys{KeyOfPerson("ann@x.example")};
+  const std::vector<std::string> lists{folder / ListName::DefaultEmails};
+  const auto isAskedAbout = [&](const char *archive) {
+    NoteTold(folder.Path(), keys, lists, "shop@x.example", archive);
+    bool isAsked = false;
+    SettleDoubts(folder.Path(), [&](const TUnsettledPerson &person) {
+      isAsked |= person.Claim == TClaim::Told;
+      return person.Claim == TClaim::Told ? std::optional(false) : std::nullopt;
+    });
+    return isAsked;
+  };
+  EXPECT_TRUE(isAskedAbout("Free design"));
+  EXPECT_FALSE(isAskedAbout("Free design"));
+  EXPECT_TRUE(isAskedAbout("Agency June"));
+}
+
 /// Anybody can send a mail from "*@x.example" that says "unsubscribe".
 TEST_F(Lists, NobodySaysNoForAWholeDomain) {
   const std::string path = folder / ListName::DefaultEmails;

@@ -71,6 +71,21 @@ protected:
   std::unique_ptr<TListsPage> page;
 };
 
+TEST_F(ListsPage, WhoTicksEntriesAndDeletesMeansThem) {
+  Show();
+  TListGrid &grid = View().Grid();
+  const auto tick = [&](int row) { grid.GetRow(row).SetFlag(RowFlag::Marked, true); };
+  tick(0);
+  grid.SetSelectedRow(1);
+  ask.Answer(TAnswer{.closed = true}); // the ticked one, or the other?
+  Run("aLineDelete");
+  EXPECT_EQ(Shown().size(), 3U);
+  tick(2);
+  grid.SetSelectedRow(2);
+  Run("aLineDelete");
+  EXPECT_THAT(Shown(), ElementsAre("b@y.example"));
+}
+
 /// The lists lie beside each other, and one customer is entered in a moment.
 TEST_F(ListsPage, APersonAmongTheDomainsIsAskedAbout) {
   Show();

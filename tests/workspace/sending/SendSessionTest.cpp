@@ -330,7 +330,8 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   ask.Answer(Modal::Yes); // the line is added
   ask.Answer(Modal::Yes); // without tracking
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Mails().back().Text, HasSubstr("mailto:"));
+  const TMailServer::TMail sent = server.Mails().back();
+  EXPECT_THAT(Replace(sent.Text, "=\r\n", ""), HasSubstr("stop%20sending%20messages%20to%20" + sent.Recipients[0]));
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(ask.Asked.back(), isAsked());
 }
