@@ -82,7 +82,9 @@ TEST_F(CampaignImport, AProjectKnowsWhoHasItsMessage) {
   ask.AnswerChoice(1);
   ask.Answer(Modal::Yes); // the list
   ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG());
-  EXPECT_EQ(Campaign().ReachedCount(), 1);
+  const TDataList &people = Campaign().Recipients;
+  ASSERT_EQ(people.GetCount(), 2) << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(IsSent(people.Get(0))) << testing::PrintToString(ask.Asked);
 }
 
 TEST_F(CampaignImport, AProjectForTheOpenCampaignTakesItsResultsOnlyWhenThePersonSaysSo) {
