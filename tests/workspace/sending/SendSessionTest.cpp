@@ -566,6 +566,7 @@ TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
   const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, list()); };
   const std::string foreign =
       "Email\tName\tEnvoyé\tMD5\r\nx0@x.example\tX\t1\t" + keyOf(Address(0)) + "\r\ny0@x.example\tY\t\t\r\n";
+  ask.Answer(Modal::No); // who has received a campaign isn't written to
   workspace->Recipients.ImportText(foreign);
   workspace->Recipients.Complete(RecipientsTextImport("Email\tName\r\n" + Address(0) + "\tA\r\n", "own"));
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
