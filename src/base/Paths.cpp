@@ -67,8 +67,7 @@ std::string WithForwardSlashes(std::string_view path) {
 }
 
 std::string ExternalFileName(std::string_view pathOrAddress) {
-  const size_t slash = pathOrAddress.find_last_of("/\\");
-  return slash == std::string_view::npos ? "" : std::string(pathOrAddress.substr(slash + 1));
+  return std::string(pathOrAddress.substr(pathOrAddress.find_last_of("/\\") + 1));
 }
 
 std::string ExternalFilePath(std::string_view pathOrAddress) {

@@ -20,7 +20,7 @@ std::string MakeFilename(std::string_view name, std::string_view baseFolder);
 
 /// The path with "/" for "\\".
 std::string WithForwardSlashes(std::string_view path);
-/// What follows the last "/" or "\\" of a path or address, and what stands up to and with it; empty without one.
+/// What follows the last "/" or "\\" of a path or address, and what stands up to and with it.
 std::string ExternalFileName(std::string_view pathOrAddress);
 std::string ExternalFilePath(std::string_view pathOrAddress);
 /// A text as a name of a file that every system takes: the name of the local copy of an outside object.

@@ -178,7 +178,7 @@ std::string TMessageContent::HtmlParse(std::string_view html, bool mendPaths, TF
       if (leads && place != AddressPlace::Link) found.formActions.insert(address);
       if (leads && place == AddressPlace::Link && found.links.insert(address).second)
         found.linksInOrder.push_back(address);
-    } else if (!inNoScript && !isOwnPart && isObject && !address.starts_with("../")) {
+    } else if (!inNoScript && !isOwnPart && isObject) {
       found.objects.insert(address);
     }
     if (address == written) return {};
@@ -384,7 +384,9 @@ std::vector<std::string> TMessageContent::MissingObjects() const {
   const TObjectCache cache(CampaignFolder);
   std::vector<std::string> missing;
   for (const auto &address : objects_)
-    if (IsExternal(address) && !HaveSubstTokens(address) && !cache.Has(address)) missing.push_back(address);
+    if (KindOfReference(address) != ReferenceKind::LocalFile && !HaveSubstTokens(address) && !cache.Has(address) &&
+        UrlToExt(address) != "js") // no mail program runs it
+      missing.push_back(address);
   return missing;
 }
 

@@ -84,7 +84,7 @@ public:
   void SetEmbedded(std::string_view address, bool embedded);
   /// Where the copy of an outside object lies once it was fetched.
   std::string CacheFile(std::string_view address) const;
-  /// Outside objects that were not fetched yet.
+  /// What readers may not see: outside objects that were not fetched yet, and those that didn't come with a page from disk.
   std::vector<std::string> MissingObjects() const;
 
   /// Another message comes, and has come: an undo brings back the page alone, and its text version follows it.

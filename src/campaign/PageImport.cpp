@@ -225,5 +225,8 @@ bool ImportPage(TMessageContent &content, const std::string &url, std::string_vi
   content.SetSourceUrl(url);
   content.SetSource(source);
   TellLeftOut(ask, leftOut);
+  std::vector<std::string> missing = content.MissingObjects();
+  std::erase_if(missing, IsExternal);
+  if (!missing.empty()) ask.Tell(LocFormat("qsPageLacksFiles", NamesInLine(missing)));
   return true;
 }

@@ -60,6 +60,7 @@ private:
   void Add(int64_t id);
   void Update(int64_t id, int64_t moment);
   bool UpdateValues(int64_t id, int64_t moment);
+  std::string KnownLastName(bool isFirstNew) const;
 
   TDatabase &database_;
   const TImportChoice &choice_;
@@ -178,6 +179,15 @@ void TContactRows::Update(int64_t id, int64_t moment) {
   if (groups != old) memberships_.Write(id, groups);
 }
 
+/// It may be a whole name from before a first one was known: "Jürgen Lang" is Lang beside Jürgen.
+std::string TContactRows::KnownLastName(bool isFirstNew) const {
+  const std::string known(read_.Text(0)), &last = contact_[ContactField::LastName], name = FromCrm(known);
+  const std::string first = FromCrm(isFirstNew ? contact_[ContactField::FirstName] : read_.Text(1));
+  if (known == last || LastNameIn(name, first, "").empty()) return known; // "Martin Martin"
+  const std::string own = ToCrm(LastNameIn(name, first, FromCrm(last)));
+  return isFirstNew || own == last ? own : known;
+}
+
 /// Binds what the contact has afterwards. An empty value leaves the known one, as does one that can't be read, which is
 /// empty here, and one that is older. False when nothing changes.
 bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
@@ -187,18 +197,23 @@ bool TContactRows::UpdateValues(int64_t id, int64_t moment) {
     name = ToCrm(LastNameIn(FromCrm(name), FromCrm(read_.Text(1)), FromCrm(read_.Text(0))));
   }
   const TKnownSince::TMoments since = since_.Read(id);
+  const auto isTaken = [&](ContactField field, std::string_view present) {
+    const std::string &text = contact_[field];
+    const bool isKnown = !present.empty() || since.HasOwn(field), isOlder = isKnown && moment < since.Of(field);
+    return HasColumn(field) && !text.empty() && text != present && !isOlder;
+  };
+  const std::string lastName = KnownLastName(isTaken(ContactField::FirstName, read_.Text(1)));
   update_.Reset();
   update_.Bind(1, id);
-  bool hasChanged = false;
+  bool hasChanged = lastName != read_.Text(0);
   int column = 0;
   for (size_t i = 2; i < columns_.size(); ++i) {
     const auto field = static_cast<ContactField>(i);
     if (field == ContactField::Group) continue;
     const std::string_view present = read_.Text(column++);
-    const std::string &text = contact_[i];
-    const bool isKnown = !present.empty() || since.HasOwn(field), isOlder = isKnown && moment < since.Of(field);
-    const bool changes = columns_[i] >= 0 && !text.empty() && text != present && !isOlder;
-    update_.Bind(static_cast<int>(i), changes ? std::string_view(text) : present);
+    const bool changes = isTaken(field, present);
+    const std::string_view stays = field == ContactField::LastName ? std::string_view(lastName) : present;
+    update_.Bind(static_cast<int>(i), changes ? std::string_view(contact_[i]) : stays);
     if (changes) since_.Set(id, field, moment);
     hasChanged |= changes;
   }

@@ -25,8 +25,12 @@ constexpr TKnownContent KnownContents[] = {
      "code postal|cp|c p|zip|zipcode|zip code|postcode|plz|postleitzahl|codigo postal"},
     {ContentKind::City, "qsDTL_fcCity", "ville|city|town|stadt|ort|ciudad|poblacion|localidad"},
     {ContentKind::Country, "qsDTL_fcCountry", "pays|country|land|pais"},
-    {ContentKind::Phone, "qsDTL_fcPhone", "telephone|tel|phone|telefon|telefono"},
-    {ContentKind::Mobile, "qsDTL_fcMobile", "mobile|portable|gsm|handy|mobiltelefon|movil"},
+    {ContentKind::Phone, "qsDTL_fcPhone",
+     "telephone|tel|phone|telefon|telefono|phone number|telefonnummer|numero de telephone|numero de telefono"},
+    {ContentKind::Mobile, "qsDTL_fcMobile",
+     "mobile|portable|gsm|handy|mobiltelefon|movil|mobil|"
+     "mobile phone|mobile number|cell|cell phone|cellphone|telephone portable|telephone mobile|tel portable|"
+     "mobilnummer|handynummer|mobilfunk|telefono movil|celular"},
     {ContentKind::Fax, "qsDTL_fcFax", "fax|telecopie"},
     {ContentKind::Email, "Email",
      "email|e mail|mail|courriel|adresse email|email address|correo|emails|e mails|mails|adresse mail|adresse e "

@@ -32,5 +32,6 @@ struct TImportedList {
   int LineBreaks = 0;               // within cells, which are blanks now
   int HiddenRows = 0;               // that a spreadsheet doesn't show, and that were left out
   bool NeedsAddress = false;        // nobody comes in without one
+  bool ComesWithMessage = false;    // so its sent flags say who has this one
   std::string SaidNo;               // of a campaign: who wants no more of its messages (lists/BlockedElsewhere.h)
 };

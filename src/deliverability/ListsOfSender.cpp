@@ -5,6 +5,7 @@
 #include "deliverability/lists/ListChange.h"
 #include "shared/Charsets.h"
 #include "shared/EachAtOnce.h"
+#include "shared/Emails.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/StoredPaths.h"
@@ -14,11 +15,9 @@
 
 namespace {
 
-std::string DomainOf(std::string_view address) { return LowerText(TrimView(address.substr(address.find('@') + 1))); }
-
-/// What a campaign minds, in small letters, and the domains at which it gets answers.
+/// What a campaign minds, in small letters, and whose answers it gets.
 struct TSender {
-  std::set<std::string> Lists, Domains;
+  std::set<std::string> Lists, Companies;
 };
 
 TSender SenderOf(const std::string &campaignFolder) {
@@ -30,7 +29,7 @@ TSender SenderOf(const std::string &campaignFolder) {
       sender.Lists.insert(LowerText(DecodeStored(stored, CodePageOfFiles(campaignFolder))));
     for (const std::string &address : {settings.ReadString("Tracking", "USBAdmin"), header.ReadString("From", "Email"),
                                        header.ReadString("ReplyTo", "Email")})
-      if (address.find('@') != address.npos) sender.Domains.insert(DomainOf(address));
+      if (address.find('@') != address.npos) sender.Companies.insert(CompanyOf(address));
   } catch (const ETovarelle &) {
     // Then nothing is known of it, and no list is left out because of it.
   }
@@ -51,12 +50,12 @@ std::vector<std::string> ListsOfSender(const std::string &address, const std::st
   EachAtOnce(folders.size(), threads, [&](size_t i) { senders[i] = SenderOf(folders[i]); });
 
   std::set<std::string> own, ofOthers;
-  const std::string domain = DomainOf(address);
+  const std::string company = CompanyOf(address);
   for (const TSender &sender : senders)
-    if (!sender.Domains.empty())
-      (sender.Domains.contains(domain) ? own : ofOthers).insert(sender.Lists.begin(), sender.Lists.end());
+    if (!sender.Companies.empty())
+      (sender.Companies.contains(company) ? own : ofOthers).insert(sender.Lists.begin(), sender.Lists.end());
   const bool isKnown =
-      std::ranges::any_of(senders, [&](const TSender &sender) { return sender.Domains.contains(domain); });
+      std::ranges::any_of(senders, [&](const TSender &sender) { return sender.Companies.contains(company); });
   if (isKnown)
     std::erase_if(lists, [&](const std::string &name) {
       const std::string lower = LowerText(name);

@@ -5,6 +5,6 @@
 #include <vector>
 
 /// The names of the blacklists into which somebody comes who has written so to `address`: all, but for those that only campaigns
-/// of other senders mind. When no campaign is known to use that domain, it may be any.
+/// of other senders mind. When no campaign is known to get answers there, it may be any.
 std::vector<std::string> ListsOfSender(const std::string &address, const std::string &blacklistsFolder,
                                        const std::string &campaignsFolder);

@@ -49,12 +49,12 @@ bool TOpenQuestions::IsRecipient(const std::string &who) {
 /// Who stands in other campaigns only is asked about when he is to be written to. Who has said no to another company may get
 /// this one's messages.
 TOtherPeople TOpenQuestions::Elsewhere(TClaim claim) {
-  const std::string sender = EmailDomain(session_.Campaign.Content.HeaderInfos.FromMail);
+  const std::string sender = CompanyOf(session_.Campaign.Content.HeaderInfos.FromMail);
   TOtherPeople others;
   for (const TUnsettledPerson &person : LoadUnsettled(folder_)) {
     if (person.Claim != claim) continue;
     const bool isMeant = claim == TClaim::Moved ? People().Here.Has(person.Who)
-                                                : EmailDomain(person.Message) == sender && IsRecipient(person.Who);
+                                                : CompanyOf(person.Message) == sender && IsRecipient(person.Who);
     if (!isMeant) others.insert(LowerText(person.Who));
   }
   if (claim == TClaim::Told) AddSettled(others);

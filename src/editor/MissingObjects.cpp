@@ -38,7 +38,7 @@ void TMissingObjects::Begin() {
 void TMissingObjects::Look() {
   if (!session_.Campaign.IsOpen()) return;
   for (const std::string &address : session_.Campaign.Content.MissingObjects())
-    if (asked_.insert(address).second) waiting_.push_back(address);
+    if (IsExternal(address) && asked_.insert(address).second) waiting_.push_back(address);
   Next();
 }
 

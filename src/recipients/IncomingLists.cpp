@@ -462,6 +462,7 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
     MarkUnusableAddresses(list);
   });
   FindMoved(imported);
+  if (!imported.ComesWithMessage && !AskAboutForeignFlags(list)) return false;
   const bool startsAnew = results_ == OldResults::Delete;
   if (!KeepReached(imported)) return false;
   InitEnumsGreetingColumn(list);
@@ -474,6 +475,24 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   campaign_.Reached.Remember(List());
   campaign_.SetDirty(true);
   return true;
+}
+
+/// The results of another campaign say whom that one has reached. False when the person leaves open what these say.
+bool TIncomingLists::AskAboutForeignFlags(const TDataList &list) {
+  campaign_.Reached.Remember(List());
+  const int sent = list.GetFieldByContent(ContentKind::Sent), md5 = list.GetFieldByContent(ContentKind::Md5);
+  const std::vector<TRow> unknown = RowsWhere(list.Rows(), [&](const TRow &row) {
+    return ReadSentState(row.GetField(sent)) == SentState::Sent && !campaign_.Reached.Has(row.GetField(md5));
+  });
+  if (unknown.empty()) return true;
+  std::vector<std::string> names;
+  for (const TRow &row : unknown) names.emplace_back(row.GetField(list.GetFieldByContent(ContentKind::Email)));
+  const TAct act = AskAct(ask_, {.text = LocFormat("qsImportForeignFlags", names.size(), NamesOf(names)),
+                                 .caption = Loc("qsDialogCaptionAttention"),
+                                 .acts = {"qsImportWriteToThem", "qsKeepReachedYes"}});
+  if (act == "qsImportWriteToThem")
+    for (const TRow &row : unknown) row.SetField(sent, "");
+  return act.has_value();
 }
 
 /// Who has received the campaign may be in the new list without its saying so.

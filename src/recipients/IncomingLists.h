@@ -79,6 +79,7 @@ private:
                        TProgress *progress);
   void RememberSource(const TImportedList &imported, const std::vector<std::vector<std::string>> &filled,
                       std::optional<int> before = {});
+  bool AskAboutForeignFlags(const TDataList &list);
   bool KeepReached(TImportedList &imported);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

@@ -8,8 +8,7 @@
 #include <unordered_map>
 
 TBothAddresses FindBothAddresses(const TDataList &list, const std::string &blacklistsFolder, const TRowlists *lists) {
-  TMovedPeople moved = MovedPeople(blacklistsFolder);
-  for (const auto &person : PeopleAtBoth(blacklistsFolder)) moved.erase(person);
+  const TMovedPeople moved = PeopleAtOneAddress(blacklistsFolder);
   TBothAddresses found;
   if (moved.empty()) return found;
   const int email = list.GetFieldByContent(ContentKind::Email);

@@ -52,9 +52,8 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings) {
   return all;
 }
 
-std::string DigestOfMessage(const TSession &session) {
-  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
-  std::string text = WordsWithoutLine(message);
+/// `text`: what people read of it.
+static std::string DigestOf(const TSession &session, const TMessageSnapshot &message, std::string text) {
   for (const auto &[name, value] : message.HeaderLines)
     if (HeaderIndex(name) != static_cast<int>(HeaderKind::XMailer)) text += '\0' + name + ":" + value; // the program's
   for (const std::string &attachment : message.Attachments) text += '\0' + attachment;
@@ -72,6 +71,16 @@ std::string DigestOfMessage(const TSession &session) {
   for (const char c : WithoutFolder(text, session.Campaign.Folder))
     digest = (digest ^ static_cast<unsigned char>(c)) * 1099511628211u;
   return std::to_string(digest);
+}
+
+std::string DigestOfMessage(const TSession &session) {
+  const TMessageSnapshot message = session.Snapshot(BuildPurpose::Send);
+  return DigestOf(session, message, WordsWithoutLine(message));
+}
+
+std::string FormerDigestOfMessage(const TSession &session) {
+  const TMessageSnapshot message = MessageToSend(session);
+  return DigestOf(session, message, message.Html + '\0' + message.Text);
 }
 
 std::string ServiceNameOfMessage(const TSession &session) {

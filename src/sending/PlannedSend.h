@@ -23,6 +23,8 @@ std::vector<TPlannedSend> PlannedSends(const TSettings &settings);
 /// Of what people would read of the open campaign: the same on every computer that has it, and another one after any
 /// change.
 std::string DigestOfMessage(const TSession &session);
+/// As versions before December 30, 2026 have made it: what they have sent stands in the records.
+std::string FormerDigestOfMessage(const TSession &session);
 /// By which the online service knows it again, and nothing else of it: only who shares the blocklists can ask for it.
 /// Empty when they can't be read.
 std::string ServiceNameOfMessage(const TSession &session);

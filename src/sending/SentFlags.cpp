@@ -66,27 +66,34 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
-  const std::string message = DigestOfMessage(session);
+  const std::vector<std::string> message{DigestOfMessage(session), FormerDigestOfMessage(session)};
   std::set<std::string> people; // whoever copies a campaign may forget to write the new text
-  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, message);
+  std::vector<std::string> records;
+  for (const std::string &digest : message)
+    std::ranges::move(RecordsWithMessage(session.Folders.Campaigns, digest), std::back_inserter(records));
   for (const std::string &id : records) {
     if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
-    record.Follow({message});
+    record.Follow(message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
       if (!campaign.Reached.Has(key)) people.emplace(key);
     });
   }
   if (people.empty()) return {};
+  std::set<std::string> all = people; // with their other addresses
   std::optional<std::set<std::string>> returned;
-  for (const auto &[former, address] : MovedPeople(session.Folders.Blacklists)) { // the newer list has another one
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
-    if (!people.contains(former) || campaign.Reached.Has(key)) continue;
+  const auto reachAt = [&](const std::string &other, const std::string &reached) {
+    if (!people.contains(reached) || campaign.Reached.Has(other)) return;
     if (!returned) returned = ReturnedFrom(session, records);
-    if (!returned->contains(former)) people.insert(key);
+    if (!returned->contains(reached)) all.insert(other);
+  };
+  for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    reachAt(key, former); // the list is newer than that of the other campaign
+    reachAt(former, key); // or older
   }
-  return {people.begin(), people.end()};
+  return {all.begin(), all.end()};
 }
 
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {

@@ -24,19 +24,14 @@ bool IsIn(const TAnswers &answers, const std::string &address) {
 
 bool HasField(const std::string &address) { return address.find('{') != std::string::npos; }
 
-bool HaveSameDomain(const std::string &address, const std::string &sender) {
-  const std::string domain = EmailDomain(address);
-  return domain.empty() ? EqualNoCase(address, sender) : EqualNoCase(domain, EmailDomain(sender));
-}
-
-/// Those that aren't of the domain of `sender`. A field may lead anywhere.
+/// Those that aren't of the company of `sender`. A field may lead anywhere.
 TAnswers AnswersOf(const TCampaignDocument &campaign, const std::string &sender) {
   const TMessageContent &content = campaign.Content;
   const THeaderInfos &header = content.HeaderInfos;
   TAnswers found;
   const auto add = [&](bool isUsed, const std::string &address, SenderPart part) {
     const std::string plain = HasField(address) ? Trim(address) : LowerText(TrimView(address));
-    if (isUsed && (IsEmail(plain) || HasField(plain)) && !HaveSameDomain(plain, sender) && !IsIn(found, plain))
+    if (isUsed && (IsEmail(plain) || HasField(plain)) && CompanyOf(plain) != CompanyOf(sender) && !IsIn(found, plain))
       found.emplace_back(plain, part);
   };
   add(true, header.ReplyToMail, SenderPart::Answers);
@@ -79,7 +74,7 @@ bool HasStrangeBounces(const TSession &session) {
   const TSenders senders(session);
   if (!senders.OwnerOf(SenderPart::Bounces, bounces, sender).empty()) return true;
   const auto used = senders.Find(sender);
-  return !EqualNoCase(EmailDomain(bounces), EmailDomain(sender)) && !EqualNoCase(bounces, smtp.UserName) &&
+  return CompanyOf(bounces) != CompanyOf(sender) && !EqualNoCase(bounces, smtp.UserName) &&
          !(used && EqualNoCase((*used)[SenderPart::Bounces], bounces)) &&
          EqualNoCase(bounces, TrimView(session.Campaign.Stored().Preferences.Smtp.Sender)); // else it was entered here
 }

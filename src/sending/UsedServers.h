@@ -1,6 +1,6 @@
 // The mail servers that this person has sent through ("Options.Ini" [MailServers]). A campaign that came from somebody else
 // may name his, who would get the message and its people: the checklist asks about those that aren't among them. The same
-// holds for the addresses in its header ("Options.Ini" [AnswerAddresses]) that aren't of the sender's own domain. And the addresses
+// holds for the addresses in its header ("Options.Ini" [AnswerAddresses]) that aren't of the sender's own company. And the addresses
 // of the online service ("Options.Ini" [LinksAddresses]) that are right, though this computer can't reach them.
 #pragma once
 #include <string>

@@ -69,11 +69,6 @@ std::string TextOf(const std::vector<std::string> &lists) {
   return text;
 }
 
-void AddBlacklists(std::vector<std::string> own, TCampaignPreferences &given, const TSession &session) {
-  std::erase_if(own, [&](const std::string &name) { return !FileExists(session.Folders.Blacklists + name); });
-  Join(given.Blacklists, own);
-}
-
 void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
   preferences.Smtp = from.Server;
   preferences.Language = from.PagesLanguage;
@@ -90,15 +85,13 @@ bool IsSameLogin(const TSmtpSetup &one, const TSmtpSetup &other) {
          one.UserName == other.UserName;
 }
 
-bool IsOfOneDomain(std::string_view one, std::string_view other) {
-  return EqualNoCase(EmailDomain(one), EmailDomain(other));
-}
+bool AreOfOneCompany(std::string_view one, std::string_view other) { return CompanyOf(one) == CompanyOf(other); }
 
 /// For a sender who never sent anything: what the former one had, without what was his alone.
 TSenderSettings ForNewcomer(TSenderSettings settings, const std::string &former, const std::string &address) {
-  const bool isColleague = IsOfOneDomain(former, address);
+  const bool isColleague = AreOfOneCompany(former, address);
   const auto isFormers = [&](std::string_view mail) {
-    return EqualNoCase(TrimView(mail), former) || (!isColleague && IsOfOneDomain(mail, former));
+    return EqualNoCase(TrimView(mail), former) || (!isColleague && AreOfOneCompany(mail, former));
   };
   for (const auto &[name, mail] : {std::pair(SenderPart::AnswersName, SenderPart::Answers),
                                    {SenderPart::CopiesName, SenderPart::Copies},
@@ -257,7 +250,7 @@ template <class TUses> std::string TSenders::CompanyWhere(const std::string &sen
   for (const std::string &key : session_.Settings.Names(allSenders)) {
     const std::string other = HTTPDecode(key);
     if (const auto settings = Find(other); !settings || !uses(*settings)) continue;
-    if (IsOfOneDomain(other, sender)) return "";
+    if (AreOfOneCompany(other, sender)) return "";
     owner = other;
   }
   return owner;
@@ -276,22 +269,30 @@ std::string TSenders::OwnerOfBlacklist(const std::string &list, const std::strin
   return CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(settings.Blacklists, list); });
 }
 
+void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const {
+  auto own = Find(sender);
+  if (!own) return;
+  std::erase_if(own->Blacklists,
+                [&](const std::string &name) { return !FileExists(session_.Folders.Blacklists + name); });
+  Join(campaign.Blacklists, own->Blacklists);
+}
+
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {
   const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
   if (!IsEmail(sender)) return; // nobody has chosen one yet
   const auto own = Find(sender);
   TCampaignPreferences &given = campaign.Preferences;
-  if (own) AddBlacklists(own->Blacklists, given, session_);
+  GiveBlacklists(sender, given);
   if (own && (TrimView(given.Smtp.Server).empty() || !OwnerOf(given.Smtp, sender).empty())) {
     given.Smtp = own->Server;
     given.Smtp.Sender = (*own)[SenderPart::Bounces];
   }
   std::string &bounces = given.Smtp.Sender;
   const bool isLogin = EqualNoCase(bounces, given.Smtp.UserName); // some servers take no other
-  if (!OwnerOf(SenderPart::Bounces, bounces, sender).empty() || !(isLogin || IsOfOneDomain(bounces, sender)))
+  if (!OwnerOf(SenderPart::Bounces, bounces, sender).empty() || !(isLogin || AreOfOneCompany(bounces, sender)))
     bounces = own ? (*own)[SenderPart::Bounces] : "";
   std::string &contact = given.Tracking.UnsubscribeAdmin;
-  if (!IsOfOneDomain(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
+  if (!AreOfOneCompany(contact, sender)) contact = own ? (*own)[SenderPart::Unsubscribers] : "";
 }
 
 void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
@@ -329,10 +330,9 @@ void FollowSender(TSession &session, const std::string &former) {
   follow(&TSenderSettings::PagesLanguage);
   follow(&TSenderSettings::PagesTheme);
   THeaderInfos header = campaign.Content.HeaderInfos;
-  const auto own = TSenders(session).Find(campaign.Content.HeaderInfos.FromMail);
   campaign.ChangePreferences([&](TCampaignPreferences &settings) {
     Put(now, header, settings);
-    if (own) AddBlacklists(own->Blacklists, settings, session);
+    TSenders(session).GiveBlacklists(campaign.Content.HeaderInfos.FromMail, settings);
   });
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
 }

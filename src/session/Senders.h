@@ -67,6 +67,8 @@ public:
   /// Of a blocklist that no campaign begins with.
   std::string OwnerOfBlacklist(const std::string &list, const std::string &sender) const;
 
+  /// An older campaign that is copied or sent anew minds the blocklists of its day. People may have said no in later ones.
+  void GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const;
   /// A new campaign begins with what was chosen last, perhaps for somebody else.
   void GiveOwn(TCampaignDocument &campaign) const;
 

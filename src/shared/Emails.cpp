@@ -353,6 +353,21 @@ std::string EmailDomain(std::string_view address) {
   return at == npos ? "" : LowerText(address.substr(at + 1));
 }
 
+std::string CompanyOf(std::string_view address) {
+  // With any country behind them.
+  constexpr std::string_view brands[] = {"aol",     "gmail",  "gmx",        "googlemail", "hotmail", "icloud",
+                                         "outlook", "proton", "protonmail", "yahoo",      "yandex"};
+  constexpr std::string_view domains[] = {
+      "arcor.de",    "bbox.fr",     "bluewin.ch",     "btinternet.com", "comcast.net", "free.fr",   "freenet.de",
+      "laposte.net", "libero.it",   "live.co.uk",     "live.com",       "live.de",     "live.fr",   "mac.com",
+      "mail.com",    "mail.de",     "me.com",         "msn.com",        "neuf.fr",     "orange.fr", "posteo.de",
+      "sfr.fr",      "t-online.de", "telefonica.net", "terra.es",       "wanadoo.fr",  "web.de"};
+  const std::string domain = EmailDomain(TrimView(address));
+  const bool isAnybodys = std::ranges::count(brands, std::string_view(domain).substr(0, domain.find('.'))) ||
+                          std::ranges::count(domains, domain);
+  return isAnybodys || domain.empty() ? LowerText(TrimView(address)) : domain;
+}
+
 std::string MailDomain(std::string_view text) { return Trim(text.substr(text.find('@') + 1)); }
 
 std::string KeepOnlyEmails(std::string_view text) { return Joined(ValidAddresses(text)); }

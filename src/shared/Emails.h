@@ -33,6 +33,8 @@ std::vector<std::string> EmailsBesideNote(std::string_view text);
 std::string ReadableEmail(std::string_view address);
 /// In lower case; empty without "@".
 std::string EmailDomain(std::string_view address);
+/// By what a sender and his colleagues are known: their domain, or the whole address where anybody gets a mailbox.
+std::string CompanyOf(std::string_view address);
 /// The two halves of "Sales Team <sales@x.fr>". Without "<" there is no address, and the whole text is the name.
 std::string ExtractEmailAddress(std::string_view mailbox);
 std::string ExtractEmailName(std::string_view mailbox);

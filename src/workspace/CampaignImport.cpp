@@ -248,7 +248,10 @@ void TCampaignImport::Apply(const TOldProject &project, const std::string &file,
   FollowSender(w_, sender);
   if (campaign.History.Nodes.empty())
     campaign.History = TSendHistory::FromText(project.History).value_or(TSendHistory());
-  if (people) w_.Recipients.ReplaceWith(std::move(*people));
+  if (people) {
+    people->ComesWithMessage = true;
+    w_.Recipients.ReplaceWith(std::move(*people));
+  }
   campaign.Open(campaign.Copy(), true); // every page shows another message now
 }
 

@@ -365,6 +365,7 @@ bool TCampaigns::Open(const std::string &folder, bool isNew) {
   const std::string original = isNew ? "" : OriginalOf(document, w_.Folders.Campaigns, w_.CampaignIds);
   if (!original.empty()) {
     SeparateFromOriginal(document);
+    TSenders(w_).GiveBlacklists(document.Content.HeaderInfos.FromMail, preferences);
     preferences.CampaignId.clear();
   }
   if (preferences.CampaignId.empty()) preferences.CampaignId = w_.CampaignIds.GetCampaignID();
@@ -690,6 +691,8 @@ bool TCampaigns::MakeCopy(TCampaignDocument &document, const std::string &source
       if (reached == Reached::Keep) { // they write to the same people
         document.Id = id;
         (document.Reached = people).Restore(document.Recipients);
+      } else {
+        TSenders(w_).GiveBlacklists(document.Content.HeaderInfos.FromMail, document.Preferences);
       }
       document.Preferences.CampaignId = w_.CampaignIds.GetCampaignID();
       document.ChangeRootFolder(folder);

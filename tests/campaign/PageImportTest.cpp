@@ -55,6 +55,8 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
       "<!DOCTYPE html><META name=GENERATOR content=x><meta http-equiv=Content-Type content='text/html; charset=";
   WriteFile(folder / "page.html",
             head + "iso-8859-1'><p>\xE9<img src='a%20b.png'><img src=none.png><a href=http://a.fr>x</a>");
+  SetLanguage("us");
+  ASSERT_TRUE(LoadLanguage());
   TScriptedAsk ask;
   TMessageContent content;
   content.CampaignFolder = campaign.Path();
@@ -63,6 +65,8 @@ TEST(PageImport, PagesFromDiskBringTheirFiles) {
   EXPECT_EQ(content.GetSource(),
             head + "UTF-8'><p>é<img src='" + FileUrl(copy) + "'><img src=none.png><a href=http://a.fr>x</a>");
   EXPECT_EQ(ReadFile(copy), "GIF89a");
+  ASSERT_EQ(ask.Asked.size(), 1u);
+  EXPECT_NE(ask.Asked[0].find("none.png"), std::string::npos) << "people are told what the page lacks";
   EXPECT_FALSE(GetHtmlMessage(content, FileUrl(folder / "none.html"), {}, ask));
 }
 

@@ -143,6 +143,42 @@ TEST_F(ContactImportTest, AWholeNameLeavesTheFirstNameOut) {
   EXPECT_EQ(stored, expected);
 }
 
+TEST_F(ContactImportTest, AnOlderFirstNameLeavesTheWholeOne) {
+  struct TCase {
+    const char *Known, *Sent, *Stays;
+  };
+  const TCase cases[] = {
+      {";Jürgen Lang", "Jürgen\tLang", "Jürgen|Lang"},
+      {";Anna Berg", "Anna\tSchmidt", "Anna|Berg"}, // married since
+      {";Anna Berg", "Anna\t", "Anna|Berg"},
+      {"Jürgen;Jürgen Lang", "Jürgen\tLang", "Jürgen|Lang"},
+      {";Berg", "Anna\tBerg", "Anna|Berg"},
+      {";Martin", "Martin\tMartin", "Martin|Martin"},
+      {"Anna;Anna", "Bea\tBerg", "Anna|Anna"},
+  };
+  TDataList list;
+  std::string contacts = "Email;Prénom;Nom\n", sent = "Email\tPrénom\tNom\n";
+  std::vector<std::string> expected;
+  for (const auto &[known, then, stays] : cases) {
+    const std::string address = std::to_string(expected.size()) + "@x.example";
+    contacts += address + ";" + known + "\n";
+    sent += address + "\t" + then + "\n";
+    expected.emplace_back(stays);
+  }
+  list.LoadFromText(contacts, {.Separator = ';', .Header = HeaderLine::Present});
+  TImportChoice choice{TFieldMapping::ForImport(list)};
+  choice.Mapping.Propose();
+  TSteps steps;
+  TImportCounts counts;
+  ASSERT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+  TSentCampaign campaign(folder / "Spring/", "");
+  campaign.Document.Recipients.LoadFromText(sent, {.Separator = '\t', .Header = HeaderLine::Present});
+  campaign.ImportInto(store.Crm);
+  std::vector<std::string> stored = store.Rows("SELECT Prenom, Nom FROM CONTACT ORDER BY Email", 2);
+  std::ranges::transform(stored, stored.begin(), [](const std::string &row) { return FromCrm(row); });
+  EXPECT_EQ(stored, expected);
+}
+
 TEST_F(ContactImportTest, ASecondSendingIsAnotherCampaign) {
   TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n");
   for (const char *sent : {"", "202601011030", "202601011030", "202602011030"}) {

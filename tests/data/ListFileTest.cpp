@@ -120,7 +120,13 @@ TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
   const std::pair<const char *, ContentKind> names[] = {{"Geburtstag", ContentKind::BirthDate},
                                                         {"street", ContentKind::Address},
                                                         {"Straße", ContentKind::Address},
+                                                        {"Mobil", ContentKind::Mobile},
+                                                        {"Téléphone portable", ContentKind::Mobile},
+                                                        {"Cell phone", ContentKind::Mobile},
+                                                        {"Teléfono móvil", ContentKind::Mobile},
+                                                        {"Telefonnummer", ContentKind::Phone},
                                                         {"M_Email", ContentKind::Email}, // our own tables
+                                                        {"M_Telephon", ContentKind::Phone},
                                                         {"M_first_name", ContentKind::FirstName},
                                                         {"M_first_na", ContentKind::FirstName},
                                                         {"M_Date_de_", ContentKind::BirthDate},

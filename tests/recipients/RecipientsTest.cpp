@@ -550,12 +550,24 @@ TEST_F(Recipients, FieldsThatLoseTheirColumnAreTold) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr("no longer have a column: {Ville}."));
 }
 
-TEST_F(Recipients, ImportedSentFlagsAreTold) {
-  Open("");
-  recipients.SrcSelectText(File("l.csv", "Email;Envoyé\na@x.example;1\nb@x.example;\ne@x.example;2\n"));
-  EXPECT_THAT(ask.Asked.back(),
-              AllOf(HasSubstr("already received the campaign, and to whom nothing will be sent: 1.|\ta@x.example"),
-                    HasSubstr("bounced, and to whom nothing will be sent: 1.|\te@x.example")));
+TEST_F(Recipients, ImportedSentFlagsMayBeThoseOfAnotherCampaign) {
+  const std::string results = File("l.csv", "Email;Envoyé\na@x.example;1\nb@x.example;\ne@x.example;2\n");
+  for (const auto &[answer, count, sent] : {std::tuple(Modal::Yes, 3, ElementsAre("", "", "2")),
+                                            {Modal::No, 3, ElementsAre("1", "", "2")},
+                                            {Modal::Cancel, -1, ElementsAre("", "", "")}}) {
+    Open("");
+    ask.Asked.clear();
+    ask.Answer(answer);
+    EXPECT_EQ(recipients.SrcSelectText(results), count);
+    EXPECT_THAT(ask.Asked.front(), HasSubstr("it wasn't this one"));
+    if (count < 0) continue;
+    EXPECT_THAT(Values("Envoyé"), sent);
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("bounced, and to whom nothing will be sent: 1.|\te@x.example"));
+  }
+  Open("Email\tEnvoyé\r\na@x.example\t1\r\n");
+  ask.Asked.clear();
+  recipients.SrcSelectText(results);
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("and to whom nothing will be sent: 1.|\ta@x.example"))) << "its own";
   recipients.List().Clear();
   recipients.SrcSelectText(File("l.csv", "Email;Envoyé\nc@x.example;12/03/2024\nd@x.example;\n"));
   EXPECT_THAT(Values("Field_Envoyé"), ElementsAre("12/03/2024", ""));

@@ -303,9 +303,11 @@ TEST_F(Checklist, WithoutTheServiceNobodyUnsubscribesAtAnInventedShop) {
 }
 
 TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
-  session.Campaign.Content.SetSource("<p>Hello</p><img src='https://10.0.0.9/a.png'><img src='https://a.eg/{Name}'>");
-  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
-  EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%MISSING%"), "https://10.0.0.9/a.png");
+  for (const std::string missing : {"https://10.0.0.9/a.png", "a.png", "img/a.png", "../img/a.png"}) {
+    session.Campaign.Content.SetSource("<p>Hello</p><img src='" + missing + "'><img src='https://a.eg/{Name}'>");
+    EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
+    EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%MISSING%"), missing);
+  }
   session.Campaign.Content.SetSource("<p>Hello</p>");
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
 }

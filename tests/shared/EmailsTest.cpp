@@ -154,6 +154,15 @@ TEST(EmailsTest, ALongCellTakesNoTime) {
   }
 }
 
+TEST(EmailsTest, ACompanyIsItsDomainWhereNotAnybodyGetsAMailbox) {
+  EXPECT_EQ(CompanyOf("News@Shop.example"), CompanyOf(" info@shop.example"));
+  for (const std::string domain : {"gmail.com", "yahoo.co.uk", "web.de", "Orange.fr"}) {
+    EXPECT_NE(CompanyOf("florist@" + domain), CompanyOf("bakery@" + domain));
+    EXPECT_EQ(CompanyOf("florist@" + domain), CompanyOf("Florist@" + domain + " "));
+  }
+  EXPECT_EQ(CompanyOf("a@web.design.example"), CompanyOf("b@web.design.example"));
+}
+
 TEST(EmailsTest, Domains) {
   EXPECT_EQ(EmailDomain("Ann@Site.COM"), "site.com");
   EXPECT_EQ(EmailDomain("site.com"), "");

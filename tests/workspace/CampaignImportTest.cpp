@@ -72,6 +72,21 @@ TEST_F(CampaignImport, AProjectComesInWithEverythingOfItsOwn) {
   EXPECT_EQ(ReadFile(file), stored);
 }
 
+TEST_F(CampaignImport, AProjectKnowsWhoHasItsMessage) {
+  const std::string file = disk / "old/Spring.mlg", list = disk / "old/list.txt";
+  WriteFile(file,
+            MadeStore({{"Version", Number(4), true}, {"Text", "Hello", true}, {"Dest", "C:\\old\\list.txt", true}}));
+  WriteFile(list, "Email;Envoyé\na@x.example;1\nb@x.example;\n");
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(Folder("Open")));
+  ask.AnswerFile(file);
+  ask.AnswerChoice(1);
+  ask.Answer(Modal::Yes); // the list
+  ASSERT_TRUE(TCampaignImport(*workspace).ImportTovarelleMLG());
+  const TDataList &people = Campaign().Recipients;
+  ASSERT_EQ(people.GetCount(), 2) << testing::PrintToString(ask.Asked);
+  EXPECT_TRUE(IsSent(people.Get(0))) << testing::PrintToString(ask.Asked);
+}
+
 TEST_F(CampaignImport, AProjectForTheOpenCampaignTakesItsResultsOnlyWhenThePersonSaysSo) {
   const std::string file = disk / "old/Spring.mlg", results = Folder("Sent") + CampaignFile::TrackingResults;
   WriteFile(file, MadeStore({{"Version", Number(4), true}, {"Text", "New", true}, {"Speed", Number(5), true}}));

@@ -329,7 +329,7 @@ TEST_F(AForeignCampaignSays, WhoOfItsOwnListWantsNothing) {
 /// An agency has deleted them from its list, and the company adds its whole one, here or to a newsletter of its own.
 TEST_F(AForeignCampaignSays, WhoWantsNothingAndStandsInNoListYet) {
   MakeCampaign();
-  const std::string sender = "news@customer.example", dora = "dora@customer.example";
+  const std::string sender = "florist@gmail.com", dora = "dora@customer.example";
   Campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
   ASSERT_TRUE(Campaigns().SaveCampaign());
   ASSERT_TRUE(Campaigns().NewCampaign(Folder("Own")));
@@ -353,8 +353,10 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingAndStandsInNoListYet) {
   EXPECT_FALSE(sendAs(sender));
   EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she isn't written to";
   workspace->Recipients.ImportText("Email\n" + dora + "\nanna@customer.example\n");
-  EXPECT_FALSE(sendAs("news@other.example"));
-  EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she said it to somebody else";
+  for (const char *other : {"news@other.example", "bakery@gmail.com"}) {
+    EXPECT_FALSE(sendAs(other));
+    EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "she said it to somebody else";
+  }
   EXPECT_TRUE(sendAs(sender));
   EXPECT_THAT(ask.Asked, testing::ElementsAre(testing::AllOf(testing::HasSubstr(dora), testing::HasSubstr("anna@"))));
 }
@@ -403,18 +405,19 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
     return workspace->Blacklists.CreateRowlists(true).Lists->IsInBlackList("anna@customer.example");
   };
   MakeCampaign();
-  const std::string anna = "anna@customer.example", beta = "news@beta.example", gamma = "hello@gamma.example";
-  sendAs(beta);
+  const std::string anna = "anna@customer.example";
+  sendAs("news@beta.example");
   ASSERT_TRUE(Campaigns().SaveCampaign());
-  const std::string said = WithSender(BlockedElsewhereText({&anna, 1}), beta);
   struct {
-    const char *Sender;
+    const char *Told, *Sender;
     bool Asks, Writes, Blocks;
-  } const rows[] = {{"spring@Beta.example", false, false, true},
-                    {"hello@gamma.example", true, false, true},
-                    {"hello@gamma.example", true, true, false}};
+  } const rows[] = {{"news@beta.example", "spring@Beta.example", false, false, true},
+                    {"news@beta.example", "hello@gamma.example", true, false, true},
+                    {"news@beta.example", "hello@gamma.example", true, true, false},
+                    {"florist@gmail.com", "bakery@gmail.com", true, true, false}};
   for (const auto &row : rows) {
-    WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile), said);
+    WriteFile(Folder("Gift") + std::string(BlockedElsewhereFile),
+              WithSender(BlockedElsewhereText({&anna, 1}), row.Told));
     ask.AnswerText("Copy" + std::to_string(++made));
     ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Gift")));
     sendAs(row.Sender);
@@ -423,16 +426,16 @@ TEST_F(AForeignCampaignSays, WhoWantsNothingOfOneCompanyAndNotOfAnother) {
     ASSERT_TRUE(Campaigns().SaveCampaign());
     ASSERT_THAT(ask.Asked, testing::SizeIs(row.Asks));
     for (const std::string &question : ask.Asked)
-      EXPECT_THAT(question, testing::AllOf(testing::HasSubstr(anna), testing::HasSubstr(beta)));
+      EXPECT_THAT(question, testing::AllOf(testing::HasSubstr(anna), testing::HasSubstr(row.Told)));
     EXPECT_EQ(isBlocked(), row.Blocks);
     const std::string copy = Campaign().Name();
     ask.Asked.clear();
     ASSERT_TRUE(Campaigns().SaveCampaign());
     EXPECT_THAT(ask.Asked, testing::IsEmpty()) << "asked once";
     if (row.Writes) {
-      sendAs(beta);
+      sendAs(row.Told);
       EXPECT_TRUE(isBlocked()) << "it was said to this one";
-      sendAs(gamma);
+      sendAs(row.Sender);
       ASSERT_TRUE(Campaigns().SaveCampaign());
     }
     ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Gift")));

@@ -3,6 +3,7 @@
 #include "campaign/CampaignFiles.h"
 #include "routing/RoutingRecords.h"
 #include "sending/SentFlags.h"
+#include "session/Senders.h"
 #include "shared/FileTrees.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -18,9 +19,11 @@
 #include <filesystem>
 #include <gmock/gmock.h>
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 class Workspace : public TWorkspaceOnDisk {
@@ -250,6 +253,35 @@ TEST_F(Workspace, AFolderThatWasCopiedInTheFileManagerGetsIdsOfItsOwn) {
   EXPECT_EQ(ask.Asked.size(), told);
   ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
   EXPECT_EQ(Campaign().Preferences.Tracking.Id, "K7");
+}
+
+/// An agency has given a customer a list of his own since.
+TEST_F(Workspace, ACopyMindsTheBlocklistsOfLaterCampaigns) {
+  const std::string list = "No to beta.dbe";
+  WriteFile(workspace->Folders.Blacklists + list, "");
+  const auto make = [&](const std::string &name) {
+    MakeSentCampaign(name);
+    Campaign().Content.Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@beta.example"; });
+    ASSERT_TRUE(Campaigns().SaveCampaign());
+    TSenders(*workspace).Note(Campaign());
+  };
+  ASSERT_NO_FATAL_FAILURE(make("Spring"));
+  CopyTree(Folder("Spring"), Folder("By file manager"));
+  ASSERT_NO_FATAL_FAILURE(make("Summer"));
+  Campaign().ChangePreferences([&](TCampaignPreferences &own) { own.Blacklists.push_back(list); });
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("Spring")));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, Not(Contains(list)));
+  ask.Answer(Modal::Yes);
+  ask.AnswerText("Saved as");
+  ASSERT_TRUE(Campaigns().SaveCampaignAs());
+  EXPECT_THAT(Campaign().Preferences.Blacklists, Contains(list));
+  ask.AnswerText("From another");
+  ASSERT_TRUE(Campaigns().CreateNewCampaignFromAnotherOne(Folder("Spring")));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, Contains(list));
+  ASSERT_TRUE(Campaigns().LoadCampaign(Folder("By file manager")));
+  EXPECT_THAT(Campaign().Preferences.Blacklists, Contains(list));
 }
 
 TEST_F(Workspace, AFailedCopyChangesNothing) {

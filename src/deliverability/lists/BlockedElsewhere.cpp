@@ -65,7 +65,8 @@ BlockedFor WhomTheyBlock(std::string_view text, std::string_view sender) {
   for (const std::string &line : ParseTokens(text, "\r\n")) {
     const bool isNot = line.starts_with(NotMark);
     if (!isNot && !line.starts_with(ForMark)) continue;
-    if (EmailDomain(line) == EmailDomain(sender)) return isNot ? BlockedFor::Others : BlockedFor::Sender;
+    if (CompanyOf(line.substr(line.find(' '))) == CompanyOf(sender))
+      return isNot ? BlockedFor::Others : BlockedFor::Sender;
     found = BlockedFor::Perhaps;
   }
   return found;

@@ -2,7 +2,7 @@
 // is in the blacklists there. They stand in it as keys, which tell nothing to who hasn't their addresses:
 //
 //   "Recipients/Blocked.txt" of a campaign that came out of an archive
-//     for news@beta.example     to whom they have said no: this address and all of its domain
+//     for news@beta.example     to whom they have said no: this address and all of its company
 //     not hello@gamma.example   another company, in whose name a person has decided to write to them all the same
 //     <key>                     a line for each of them
 //

@@ -58,6 +58,12 @@ TMovedPeople PeopleAtBoth(const std::string &blacklistsFolder) {
   return ReadPeople(blacklistsFolder + BesideLists::AtBoth);
 }
 
+TMovedPeople PeopleAtOneAddress(const std::string &blacklistsFolder) {
+  TMovedPeople people = MovedPeople(blacklistsFolder);
+  for (const auto &person : PeopleAtBoth(blacklistsFolder)) people.erase(person);
+  return people;
+}
+
 void KeepAtBoth(const std::string &blacklistsFolder, TMovedPeople people) {
   if (people.empty()) return;
   WhileNoListChanges(blacklistsFolder, [&] {

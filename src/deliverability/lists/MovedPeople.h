@@ -15,6 +15,8 @@ TMovedPeople MovedPeople(const std::string &blacklistsFolder);
 void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people);
 /// Who wants messages at both addresses, or they are two people after all: "AtBoth.txt", in the same form.
 TMovedPeople PeopleAtBoth(const std::string &blacklistsFolder);
+/// All others who have moved: a message at one of their addresses is enough.
+TMovedPeople PeopleAtOneAddress(const std::string &blacklistsFolder);
 void KeepAtBoth(const std::string &blacklistsFolder, TMovedPeople people);
 /// The addresses on these blacklists, and of who has complained. Throws ETovarelle.
 std::vector<std::string> BlockedAddresses(const std::string &blacklistsFolder,

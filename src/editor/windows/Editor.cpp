@@ -38,6 +38,9 @@ constexpr int MemoryPause = 2000;                // between two looks at how muc
 constexpr int MovePause = 15;                    // a key moves the caret several times
 constexpr int HearingPause = 30;                 // between two questions to a page that doesn't hear keys yet
 
+/// The colour that the copied words stood on. It may be pasted into another page, so it belongs to the clipboard.
+constexpr const char *CopiedSection = "CopiedSection";
+
 QString AsScript(const QJsonArray &values) {
   return QString::fromUtf8(QJsonDocument(values).toJson(QJsonDocument::Compact));
 }
@@ -183,7 +186,7 @@ void Editor::ChangeSource(std::string html) {
   };
   const auto map = std::make_shared<TSourceMap>(html);
   if (!ready_ || !map_) return SetSource(std::move(html));
-  after_.clear();
+  KeepUndone();
   if (beginning(*map) != beginning(*map_)) {
     before_.push_back(taken_);
     return ShowSource(std::move(html));
@@ -280,6 +283,12 @@ void Editor::Step(const char *command, TSources &from, TSources &to) {
   });
 }
 
+/// One of these sources may hold all that was written: a letter that is typed now must not take it away for good.
+void Editor::KeepUndone() {
+  before_.insert(before_.end(), after_.rbegin(), after_.rend());
+  after_.clear();
+}
+
 void Editor::Ask(const QString &script, std::function<void(const QVariant &)> then) {
   if (!ready_) return waiting_.push_back([this, script, then = std::move(then)] { Ask(script, then); });
   page_->runJavaScript(script, QWebEngineScript::ApplicationWorld,
@@ -308,7 +317,8 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     if (click_ && isClickSent_) NextTurn();
   } else if (kind == "copied") {
     copiedLinks_.clear();
-    const QJsonObject links = value.toObject();
+    QApplication::clipboard()->setProperty(CopiedSection, value["section"].toString());
+    const QJsonObject links = value["links"].toObject();
     for (auto link = links.begin(); link != links.end(); ++link)
       if (const QString written = link.value().toString(); link.key() != written)
         copiedLinks_[link.key().toHtmlEscaped()] = written.toHtmlEscaped();
@@ -317,7 +327,7 @@ void Editor::Hear(const std::string &kind, const QJsonValue &value) {
     moved_.start();
   } else if (kind == "edited") {
     ++edits_;
-    after_.clear();
+    KeepUndone();
     if (!pause_.isActive()) typing_.start();
     if (!pause_.isActive() || typing_.elapsed() < LongestTyping) pause_.start();
     if (!std::exchange(modified_, true)) emit ModifiedChanged();
@@ -572,6 +582,11 @@ void Editor::Find(const std::string &text, bool fromStart, bool backward, std::f
   const QJsonArray arguments{QString::fromStdString(text), fromStart, backward};
   Ask("editor.find(..." + AsScript(arguments) + ")",
       [then = std::move(then)](const QVariant &found) { then(found.toBool()); });
+}
+
+void Editor::InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
+  Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn,
+                         QApplication::clipboard()->property(CopiedSection).toString()});
 }
 
 void Editor::SetAttributes(const TAttributeChanges &changes) { Run("SetAttributes", {JsonOf(changes)}); }

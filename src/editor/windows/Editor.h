@@ -118,9 +118,7 @@ public:
   /// The same in front of all that the page shows, wherever the caret is.
   void InsertAtStart(const std::string &html) { Run("InsertAtStart", {QString::fromStdString(html)}); }
   /// The same for what was copied elsewhere, with the rules of its page; `isOwn` for a part of a message of ours.
-  void InsertFragment(const std::string &html, const std::string &styles, bool isOwn) {
-    Run("InsertFragment", {QString::fromStdString(html), QString::fromStdString(styles), isOwn});
-  }
+  void InsertFragment(const std::string &html, const std::string &styles, bool isOwn);
   /// What is selected, for another text; empty without a selection.
   void SelectedHtml(std::function<void(const std::string &html)> then);
   void CutToClipboard();
@@ -256,6 +254,7 @@ private:
   using TSources = std::vector<std::string>;
   TSources before_, after_;
   void Step(const char *command, TSources &from, TSources &to);
+  void KeepUndone();
   void ShowSource(std::string html);
   std::string taken_;            // the last source, which nothing older may replace
   int asked_ = 0, answered_ = 0; // for sources, by number: the answers may overtake each other

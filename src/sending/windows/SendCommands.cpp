@@ -12,6 +12,7 @@
 #include "sending/SentFlags.h"
 #include "sending/UnsubscribePreview.h"
 #include "sending/windows/ShowTracking.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Html.h"
 #include "shared/Loc.h"
@@ -140,6 +141,9 @@ void TSendCommands::InitSentFlags() {
     TakeOwnRecord(w_.Campaign, w_.Folders.Campaigns);
     KnowCampaign(w_.Campaign.Folder, w_.Folders.ApplicationData(), w_.Campaign.Preferences.CampaignId);
     isTracked ? TrackingAndEmailsDBClear(w_.Campaign, except) : EmailsDbClear(w_.Campaign, except);
+    w_.Campaign.ChangePreferences([&](TCampaignPreferences &settings) {
+      TSenders(w_).GiveBlacklists(w_.Campaign.Content.HeaderInfos.FromMail, settings);
+    });
   } catch (const ETovarelle &error) {
     w_.Ask.Tell(error.what(), Picture::Stopped);
   }

@@ -20,6 +20,9 @@ TFormActionAfterDestroyActive::TFormActionAfterDestroyActive(const TNewOrExistin
   campaigns_->setObjectName("cbExistingCampaign");
   campaigns_->setAccessibleName(existing_->text());
   campaigns_->setEnabled(false);
+  campaigns_->setSizeAdjustPolicy(
+      QComboBox::AdjustToMinimumContentsLengthWithIcon); // a name may be wider than the screen
+  campaigns_->setMinimumContentsLength(40);
   QStringList campaigns;
   for (const auto &campaign : question.Campaigns) campaigns.append(QString::fromStdString(campaign));
   std::sort(campaigns.begin(), campaigns.end(), NameOrder());

@@ -261,6 +261,26 @@ TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
   EXPECT_THAT(Edited(), testing::HasSubstr("<td style=\"background-color: red;mso-padding-alt:14px 28px\">"));
 }
 
+/// The engine copies them together with the colour of the section that they stand in.
+TEST_F(TEditorTest, CopiedButtonsAndWordsKeepTheirGroundInAnotherPage) {
+  const std::string letter =
+      "<a href=\"https://e.org/\" style=\"background-color: rgb(0, 170, 102); color: #fff; padding: 9px\">Buy</a> now, "
+      "<span style=\"background-color: yellow\">today</span> or later";
+  for (const std::string section : {"", " style=\"background-color: rgb(200, 220, 255)\""}) {
+    Show("<div" + section + "><p>" + letter + "</p><p>end</p></div>");
+    Eval("getSelection().selectAllChildren(document.querySelector('div'))");
+    QApplication::clipboard()->clear();
+    editor.CopyToClipboard();
+    ASSERT_TRUE(WaitUntil([&] { return QApplication::clipboard()->text().contains("later"); }));
+    Show("<p>other</p>");
+    GoTo("other", Behind);
+    PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true);
+    EXPECT_THAT(Edited(), testing::AllOf(testing::ContainsRegex("background-color: rgb\\(0, 170, 102\\)[^>]*>Buy"),
+                                         testing::ContainsRegex("background-color: yellow[^>]*>today"),
+                                         testing::Not(testing::HasSubstr("rgb(200, 220, 255)"))));
+  }
+}
+
 TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
   const auto isArial = [&](const char *word) {
     GoTo(word);
@@ -285,6 +305,27 @@ TEST_F(TEditorTest, ATableAndWhatFollowsHaveTheFontOfTheLetter) {
   Eval("getSelection().setPosition(document.body, document.body.childNodes.length)");
   Type("below");
   EXPECT_TRUE(isArial("below")) << Edited();
+}
+
+TEST_F(TEditorTest, WhatIsPastedFirstBeginsALetterLikeOthers) {
+  editor.AddScript(":/surface/firstletter.js");
+  QMimeData text, words, table;
+  text.setText("one\ntwo");
+  words.setHtml("<b>one</b> two");
+  table.setHtml("<style>table, td { font-family: 'Liberation Sans'; font-size: x-small }</style>\n<table>\n<tr>"
+                "<td><font face='Liberation Serif'>Bread</font></td></tr>\n</table>\n");
+  for (const char *letter :
+       {"", "<div style=\"font-family: Arial, Helvetica, sans-serif; font-size: 15px\">Prices</div>"})
+    for (const QMimeData *data : {&text, &words, &table}) {
+      Show(letter);
+      if (*letter) GoTo("Prices", Behind), Press(Qt::Key_Return);
+      PasteInto(editor, *data, TIncludedPictures(""), false);
+      Type("below");
+      GoTo("below");
+      EXPECT_EQ(Eval("getComputedStyle(getSelection().anchorNode.parentElement).font").toString().toStdString(),
+                "15px Arial, Helvetica, sans-serif")
+          << Edited();
+    }
 }
 
 TEST_F(TEditorTest, BehindAPictureOrALineOneGoesOnInTheSameFont) {
@@ -936,6 +977,10 @@ TEST_F(TEditorTest, APageOfAnotherKindCanBeTakenBack) {
   GoTo("text", Behind);
   Type("Y");
   EXPECT_TRUE(shows("<p>textY</p>", true, false));
+  editor.Undo();
+  EXPECT_TRUE(shows(first, true, true));
+  editor.Undo();
+  EXPECT_TRUE(shows("<!DOCTYPE html>\n<p>pageX</p>", true, true)) << "a letter took nothing away for good";
 }
 
 /// Columns share their table anew when one of them is asked for more.

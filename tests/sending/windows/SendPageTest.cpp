@@ -13,6 +13,7 @@
 #include "sending/windows/RoutingInfosView.h"
 #include "sending/windows/SendCommands.h"
 #include "sending/windows/ShowTracking.h"
+#include "session/Senders.h"
 #include "shared/FileTrees.h"
 #include "shared/Strings.h"
 #include "support/FoldersOnDisk.h"
@@ -186,9 +187,15 @@ TEST_F(SendPage, APersonSetsUpTheServerTestsAndSends) {
   Click("Sendwb2", "BtnInitSentFlags");
   EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > asked; }));
   EXPECT_EQ(campaign().SentCount(), 3);
+  const std::string list = "No to the shop.dbe"; // of later campaigns
+  WriteFile(workspace->Folders.Blacklists + list, "");
+  TCampaignDocument later = campaign();
+  later.Preferences.Blacklists.push_back(list);
+  TSenders(*workspace).Note(later);
   ask.Answer(Modal::Yes);
   Click("Sendwb2", "BtnInitSentFlags");
   EXPECT_TRUE(WaitUntil([&] { return campaign().SentCount() == 0; }));
+  EXPECT_THAT(campaign().Preferences.Blacklists, testing::Contains(list));
   EXPECT_TRUE(BecomesEnabled("Sendwb2", "BtnSend"));
 
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());

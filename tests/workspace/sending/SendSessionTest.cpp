@@ -229,6 +229,31 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(3))));
 }
 
+/// The first campaign has its older list, with the former addresses.
+TEST_F(SendSession, WhomACopyReachesAtANewAddressGetsNothingAtTheFormerOne) {
+  MakeList(4);
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  const int email = list().GetFieldByContent(ContentKind::Email);
+  workspace->Recipients.SetCell(list().Get(2), email, "c@new.example");
+  workspace->Recipients.SetCell(list().Get(3), email, "gone@new.example");
+  server.OnRecipient = [](const std::string &to) { return to == "gone@new.example" ? "550 5.1.1 Unknown" : ""; };
+  ask.Answer(Modal::Yes); // to the others only
+  Send();
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr(Address(2)), Not(HasSubstr(Address(3)))));
+  EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(3), "c@new.example"));
+}
+
 TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
@@ -281,6 +306,26 @@ TEST_F(SendSession, WhoHasAnotherAddressGetsAMessageOnce) {
     EXPECT_EQ(ask.Asked.size(), answer != Modal::None) << "asked once";
     EXPECT_EQ(server.Reached().back(), "new@x.example");
   }
+
+  // He wants it at both.
+  ask.AnswerText("Last month");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  MakeList(1);
+  campaign().Content.SetText("Last news");
+  workspace->Recipients.InsertLines(-1, {"new@x.example", {email}});
+  const auto stopAfter = [&](int count) {
+    campaign().ChangePreferences([&](TCampaignPreferences &settings) { settings.MaxCount = count; });
+  };
+  stopAfter(1);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("Rest");
+  ask.Answer(Modal::Yes); // nobody counts as having received it
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+  stopAfter(0);
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), Not(HasSubstr("new@"))));
 }
 
 /// The line "Unsubscribe" comes into one of them only when that is sent.
@@ -521,6 +566,7 @@ TEST_F(SendSession, AForeignListSaysNothingOfOtherPeople) {
   const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, list()); };
   const std::string foreign =
       "Email\tName\tEnvoyé\tMD5\r\nx0@x.example\tX\t1\t" + keyOf(Address(0)) + "\r\ny0@x.example\tY\t\t\r\n";
+  ask.Answer(Modal::No); // who has received a campaign isn't written to
   workspace->Recipients.ImportText(foreign);
   workspace->Recipients.Complete(RecipientsTextImport("Email\tName\r\n" + Address(0) + "\tA\r\n", "own"));
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);

@@ -4,13 +4,18 @@
   const isBare = () => !document.body.textContent.trim() && !document.body.querySelector('img,table,hr,font,[style]') &&
     !document.body.style.font && !document.querySelector('style,link[rel="stylesheet"]');
   const family = 'Arial, Helvetica, sans-serif', px = 15;
-  (globalThis.editor ||= {}).firstLetter = () => isBare() ? {font: 'Arial', family, px} : null;
-  document.addEventListener('beforeinput', event => {
-    if (event.inputType !== 'insertText' || event.isComposing || !isBare()) return;
+  const editor = globalThis.editor ||= {};
+  editor.firstLetter = () => isBare() ? {font: 'Arial', family, px} : null;
+  // Whatever comes first: a letter, or what is pasted.
+  editor.beginText = () => {
+    if (!isBare()) return;
     const line = document.createElement('div');
     line.style.cssText = `font-family: ${family}; font-size: ${px}px`;
     line.append(document.createElement('br'));
     document.body.replaceChildren(line);
     document.getSelection().setPosition(line, 0);
+  };
+  document.addEventListener('beforeinput', event => {
+    if (event.inputType === 'insertText' && !event.isComposing) editor.beginText();
   }, true);
 })();

@@ -284,11 +284,16 @@
   // By keyboard nobody would leave a table that ends the message.
   editor.goOnBelow = table => tableAtEnd(document.body) === table && beginLine(document.body, null);
   function beginLine(holder, next) {
-    // As the text nearby on the same colour: that of a button would be white on white. Lines of the letter come first, since a
+    // As the text above on the same colour: that of a button would be white on white. Lines of the letter come first, since a
     // table from a spreadsheet has a font of its own.
-    const section = sectionOf(holder), texts = textsOf(holder).filter(text => sectionOf(text.parentElement) === section);
+    const section = sectionOf(holder), room = holder.closest('td,th,body'), above = document.createRange();
+    above.setStart(room, 0);
+    next ? above.setEndBefore(next) : above.setEnd(holder, holder.childNodes.length);
+    const texts = textsOf(room).filter(text => sectionOf(text.parentElement) === section);
     const isLine = text => isSeen(text) && text.parentElement.closest('table,a,h1,h2,h3') === holder.closest('table');
-    const nearby = texts.filter(isLine).at(-1) || texts.at(-1);
+    const isAbove = text => above.intersectsNode(text);
+    const nearby = texts.filter(text => isAbove(text) && isLine(text)).at(-1) || texts.find(isLine) ||
+      (parseFloat(holder.style.fontSize) ? null : texts.filter(isAbove).at(-1));
     const looks = getComputedStyle(nearby?.parentElement || holder), line = document.createElement('div');
     line.style.cssText = `font-family: ${looks.fontFamily}; font-size: ${looks.fontSize}; color: ${looks.color}`;
     line.append(document.createElement('br'));
@@ -468,8 +473,8 @@
     if (!selection().rangeCount) return;
     section = sectionOf(editor.blockOf(selection().getRangeAt(0).commonAncestorContainer));
   };
-  const withoutSection = e => {
-    if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || (section && e.style.backgroundColor !== section)) return;
+  const withoutSection = (e, color) => {
+    if (/^(table|tbody|thead|tfoot|tr|td|th)$/.test(e.localName) || e.style.backgroundColor !== color) return;
     e.style.removeProperty('background-color');
     if (!e.getAttribute('style')) e.removeAttribute('style');
   };
@@ -487,7 +492,7 @@
   document.addEventListener('input', event => {
     if (event.inputType !== 'insertFromDrop' || !selection().rangeCount) return;
     const range = selection().getRangeAt(0);
-    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e);
+    for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e, section);
   }, true);
   // Elsewhere there was room for it.
   const fitted = e => {
@@ -588,8 +593,9 @@
     for (const name of ['font-family', 'font-size', 'color'])
       if (own.getPropertyValue(name) !== font.getPropertyValue(name)) line.style.setProperty(name, font.getPropertyValue(name));
   }
-  const into = (html, isPage) => editor.step(() => {
+  const into = (html, isPage, isOwn) => editor.step(() => {
     emptyIfAll(!isPage) || endWithText();
+    if (!isOwn) editor.beginText?.();
     beginBelow();
     openLine();
     keepFont();
@@ -657,6 +663,7 @@
         return selection().collapseToEnd();
       }
       emptyIfAll(true) || endWithText();
+      if (value) editor.beginText?.();
       const isLine = value && !/\n/.test(value), link = isLine ? chosenLink() : null, points = editor.touchedPoints();
       if (link) writeOver(link, value);
       else if (!isLine || !writeOverChosen(value)) isTiny() ? into(text(value).replace(/\r?\n/g, '<br>')) : writeLines(value);
@@ -665,7 +672,7 @@
     InsertHTML: html => into(html),
     InsertAtStart: html => editor.step(() => document.body.prepend(document.createRange().createContextualFragment(html))),
     // HTML from outside: the rules of its page go into its tags, since that page stays behind.
-    InsertFragment: (html, styles, isOwn) => {
+    InsertFragment: (html, styles, isOwn, copiedSection) => {
       const fragment = document.createElement('template'), sheet = new CSSStyleSheet();
       fragment.innerHTML = html;
       if (styles) sheet.replaceSync(styles);
@@ -677,14 +684,14 @@
       }
       for (const row of fragment.content.querySelectorAll('tr.field-4a7')) row.replaceWith(editor.rowOfField(row.textContent));
       for (const e of fragment.content.querySelectorAll('[style]')) {
-        if (isOwn) withoutSection(e), asWide(e);
+        if (isOwn) withoutSection(e, copiedSection), asWide(e);
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       const before = new Set(document.querySelectorAll('td'));
       editor.step(() => {
-        keepReadable(() => into(fragment.innerHTML, true)); // which brings its own looks
+        keepReadable(() => into(fragment.innerHTML, true, isOwn)); // which brings its own looks
         for (const cell of document.querySelectorAll('td')) before.has(cell) || withRoomInOutlook(cell);
       });
     },
@@ -844,7 +851,7 @@
   document.addEventListener('mousedown', event => { pasted = event.button === 1 ? 'Marked' : 'Clipboard'; }, true);
   // The engine copies addresses as it reads them: "{Site}" is none for it, and others look different afterwards.
   const written = () => Object.fromEntries([...document.links].map(link => [link.href, link.getAttribute('href')]));
-  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', written()), true);
+  for (const kind of ['copy', 'cut']) document.addEventListener(kind, () => tell('copied', {links: written(), section}), true);
   let dragged = {};
   document.addEventListener('dragstart', () => { dragged = written(); }, true);
   document.addEventListener('input', event => {
