@@ -233,15 +233,14 @@ private:
 
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
     Wish wish = WantsNoMore(mail);
-    constexpr size_t few =
-        600; // letters; nobody can list all words by which people say it, and some have long signatures
+    constexpr size_t few = 600; // letters: nobody can list all words for it, and some have long signatures
     if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
       wish = std::max(wish, Wish::Perhaps);
+    const std::string named = NamedByUnsubscribeMail(mail.Words), to = LowerText(mail.To);
+    if (WentTo(named, mail)) // whatever address he writes from, and whatever his program puts below
+      return Leaving[to].Certain.push_back({{named, ""}, mail.ReceivedAt});
     if (wish == Wish::None) return;
-    TLeaving &people = Leaving[LowerText(mail.To)];
-    const std::string named = NamedByUnsubscribeMail(mail.Words);
-    if (wish == Wish::Certain && WentTo(named, mail)) // whatever address he writes from
-      return people.Certain.push_back({{named, ""}, mail.ReceivedAt});
+    TLeaving &people = Leaving[to];
     const std::string message = mail.Writer + " " + std::to_string(mail.ReceivedAt), words = WordsToJudge(mail);
     const TUnsettledPerson unproven{mail.Writer, "", TClaim::Perhaps, message, words};
     if (!hasProof) people.Doubtful.push_back({unproven, mail.ReceivedAt, mail.MessageIds});

@@ -359,7 +359,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("11.eml", "weary@c.example", "[EXTERN] AW: Unsubscribe?", "Yes please");
   add("12.eml", "family@c.example", "Unsubscribe",
       Replace(Loc("qsUSBMailtoBody"), "{email}", "kim@work.example") + " (" + Trim(MessageIdFor("kim@work.example")) +
-          ")");
+          ")\r\nKind regards\r\nKlein & Co, 12 Long Street");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
