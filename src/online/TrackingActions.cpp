@@ -26,8 +26,8 @@ TTrackingAnswer EndPreviewRegisterJob(TSession &, TCheckRegisterResult &result) 
 TTrackingAnswer EndCheckRegisterJob(TSession &session, TCheckRegisterResult &result) {
   if (!result.Account.IsAtLinks && result.Account.wwwRoot == session.Account.wwwRoot)
     result.Account.IsAtLinks = session.Account.IsAtLinks;
-  session.Account = result.Account;
-  if (ResultOf(result.Status) != TrackingResult::Done) session.Account.Failure = ServiceFailure(result.Status);
+  if (ResultOf(result.Status) != TrackingResult::Done) result.Account.Failure = ServiceFailure(result.Status);
+  session.TakeAccount(result.Account);
   return EndPreviewRegisterJob(session, result);
 }
 

@@ -56,10 +56,18 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {
   TTrackingInfos tracking = campaign.TrackingInfos();
   tracking.UsbAdmin = UnsubscribeContact(campaign);
-  tracking.Suspended = Account.ForceNoTrk;
-  tracking.HitUrl = Account.HitUrl;
-  tracking.UsbUrl = Account.UsbUrl;
-  tracking.wwwRoot = Account.wwwRoot;
-  if (tracking.CampaignId == Account.CampaignID) tracking.PersonKey = Account.PersonKey;
+  const TAccountAnswer &account = Account.HitUrl.empty() ? accepted_ : Account;
+  tracking.Suspended = account.ForceNoTrk;
+  tracking.HitUrl = account.HitUrl;
+  tracking.UsbUrl = account.UsbUrl;
+  tracking.wwwRoot = account.wwwRoot;
+  if (const auto key = personKeys_.find(tracking.CampaignId); key != personKeys_.end())
+    tracking.PersonKey = key->second;
   return tracking;
+}
+
+void TSession::TakeAccount(const TAccountAnswer &answer) {
+  Account = answer;
+  if (!answer.HitUrl.empty()) accepted_ = answer;
+  if (!answer.CampaignID.empty()) personKeys_[answer.CampaignID] = answer.PersonKey;
 }

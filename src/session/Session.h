@@ -19,6 +19,8 @@
 #include "shared/Ask.h"
 #include "shared/Folders.h"
 #include "shared/Settings.h"
+#include <map>
+#include <string>
 
 /// Where the text on the clipboard was copied, with the rules of that campaign; empty when another program has put it
 /// there.
@@ -44,7 +46,7 @@ public:
   TUploadSites UploadSites; // the FTP sites of the person
   TWebCopies WebCopies;
   TCampaignIds CampaignIds;
-  TAccountAnswer Account; // TTrackingActions fills it
+  TAccountAnswer Account; // the latest; TTrackingActions fills it by TakeAccount
   TCampaign Campaign;
   TCopiedText Copied;
   TJobs Jobs{Ask};
@@ -63,10 +65,16 @@ public:
   /// The same for a campaign that isn't the open one.
   TMessageSnapshot Snapshot(const TCampaignDocument &campaign, BuildPurpose purpose,
                             SendMode mode = SendMode::Direct) const;
-  /// How the campaign is followed, as the online service told last.
+  /// Empty but for Failure when the service gave no answer.
+  void TakeAccount(const TAccountAnswer &answer);
+  /// How the campaign is followed. While its send is prepared, or waits, the service may be asked about others, or fail.
   TTrackingInfos TrackingInfos(const TCampaignDocument &campaign) const;
 
   /// What the open campaign has chosen; null when it has none, or its site is gone.
   const TWebCopyInfos *WebCopy() const { return WebCopies.GetItemByID(Campaign.Preferences.WebCopyId); }
   const TUploadFtpSite *WebCopySite() const { return WebCopy() ? UploadSites.Find(WebCopy()->FTPNickName) : nullptr; }
+
+private:
+  TAccountAnswer accepted_;                       // the latest answer that was one
+  std::map<std::string, std::string> personKeys_; // by the campaign's id there
 };

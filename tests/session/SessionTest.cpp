@@ -27,6 +27,19 @@ TEST(Session, BuildsTheMessageOfAnyCampaign) {
   EXPECT_THAT(message, HasSubstr("-- the shop"));
 }
 
+/// The program asks the service for other things while a send is prepared, or waits for its time. Links without the campaign's key
+/// count nowhere, and unsubscribe nobody.
+TEST(Session, LinksStayThoseOfTheirCampaignWhateverTheServiceIsAskedLater) {
+  TTestSession session;
+  session.Campaign.Preferences.Tracking.Id = "spring";
+  session.TakeAccount({.CampaignID = "spring", .HitUrl = "https://former.example/?", .PersonKey = "key"});
+  session.TakeAccount({.HitUrl = "https://shop.example/?"});
+  session.TakeAccount({.Failure = "no answer"});
+  const TTrackingInfos tracking = session.TrackingInfos(session.Campaign);
+  EXPECT_EQ(tracking.PersonKey, "key");
+  EXPECT_EQ(tracking.HitUrl, "https://shop.example/?");
+}
+
 TEST(Questions, AreNotAskedAgainWhenPeopleSaidSo) {
   TTestSession session;
   for (const NoMore which : {NoMore::SaveAs, NoMore::TextVersion, NoMore::SenderDomain, NoMore::RoutingInstead,
