@@ -80,6 +80,9 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
   constexpr std::string_view field = "{$List-Unsubscribe}";
   const TTrackingInfos &tracking = campaign.Tracking;
   const TTrackedLink *link = campaign.Links.IsLinkForUSB();
+  const std::string mail = MailToUnsubscribe(tracking.UsbAdmin);
+  if (!tracking.Active && campaign.Purpose == BuildPurpose::Send)
+    return Replace(campaign.Text, mail, MailOfReader(mail, "&"));
   if (!tracking.Active || !link) return campaign.Text;
   const std::string own = tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field);
   std::string text = campaign.Text;

@@ -360,6 +360,10 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   add("12.eml", "family@c.example", "Unsubscribe",
       Replace(Loc("qsUSBMailtoBody"), "{email}", "kim@work.example") + " (" + Trim(MessageIdFor("kim@work.example")) +
           ")\r\nKind regards\r\nKlein & Co, 12 Long Street");
+  std::string encoded = Replace(Loc("qsUSBMailtoBody"), "{email}", "lea@work.example") + " (" +
+                        Trim(MessageIdFor("lea@work.example")) + ")";
+  for (size_t at = 70; at < encoded.size(); at += 73) encoded.insert(at, "=\r\n"); // in the middle of the id
+  write("13.eml", "lea@home.example", "Unsubscribe", encoded, "Content-Transfer-Encoding: quoted-printable\r\n");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
@@ -370,7 +374,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example",
-                                            "kim@work.example"))
+                                            "kim@work.example", "lea@work.example"))
       << "her mail program writes from another address, and the mail proves whom it is about";
   EXPECT_THAT(Asked(TClaim::Answered),
               UnorderedElementsAre("ivy@c.example: Thank you!",

@@ -31,7 +31,7 @@ TEST(Session, BuildsTheMessageOfAnyCampaign) {
 /// count nowhere, and unsubscribe nobody.
 TEST(Session, LinksStayThoseOfTheirCampaignWhateverTheServiceIsAskedLater) {
   TTestSession session;
-  session.Campaign.Preferences.Tracking.Id = "spring";
+  session.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.Id = "spring"; });
   session.TakeAccount({.CampaignID = "spring", .HitUrl = "https://former.example/?", .PersonKey = "key"});
   session.TakeAccount({.HitUrl = "https://shop.example/?"});
   session.TakeAccount({.Failure = "no answer"});

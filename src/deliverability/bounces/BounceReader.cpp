@@ -264,7 +264,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.Words = OwnWords(*msg);
     result.IsAnswer = IsAnswerOfPerson(*msg);
     result.IsByMachine = IsByMachine(*msg);
-    result.MessageIds = QuotedMessageIds(mail);
+    result.MessageIds = FindMessageIds(*msg, mail);
   }
   // Servers call their reports "automatic replies" as well.
   result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);
