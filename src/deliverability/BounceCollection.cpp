@@ -226,9 +226,8 @@ private:
   }
 
   bool WentTo(const std::string &address, const TReturnedMailResult &mail) const {
-    const std::string key = lowercaseStringToMd5(address);
-    return !address.empty() &&
-           std::ranges::any_of(mail.MessageIds, [&](const std::string &id) { return IsProven(id, companyKey_, key); });
+    const std::vector<std::string> ids = QuotedMessageIds(mail.Words); // one: who has collected many has guessed
+    return !address.empty() && ids.size() == 1 && IsProven(ids.front(), companyKey_, lowercaseStringToMd5(address));
   }
 
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
@@ -393,7 +392,6 @@ void CollectMails(TProgress &progress, const TAskPerson &ask, TMailStore &store,
 
 void CollectAccounts(TProgress &progress, const TAskPerson &ask, const TBouncesRequest &request,
                      std::vector<TMailedPerson> &collected, TBouncesResults &results) {
-  constexpr int mostAtStart = 500; // seconds, even from far away
   for (const TBounceMailbox &account : request.Accounts) {
     const std::string server = account.Setup.Host + ":" + std::to_string(account.Setup.Port);
     if (request.Silent && !(results.Error = request.Silent->Why(server)).empty()) return;
@@ -409,7 +407,7 @@ void CollectAccounts(TProgress &progress, const TAskPerson &ask, const TBouncesR
     TReadMails before(request.ApplicationData, account);
     if (request.Silent) {
       mailbox.OnSilence = [&](const std::string &why) { request.Silent->Note(server, why); };
-      mailbox.ReadOnlyNew(before, mostAtStart);
+      mailbox.ReadOnlyNew(before, request.MostNew);
     }
     CollectMails(progress, ask, mailbox, request, ListSource::Pop, account.DeleteIfNPAI, collected, results);
     results.Unproven += mailbox.Waiting();

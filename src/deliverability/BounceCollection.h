@@ -59,6 +59,7 @@ struct TBouncesRequest {
   std::string Secret = {}; // of the online service
   /// For those whom many collections may hold up: asks nothing, and reads of a mailbox only what is new.
   std::shared_ptr<TSilentServers> Silent = {};
+  int MostNew = 500; // then: seconds, even from far away. The newest come first
 };
 
 [[nodiscard]] TJobHandle DownloadBounces(TJobs &jobs, TBouncesRequest request,

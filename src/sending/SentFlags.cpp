@@ -4,6 +4,7 @@
 #include "campaign/CampaignFiles.h"
 #include "campaign/FirstSending.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/EarlierRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RoutingBounces.h"
@@ -14,7 +15,7 @@
 #include "session/Session.h"
 #include "shared/Charsets.h"
 #include "shared/Loc.h"
-#include <optional>
+#include <map>
 #include <set>
 
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
@@ -43,22 +44,47 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session) {
 
 namespace {
 
-/// Keys of addresses from which one of these letters came back, or a mail that doesn't tell which one it was.
-std::set<std::string> ReturnedFrom(const TSession &session, std::span<const std::string> records) {
-  std::set<std::string> letters, returned;
-  for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
-    if (std::ranges::find(records, folder.RecordId) != records.end())
-      letters.insert({"", LowerText(folder.TrackingId), LowerText(folder.CampaignId)});
-  TDataList bounces;
-  LoadList(bounces, session.Folders.Blacklists + ListName::Bounces);
-  const TBounceColumns columns(bounces);
-  for (const TRow row : bounces.Rows()) {
-    const TSourceOfRow source(row.GetField(columns.Source));
-    if (letters.contains(LowerText(IsRoutingRow(row, columns) ? source.Name : source.Message)))
-      returned.insert(KeyOfPerson(row.GetField(columns.Email)));
+/// From which addresses, by their keys, mails have come back: also of people who are off the bounces since.
+class TReturnedMails {
+public:
+  TReturnedMails(const TSession &session, std::span<const std::string> records) {
+    std::set<std::string> letters;
+    for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
+      if (std::ranges::find(records, folder.RecordId) != records.end())
+        letters.insert({LowerText(folder.TrackingId), LowerText(folder.CampaignId)});
+    letters.erase("");
+    const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
+      const TSourceOfRow source(from);
+      const bool isLetter = letters.contains(LowerText(source.Message)) || letters.contains(LowerText(source.Name));
+      if (isLetter) letterSince_[KeyOfPerson(address)] = date;
+      else if (source.Message.empty()) unknown_.insert(KeyOfPerson(address));
+    };
+    const std::string path = session.Folders.Blacklists + ListName::Bounces;
+    TDataList bounces;
+    LoadList(bounces, path);
+    const TBounceColumns columns(bounces);
+    for (const TRow row : bounces.Rows())
+      take(row.GetField(columns.Email), row.GetField(columns.Source), row.GetField(columns.Date));
+    ForEachEarlierRow(path, [&](const TEarlierRow &row) { take(row.Address, row.Source, row.Date); });
   }
-  return returned;
-}
+
+  /// One of the letters, or a mail that doesn't tell which one it was.
+  bool HasPerhaps(const std::string &key) const { return letterSince_.contains(key) || unknown_.contains(key); }
+  /// The letter, which left for him then, and no later one.
+  bool HasLetter(const TRecord &record, const std::string &key) const {
+    const auto returned = letterSince_.find(key);
+    if (returned == letterSince_.end()) return false;
+    const std::shared_ptr<const TKeyCounts> people = record.CopyPeople();
+    const TKeyCounts::TEntry *entry = people->Find(key);
+    if (!entry || entry->IsFreed) return false; // the record knows that, and what has left for him since
+    const TDateTime left = UTCToLocal(TDateTime::FromUnixTime(int64_t{entry->Since} * 60'000));
+    return ReadListDate(returned->second) >= IncDay(left, -1);
+  }
+
+private:
+  std::map<std::string, std::string> letterSince_;
+  std::set<std::string> unknown_;
+};
 
 } // namespace
 
@@ -71,22 +97,21 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   std::vector<std::string> records;
   for (const std::string &digest : message)
     std::ranges::move(RecordsWithMessage(session.Folders.Campaigns, digest), std::back_inserter(records));
+  if (records.empty()) return {};
+  const TReturnedMails returned(session, records);
   for (const std::string &id : records) {
     if (hasBegun && id == campaign.Id) continue; // whoever isn't reached here was freed by a person
     TRecord record(RecordPlacesOf(campaign.Folder, id));
     record.Follow(message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
-      if (!campaign.Reached.Has(key)) people.emplace(key);
+      if (!campaign.Reached.Has(key) && !returned.HasLetter(record, std::string(key))) people.emplace(key);
     });
   }
   if (people.empty()) return {};
   std::set<std::string> all = people; // with their other addresses
-  std::optional<std::set<std::string>> returned;
   const auto reachAt = [&](const std::string &other, const std::string &reached) {
-    if (!people.contains(reached) || campaign.Reached.Has(other)) return;
-    if (!returned) returned = ReturnedFrom(session, records);
-    if (!returned->contains(reached)) all.insert(other);
+    if (people.contains(reached) && !campaign.Reached.Has(other) && !returned.HasPerhaps(reached)) all.insert(other);
   };
   for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
     const std::string key = KeyOfAddress(address, campaign.Recipients);

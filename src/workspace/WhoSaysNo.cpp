@@ -54,8 +54,12 @@ std::string ReadMailboxes(TMailboxes mailboxes, TProgress &progress) {
   std::string failures;
   for (auto &[name, request] : mailboxes) {
     request.Silent = silent;
-    const std::string error = ReadNewMails(request, progress).Error;
+    request.MostNew = 5'000; // a minute or two: a mailbox of years isn't read before a send
+    const TBouncesResults results = ReadNewMails(request, progress);
     if (progress.Stop().stop_requested()) throw EAbort();
+    const std::string error = !results.Error.empty() ? results.Error
+                              : results.Unread > 0   ? LocFormat("qsLaunchBouncesUnread", results.Unread)
+                                                     : "";
     if (!error.empty()) failures += (failures.empty() ? "" : "||") + name + ": " + error;
   }
   return failures;

@@ -327,9 +327,11 @@ void TListView::DeleteChosen() {
   const std::vector<TRow> chosen = grid_->SelectedRows();
   const bool areMarked = std::ranges::all_of(chosen, [](const TRow &row) { return row.GetFlag(RowFlag::Marked); });
   if (marked.empty() || marked == chosen) return DeleteRows(chosen);
-  if (areMarked) return DeleteRows(marked); // a tick chooses its row, too
-  const TAct act = lists_.AskWhichToDelete(static_cast<int>(marked.size()));
-  if (act) DeleteRows(act == "qsDeleteMarked" ? marked : chosen);
+  const TAct act = areMarked ? TAct("qsDeleteMarked") // a tick chooses its row, too
+                             : lists_.AskWhichToDelete(static_cast<int>(marked.size()));
+  if (!act) return;
+  DeleteRows(act == "qsDeleteMarked" ? marked : chosen);
+  if (act == "qsDeleteMarked") grid_->SetSelectedRow(-1); // a double click means nobody else
 }
 
 /// All that is shown, or of it what is marked.

@@ -254,6 +254,24 @@ TEST_F(SendSession, WhomACopyReachesAtANewAddressGetsNothingAtTheFormerOne) {
   EXPECT_THAT(server.Reached(), ElementsAre(Address(0), Address(1), Address(3), "c@new.example"));
 }
 
+/// He was taken off the bounces: his provider had made a mistake.
+TEST_F(SendSession, ACopyReachesWhoseMessageCameBack) {
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  AddMailedBounces(workspace->Folders.Blacklists,
+                   {{Address(1), campaign().Preferences.CampaignId, ListDate(), "5.1.1"}}, ListSource::Pop);
+  ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Other/")); // the first one isn't told
+  workspace->Blacklists.Load();
+  TBlacklists::TList &bounces = workspace->Blacklists.Bounces;
+  EXPECT_EQ(bounces.Edited.DeleteAll([](const TRow &) { return true; }), 1);
+  workspace->Blacklists.DirtyWork(bounces, TBlacklists::Question::None);
+  ask.AnswerText("Rest");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(2), Address(1)));
+}
+
 TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
