@@ -1,6 +1,7 @@
 // The mailboxes that receive the bounces of campaigns: "PopSites.xml" of the application-data folder.
 #pragma once
 #include "deliverability/BounceCollection.h"
+#include "deliverability/lists/ListFiles.h"
 #include "shared/SiteList.h"
 #include <string>
 
@@ -27,7 +28,7 @@ public:
 
 class TPOPSites : public TSiteList<TPOPSite> {
 public:
-  static constexpr const char *FileName = "PopSites.xml";
+  static constexpr const char *FileName = MailboxesFile;
 
   /// False when some of the file couldn't be read: a copy of it is kept beside (see TXmlClassManager).
   bool Load(const std::string &path);

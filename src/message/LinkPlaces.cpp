@@ -1,6 +1,7 @@
 #include "message/LinkPlaces.h"
 #include "base/Paths.h"
 #include "message/HtmlReferences.h"
+#include "shared/Emails.h"
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
@@ -94,18 +95,36 @@ std::string UnsubscribeWords(const TAutoLanguage &pages) {
   return isForAll ? LocIn(Languages[static_cast<size_t>(pages.Mode)], key) : Loc(key);
 }
 
+static std::string SubjectOfMail(const std::string &words) { return Replace(UrlStr(words), "+", "%20"); }
+
 std::string MailToUnsubscribe(const std::string &address) {
-  return std::string(Mail) + address + "?subject=" + Replace(UrlStr(Loc("qsUnsubscribeLine")), "+", "%20");
+  return std::string(Mail) + address + "?subject=" + SubjectOfMail(Loc("qsUnsubscribeLine"));
 }
 
 bool IsMailToUnsubscribe(std::string_view link) {
-  const std::string_view address = link.substr(0, link.find('?'));
-  return BeginsNoCase(address, Mail) && link == MailToUnsubscribe(std::string(address.substr(Mail.size())));
+  constexpr std::string_view begin = "?subject=";
+  const size_t at = link.find(begin);
+  return BeginsNoCase(link, Mail) && at != link.npos && // made by a colleague, or last year
+         std::ranges::any_of(Languages, [&](std::string_view language) {
+           return link.substr(at + begin.size()) == SubjectOfMail(LocIn(language, "qsUnsubscribeLine"));
+         });
 }
 
-std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
+std::string MailOfReader(std::string_view mailTo, const std::string &contact, std::string_view separator) {
   const std::string words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
-  return std::string(mailTo) + std::string(separator) + "body=" + words + "%20({$message-proof})";
+  const std::string_view address = mailTo.substr(Mail.size(), mailTo.find('?') - Mail.size());
+  const bool isOthers = IsEmail(contact) && CompanyOf(address) != CompanyOf(contact); // the campaign was copied
+  return (isOthers ? MailToUnsubscribe(contact) : std::string(mailTo)) + std::string(separator) + "body=" + words +
+         "%20({$message-proof})";
+}
+
+std::string WithMailsOfReader(std::string text, const std::string &contact) {
+  for (size_t at = text.find(Mail); at != text.npos; at = text.find(Mail, at + 1)) {
+    const size_t end = std::min(text.find_first_of(" \t\r\n\"'<>)", at), text.size());
+    if (const std::string link = text.substr(at, end - at); IsMailToUnsubscribe(link))
+      text.replace(at, link.size(), MailOfReader(link, contact, "&"));
+  }
+  return text;
 }
 
 bool IsAddressToUnsubscribe(std::string_view address) { return AddressBeforeUnsubscribing(address) != address; }

@@ -57,7 +57,8 @@ private:
 
   std::string Variable(std::string_view name, bool inLink) {
     const SystemVariable variable = SystemVariableNamed(name);
-    if (variable == SystemVariable::WebCopyDataNum || variable == SystemVariable::WebCopyKey) {
+    if (variable == SystemVariable::WebCopyDataNum || variable == SystemVariable::WebCopyKey ||
+        variable == SystemVariable::MessageProof) {
       const std::string tag = LowerText(name);
       context_.Usage.MadeValues[tag] = {"$" + tag};
       return Tag(tag);

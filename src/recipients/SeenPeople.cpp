@@ -5,8 +5,10 @@
 #include "shared/Emails.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
@@ -75,8 +77,9 @@ private:
 
 /// Everybody in a list, and the numbers by address.
 struct TMetPeople {
-  std::vector<TSeenPerson> People; // sorted
-  std::unordered_map<uint64_t, TPeopleOfList::TNumber> Numbers;
+  std::vector<TSeenPerson> People;                              // sorted
+  std::unordered_map<uint64_t, TPeopleOfList::TNumber> Numbers; // couples share an address
+  std::unordered_set<uint64_t> Marks;                           // that somebody of these names has a number
 
   explicit TMetPeople(const TDataList &list) {
     const int email = list.GetFieldByContent(ContentKind::Email);
@@ -84,17 +87,20 @@ struct TMetPeople {
     for (const TRow row : list.Rows()) {
       if (!IsEmail(row.GetField(email))) continue;
       const uint64_t address = AddressDigest(row.GetField(email));
-      for (const uint64_t person : people.Of(row)) People.push_back({person, address});
+      const std::vector<uint64_t> &known = people.Of(row);
+      for (const uint64_t person : known) People.push_back({person, address});
       if (const TPeopleOfList::TNumber &number = people.Number(); number.Person) {
         People.push_back({number.Has, address});
-        Numbers.emplace(address, number);
+        Marks.insert(number.Has);
+        for (const uint64_t person : known) Numbers.emplace(Both({person, address}), number);
       }
     }
     std::ranges::sort(People);
     People.erase(std::ranges::unique(People).begin(), People.end());
   }
-  TPeopleOfList::TNumber NumberOf(uint64_t address) const {
-    const auto found = Numbers.find(address);
+  static uint64_t Both(const TSeenPerson &person) { return std::rotl(person.Person, 1) ^ person.Address; }
+  TPeopleOfList::TNumber NumberOf(const TSeenPerson &person) const {
+    const auto found = Numbers.find(Both(person));
     return found == Numbers.end() ? TPeopleOfList::TNumber() : found->second;
   }
 };
@@ -121,8 +127,8 @@ std::set<std::pair<std::string, std::string>> TSeenPeople::Meet(const TDataList 
     const auto known = std::ranges::equal_range(seen_, first->Person, {}, &TSeenPerson::Person);
     const bool areMany = end - first > MostAlike || std::ssize(known) > MostAlike;
     for (const TSeenPerson &person : std::ranges::subrange(first, end)) {
-      const TPeopleOfList::TNumber number = met.NumberOf(person.Address);
-      const bool isMark = person.Person == number.Has;
+      const TPeopleOfList::TNumber number = met.NumberOf(person);
+      const bool isMark = met.Marks.contains(person.Person);
       const auto before =
           std::ranges::find(known, person.Address, [](const TSeenPerson &each) { return each.Address & ~Beside; });
       const bool isKnown = before != known.end();

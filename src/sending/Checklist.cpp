@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "data/RowsWhere.h"
+#include "deliverability/lists/ListFiles.h"
 #include "message/HtmlParser.h"
 #include "message/HtmlReferences.h"
 #include "message/MsgBuilder.h"
@@ -206,6 +207,11 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
   return found;
 }
 
+static bool ReadsMailbox(const TSession &session) {
+  const auto mailboxes = ReadFileIfExists(session.Folders.ApplicationData() + MailboxesFile);
+  return mailboxes && mailboxes->find("<POPSite>") != mailboxes->npos;
+}
+
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
     : built_(Build(session, html)), added_(FindAdded(session, html)), header_(session.Campaign.Content.HeaderInfos),
       sampleHeader_(Joined(SampleHeaderTexts(header_, session.Campaign.Content.HeaderUse.Organization))),
@@ -217,6 +223,7 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
       hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
+      isUnheard_(!session.Campaign.Content.TrackingActive && !ReadsMailbox(session)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
@@ -290,6 +297,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return seesClicks_;
   if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
+  if (is("SectionTrackingUnheard")) return isUnheard_ && hasWayOut_ && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);
@@ -453,7 +461,8 @@ SendPlace PlaceOfLink(std::string_view address) {
                              {"header", SendPlace::Header},         {"text", SendPlace::Text},
                              {"content", SendPlace::Source},        {"obj", SendPlace::Objects},
                              {"files", SendPlace::Attachments},     {"testandsend", SendPlace::TestOrSend},
-                             {"blocklists", SendPlace::Blocklists}, {"send", SendPlace::SendProperties}};
+                             {"blocklists", SendPlace::Blocklists}, {"bounces", SendPlace::Bounces},
+                             {"send", SendPlace::SendProperties}};
   for (const auto &[word, place] : words)
     if (PosFromNoCase(word, address) != std::string_view::npos) return place;
   return SendPlace::None;

@@ -56,7 +56,8 @@ private:
   const TSmtpSetup smtp_;
   const TRowFaults faults_;
   const int checks_, pauseCount_;
-  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, seesClicks_, hasWayOut_;
+  const bool isTest_, isRouted_, usesTo_, html_, hasText_, isTextOlder_, hasTrackedLinks_, seesClicks_, hasWayOut_,
+      isUnheard_; // people unsubscribe by mail, and the program reads none
   const TUnaddressed unaddressed_;
   const int objects_, embedded_, people_, unsent_;
   const std::string providersOut_;

@@ -25,6 +25,7 @@ enum class SendPlace {
   TextsForSome,
   Recipients,
   Blocklists,
+  Bounces,
   SendProperties,
   TestOrSend,
   ServiceAddress, // where recipients reach the online service

@@ -29,6 +29,7 @@
 #include "workspace/SentFromHere.h"
 #include "workspace/Workspace.h"
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 namespace {
@@ -118,9 +119,9 @@ void AddBlocked(const std::string &campaignFolder, const std::string &added) {
 
 } // namespace
 
-static bool IsAsGiven(const std::string &campaignFolder, const std::vector<std::string> &people) {
-  const auto given = ReadFileIfExists(campaignFolder + std::string(GivenPeopleFile));
-  return given && AreAllNamed(people, *given);
+/// Of these, whom somebody else has brought here with the campaign.
+static std::vector<std::string> Given(const std::string &campaignFolder, const std::vector<std::string> &people) {
+  return BlockedElsewhere(people, ReadFileIfExists(campaignFolder + std::string(GivenPeopleFile)).value_or(""));
 }
 
 std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder, const std::string &blacklistsFolder,
@@ -128,8 +129,7 @@ std::vector<std::string> WhoIsHiddenFromGiver(const std::string &campaignFolder,
   if (!FileExists(campaignFolder + std::string(GivenPeopleFile)) || !IsKnownCampaign(campaignFolder, ownData) ||
       WasSentAtAll(campaignFolder, ownData))
     return {};
-  std::vector<std::string> people = RecipientsOf(campaignFolder);
-  if (!IsAsGiven(campaignFolder, people)) return {};
+  std::vector<std::string> people = Given(campaignFolder, RecipientsOf(campaignFolder));
   const auto lists = Read(blacklistsFolder, ListsOf(campaignFolder, blacklistsFolder));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });
   return people;
@@ -140,7 +140,12 @@ std::string WhoSaysNoTo(const std::string &campaignFolder, const std::string &bl
   std::string own = ReadFileIfExists(campaignFolder + std::string(BlockedElsewhereFile)).value_or("");
   if (WhomTheyBlock(own, sender) == BlockedFor::Others) own.clear();
   std::vector<std::string> people = RecipientsOf(campaignFolder);
-  if (!wasSent && IsAsGiven(campaignFolder, people)) return WithOwnBlockedElsewhere("", own);
+  if (!wasSent) {
+    const std::vector<std::string> given = Given(campaignFolder, people);
+    const std::unordered_set<std::string_view> hidden(given.begin(), given.end());
+    std::erase_if(people, [&](const std::string &address) { return hidden.contains(address); });
+    if (people.empty()) return WithOwnBlockedElsewhere("", own);
+  }
   const auto lists =
       Read(blacklistsFolder, WithBlockedElsewhere(ListsOf(campaignFolder, blacklistsFolder), campaignFolder, sender));
   std::erase_if(people, [&](const std::string &address) { return !SaysNo(*lists, address); });

@@ -413,11 +413,12 @@ TEST_F(Blacklists, WhoHasSaidNoIsKnownInAnyCampaign) {
   Open("Next");
   const std::string next = "Name\tTown\tCustomer no.\tEmail\nSliwa Zoe\tHamburg\t7\tzoe@new.example\n"
                            "Zoe Sliwa\tParis\t70\tother@x.example\nAnna Berg\tKiel\t8\tanna@new.example\n"
-                           "Karl Berg\tKiel\t9\tkb@x.example\nZoe Sliwa\tKiel\t71\tnamesake@x.example\n";
+                           "Karl Berg\tKiel\t9\tkb@x.example\nZoe Sliwa\tKiel\t71\tnamesake@x.example\n"
+                           "Max Sliwa\tKiel\t72\tcouple@x.example\nZoe Sliwa\tKiel\t73\tcouple@x.example\n";
   send(next);
-  EXPECT_THAT(ask.Asked,
-              ElementsAre(AllOf(HasSubstr("zoe@new.example (Zoe@old.example)"), Not(HasSubstr("other@")),
-                                Not(HasSubstr("namesake@")), Not(HasSubstr("anna@")), Not(HasSubstr("kb@")))))
+  EXPECT_THAT(ask.Asked, ElementsAre(AllOf(HasSubstr("zoe@new.example (Zoe@old.example)"), Not(HasSubstr("other@")),
+                                           Not(HasSubstr("namesake@")), Not(HasSubstr("couple@")),
+                                           Not(HasSubstr("anna@")), Not(HasSubstr("kb@")))))
       << "Karl has always had two";
   send(next);
   EXPECT_THAT(ask.Asked, IsEmpty()) << "asked once";

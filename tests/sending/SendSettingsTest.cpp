@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/RecordFile.h"
 #include "deliverability/lists/ListChange.h"
+#include "deliverability/lists/ListFiles.h"
 #include "recipients/Recipients.h"
 #include "sending/Checklist.h"
 #include "sending/DeadLinks.h"
@@ -310,6 +311,14 @@ TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
   }
   session.Campaign.Content.SetSource("<p>Hello</p>");
   EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionContentMissing"));
+}
+
+TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
+  session.Campaign.Content.SetSource("<a href=\"mailto:a@x.example?subject=Unsubscribe\">Unsubscribe</a>");
+  session.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
+  WriteFile(session.Folders.ApplicationData() + MailboxesFile, "<POPSites><POPSite></POPSite></POPSites>");
+  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
 }
 
 TEST_F(Checklist, NamesPeopleWhoseValuesSpoilTheMessage) {

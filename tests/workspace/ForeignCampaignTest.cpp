@@ -456,7 +456,7 @@ TEST_F(AForeignCampaignSays, WhoOfItsListSaysNoWhenItGoesBackOnlyAfterAQuestion)
     bool IsSent, IsCopied, IsLengthened, Asks, Tells;
   } rows[] = {{false, false, false, true, false}, {false, true, false, true, false},
               {false, true, false, true, true}, // who has given it is a customer
-              {false, true, true, false, true},   {true, false, false, false, true},
+              {false, true, true, true, false},   {true, false, false, false, true},
               {true, true, false, false, true}};
   for (const auto &row : rows) {
     std::string name = "Given" + std::to_string(++made);

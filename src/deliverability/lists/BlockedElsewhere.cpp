@@ -55,11 +55,6 @@ std::vector<std::string> BlockedElsewhere(std::span<const std::string> addresses
   return people;
 }
 
-bool AreAllNamed(std::span<const std::string> addresses, std::string_view text) {
-  const auto keys = KeysIn(text);
-  return std::ranges::all_of(addresses, [&](const std::string &address) { return keys.contains(KeyOf(address)); });
-}
-
 BlockedFor WhomTheyBlock(std::string_view text, std::string_view sender) {
   BlockedFor found = BlockedFor::Sender; // an older file doesn't say
   for (const std::string &line : ParseTokens(text, "\r\n")) {

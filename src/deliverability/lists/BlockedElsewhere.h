@@ -35,9 +35,6 @@ std::vector<std::string> BlockedElsewhere(std::span<const std::string> addresses
 
 std::set<std::string> KeysOfBlocked(std::string_view text);
 
-/// All of `addresses` are in it.
-bool AreAllNamed(std::span<const std::string> addresses, std::string_view text);
-
 enum class BlockedFor { Sender, Others, Perhaps };
 BlockedFor WhomTheyBlock(std::string_view text, std::string_view sender);
 /// To whom they said it first; empty in an older file.

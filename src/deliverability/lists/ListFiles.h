@@ -31,6 +31,9 @@ struct BesideLists {
                               *Seen = "Seen.dat", *AtBoth = "AtBoth.txt", *OtherColumns = "OtherColumns.txt";
 };
 
+/// Of the application data: the mailboxes that are read for bounces and unsubscribes, see PopSites.h.
+inline constexpr const char *MailboxesFile = "PopSites.xml";
+
 /// The folder of the blacklists in a campaigns folder that several people use: whoever says no to one of them gets nothing from
 /// the others either.
 inline constexpr const char *ListsOfCampaigns = ".blocklists/";

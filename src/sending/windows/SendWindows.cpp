@@ -32,6 +32,7 @@ TPlace PageOf(SendPlace place) {
   case SendPlace::TextsForSome: return {"nbpMessage", "tsSubstitutions"};
   case SendPlace::Recipients: return {"nbpDestinataires", "tsDestinataires"};
   case SendPlace::Blocklists: return {"nbpFiltres", "tsSelLists"};
+  case SendPlace::Bounces: return {"nbpFiltres", "tsBounces"};
   case SendPlace::SendProperties: return {"nbpEnvoi", "tsSendProperties"};
   case SendPlace::TestOrSend: return {"nbpEnvoi", "tsTestOrSend"};
   case SendPlace::PlatformSessions: return {"nbpEnvoi", "tsRoutingInfos"};

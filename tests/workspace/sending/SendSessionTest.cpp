@@ -263,6 +263,7 @@ TEST_F(SendSession, ACopyReachesWhoseMessageCameBack) {
   ASSERT_TRUE(workspace->Campaigns.NewCampaign(disk / "CampaignPath/Other/")); // the first one isn't told
   workspace->Blacklists.Load();
   TBlacklists::TList &bounces = workspace->Blacklists.Bounces;
+  workspace->Blacklists.Reload(bounces);
   EXPECT_EQ(bounces.Edited.DeleteAll([](const TRow &) { return true; }), 1);
   workspace->Blacklists.DirtyWork(bounces, TBlacklists::Question::None);
   ask.AnswerText("Rest");
