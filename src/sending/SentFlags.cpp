@@ -70,15 +70,13 @@ public:
 
   /// One of the letters, or a mail that doesn't tell which one it was.
   bool HasPerhaps(const std::string &key) const { return letterSince_.contains(key) || unknown_.contains(key); }
-  /// The letter, which left for him then, and no later one.
+  /// The letter, and none has left for him on a later day.
   bool HasLetter(const TRecord &record, const std::string &key) const {
     const auto returned = letterSince_.find(key);
-    if (returned == letterSince_.end()) return false;
-    const std::shared_ptr<const TKeyCounts> people = record.CopyPeople();
-    const TKeyCounts::TEntry *entry = people->Find(key);
-    if (!entry || entry->IsFreed) return false; // the record knows that, and what has left for him since
-    const TDateTime left = UTCToLocal(TDateTime::FromUnixTime(int64_t{entry->Since} * 60'000));
-    return ReadListDate(returned->second) >= IncDay(left, -1);
+    const std::optional<int32_t> minute = record.LetterSince(key);
+    return returned != letterSince_.end() && minute &&
+           returned->second >=
+               FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(int64_t{*minute} * 60'000)));
   }
 
 private:

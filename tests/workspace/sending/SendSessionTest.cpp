@@ -270,7 +270,7 @@ TEST_F(SendSession, ACopyReachesWhoseMessageCameBack) {
   ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
   ask.Answer(Modal::Yes); // to the others only
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(2), Address(1)));
+  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(1), Address(2)));
 }
 
 TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
