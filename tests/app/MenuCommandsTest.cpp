@@ -80,7 +80,8 @@ bool MayChangeNothing(const std::string &name) {
       "TBXMarkNone",     "CheckListAllitem", "CheckListNoneitem",
       "aListAddAll",     "aListRemoveAll",   "aListRefresh",
       "TriDecroissant",  "TriValeur",        "Espacenonscable1",
-      "TBXDelete",       "TBXShowSeek1",     "TBXShowSeekResultats"}; // an open search stays open
+      "TBXDelete",       "TBXShowSeek1",     "TBXShowSeekResultats", // an open search stays open
+      "aEditSelectAll"};                                             // the only row is chosen
   return names.contains(name);
 }
 
