@@ -5,6 +5,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "shared/Urls.h"
+#include <algorithm>
 
 namespace {
 
@@ -112,10 +113,8 @@ bool IsMailToUnsubscribe(std::string_view link) {
 
 std::string MailOfReader(std::string_view mailTo, const std::string &contact, std::string_view separator) {
   const std::string words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
-  const std::string_view address = mailTo.substr(Mail.size(), mailTo.find('?') - Mail.size());
-  const bool isOthers = IsEmail(contact) && CompanyOf(address) != CompanyOf(contact); // the campaign was copied
-  return (isOthers ? MailToUnsubscribe(contact) : std::string(mailTo)) + std::string(separator) + "body=" + words +
-         "%20({$message-proof})";
+  return (IsEmail(contact) ? MailToUnsubscribe(contact) : std::string(mailTo)) + std::string(separator) +
+         "body=" + words + "%20({$messageproof})";
 }
 
 std::string WithMailsOfReader(std::string text, const std::string &contact) {

@@ -15,9 +15,9 @@
 namespace {
 
 constexpr std::array<std::string_view, 18> VariableNames = {
-    "date",         "day",           "month",          "year",       "dayname", "monthname",
-    "message-id",   "message-proof", "webcopydatanum", "webcopykey", "calclng", "list-unsubscribe",
-    "campaignname", "time",          "routingid",      "timehms",    "dateymd", "recipientcount"};
+    "date",         "day",          "month",          "year",       "dayname", "monthname",
+    "message-id",   "messageproof", "webcopydatanum", "webcopykey", "calclng", "list-unsubscribe",
+    "campaignname", "time",         "routingid",      "timehms",    "dateymd", "recipientcount"};
 
 /// What only Outlook reads: the page between "<!--[if mso]>" and "<![endif]-->".
 std::string_view PageInComment(std::string_view comment) {

@@ -5,6 +5,7 @@
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
 #include "shared/DateReader.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <cctype>
 #include <initializer_list>

@@ -207,9 +207,16 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
   return found;
 }
 
-static bool ReadsMailbox(const TSession &session) {
-  const auto mailboxes = ReadFileIfExists(session.Folders.ApplicationData() + MailboxesFile);
-  return mailboxes && mailboxes->find("<POPSite>") != mailboxes->npos;
+/// A login without a domain may be anybody's.
+static bool ReadsMailboxOf(const std::string &contact, const TSession &session) {
+  const std::string mailboxes = ReadFileIfExists(session.Folders.ApplicationData() + MailboxesFile).value_or("");
+  for (const std::string &part : StringToList(mailboxes, '\n')) {
+    const size_t begin = part.find("<UserName>"), end = part.find("</UserName>");
+    if (begin == part.npos || end == part.npos) continue;
+    const std::string login = part.substr(begin + 10, end - begin - 10);
+    if (!login.empty() && (login.find('@') == login.npos || CompanyOf(login) == CompanyOf(contact))) return true;
+  }
+  return false;
 }
 
 TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, bool html, const TRowFaults &faults)
@@ -223,7 +230,9 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
       hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
-      isUnheard_(!session.Campaign.Content.TrackingActive && !ReadsMailbox(session)),
+      isUntracked_(!html || !session.Campaign.Content.TrackingActive || !LinksWarning(session.Account).empty()),
+      unheard_(ReadsMailboxOf(UnsubscribeContact(session.Campaign), session) ? ""
+                                                                             : UnsubscribeContact(session.Campaign)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),
       objects_(static_cast<int>(session.Campaign.Content.ObjList().size())),
       embedded_(static_cast<int>(session.Campaign.Content.EmbedList().size())), people_(recipients.List().GetCount()),
@@ -297,7 +306,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return seesClicks_;
   if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
-  if (is("SectionTrackingUnheard")) return isUnheard_ && hasWayOut_ && !isTest_;
+  if (is("SectionTrackingUnheard")) return isUntracked_ && !unheard_.empty() && hasWayOut_ && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);
@@ -435,6 +444,7 @@ std::string TChecklist::ReplaceText(std::string_view text) const {
   for (const std::string &sample : built_.Samples) samples += (samples.empty() ? "" : "; ") + WithoutSelector(sample);
   put("%SAMPLE%", HtmlToText(samples));
   put("%HIDDEN%", HtmlToText(built_.Hidden));
+  put("%UNHEARD%", HtmlToText(unheard_));
   put("%ANSWERS%", HtmlToText(strangeAnswers_));
   put("%MISSING%", HtmlToText(missing_));
   put("%NOWHERE%", HtmlToText(FirstOf(nowhere_, 3)));

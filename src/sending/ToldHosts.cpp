@@ -90,7 +90,7 @@ private:
   bool HasValueOfRecipient(std::string_view text) const {
     return std::ranges::any_of(FieldsOf(text), [&](std::string_view field) {
       const bool isText = campaign_.References && campaign_.References->GetReferenceWithID(DecodeEntities(field));
-      const bool isProof = PosFromNoCase("$message-", field) == 0; // of whom the message went to
+      const bool isProof = PosFromNoCase("$message", field) == 0; // of whom the message went to
       return !isText && (isProof || CheckTovarellePersoField(field, campaign_));
     });
   }

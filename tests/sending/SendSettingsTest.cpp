@@ -315,10 +315,16 @@ TEST_F(Checklist, NamesPicturesThatCouldNotBeLoaded) {
 
 TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
   session.Campaign.Content.SetSource("<a href=\"mailto:a@x.example?subject=Unsubscribe\">Unsubscribe</a>");
-  session.Campaign.Content.Change([](TMessageRecords &message) { message.TrackingActive = false; });
+  session.Campaign.Content.Change([](TMessageRecords &message) {
+    message.TrackingActive = false;
+    message.HeaderInfos.FromMail = "me@shop.example";
+  });
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
-  WriteFile(session.Folders.ApplicationData() + MailboxesFile, "<POPSites><POPSite></POPSite></POPSites>");
-  EXPECT_FALSE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
+  for (const auto &[login, isUnheard] : {std::pair("me@other.example", true), {"info@shop.example", false}}) {
+    WriteFile(session.Folders.ApplicationData() + MailboxesFile, "\n<UserName>" + std::string(login) + "</UserName>\n");
+    EXPECT_EQ(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"), isUnheard) << login;
+  }
+  EXPECT_EQ(TChecklist(session, recipients, true, {}).ReplaceText("%UNHEARD%"), "");
 }
 
 TEST_F(Checklist, NamesPeopleWhoseValuesSpoilTheMessage) {
