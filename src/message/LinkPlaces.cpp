@@ -111,10 +111,16 @@ bool IsMailToUnsubscribe(std::string_view link) {
          });
 }
 
+std::string AddressOfMail(std::string_view link) {
+  link.remove_prefix(std::min(Mail.size(), link.size()));
+  return std::string(link.substr(0, link.find('?')));
+}
+
 std::string MailOfReader(std::string_view mailTo, const std::string &contact, std::string_view separator) {
   const std::string words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
-  return (IsEmail(contact) ? MailToUnsubscribe(contact) : std::string(mailTo)) + std::string(separator) +
-         "body=" + words + "%20({$messageproof})";
+  const bool isOthers = IsEmail(contact) && CompanyOf(AddressOfMail(mailTo)) != CompanyOf(contact);
+  return (isOthers ? MailToUnsubscribe(contact) : std::string(mailTo)) + std::string(separator) + "body=" + words +
+         "%20({$messageproof})";
 }
 
 std::string WithMailsOfReader(std::string text, const std::string &contact) {

@@ -26,8 +26,10 @@ std::string UnsubscribeWords(const TAutoLanguage &pages);
 /// The address of a mail by which people unsubscribe.
 std::string MailToUnsubscribe(const std::string &address);
 bool IsMailToUnsubscribe(std::string_view link);
-/// In a message: people write from other addresses, too, so the mail names its reader, and proves it. It goes to `contact`, for the
-/// link may be of a copied campaign. `separator` is "&" or "&amp;".
+/// Of such a link.
+std::string AddressOfMail(std::string_view link);
+/// In a message: people write from other addresses, too, so the mail names its reader, and proves it. It goes to `contact` when the
+/// link is another company's. `separator` is "&" or "&amp;".
 std::string MailOfReader(std::string_view mailTo, const std::string &contact, std::string_view separator);
 /// All of them in a text version.
 std::string WithMailsOfReader(std::string text, const std::string &contact);

@@ -207,14 +207,14 @@ std::vector<std::string> SampleHeaderTexts(const THeaderInfos &header, bool uses
   return found;
 }
 
-/// A login without a domain may be anybody's.
+/// A login without a domain may be that of any address.
 static bool ReadsMailboxOf(const std::string &contact, const TSession &session) {
   const std::string mailboxes = ReadFileIfExists(session.Folders.ApplicationData() + MailboxesFile).value_or("");
   for (const std::string &part : StringToList(mailboxes, '\n')) {
     const size_t begin = part.find("<UserName>"), end = part.find("</UserName>");
     if (begin == part.npos || end == part.npos) continue;
     const std::string login = part.substr(begin + 10, end - begin - 10);
-    if (!login.empty() && (login.find('@') == login.npos || CompanyOf(login) == CompanyOf(contact))) return true;
+    if (!login.empty() && (login.find('@') == login.npos || EqualNoCase(login, contact))) return true;
   }
   return false;
 }

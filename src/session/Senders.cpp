@@ -2,6 +2,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "session/Session.h"
 #include "session/WebCopyLink.h"
@@ -308,6 +309,19 @@ void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
   });
 }
 
+/// The link that the program has made for the former sender, not one that a person has chosen.
+static void FollowByMail(TCampaign &campaign, const std::string &former) {
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail),
+                    stored = Trim(campaign.Stored().Content.HeaderInfos.FromMail);
+  if (!IsEmail(sender)) return;
+  const std::vector<std::string> links = campaign.Content.ContentLinks(); // they change
+  for (const std::string &link : links)
+    if (const std::string address = AddressOfMail(link);
+        IsMailToUnsubscribe(link) && !EqualNoCase(address, sender) &&
+        (EqualNoCase(address, Trim(former)) || EqualNoCase(address, stored)))
+      campaign.ReplaceEverywhere(link, MailToUnsubscribe(sender));
+}
+
 void FollowSender(TSession &session, const std::string &former) {
   TCampaign &campaign = session.Campaign;
   const TCampaignDocument &stored = campaign.Stored();
@@ -335,6 +349,7 @@ void FollowSender(TSession &session, const std::string &former) {
     TSenders(session).GiveBlacklists(campaign.Content.HeaderInfos.FromMail, settings);
   });
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
+  FollowByMail(campaign, former);
 }
 
 TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {

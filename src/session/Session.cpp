@@ -56,7 +56,7 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
 TTrackingInfos TSession::TrackingInfos(const TCampaignDocument &campaign) const {
   TTrackingInfos tracking = campaign.TrackingInfos();
   tracking.UsbAdmin = UnsubscribeContact(campaign);
-  const TAccountAnswer &account = Account.HitUrl.empty() ? accepted_ : Account;
+  const TAccountAnswer &account = Account.Failure.empty() ? Account : accepted_;
   tracking.Suspended = account.ForceNoTrk;
   tracking.HitUrl = account.HitUrl;
   tracking.UsbUrl = account.UsbUrl;

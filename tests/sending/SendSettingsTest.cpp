@@ -320,7 +320,8 @@ TEST_F(Checklist, SaysThatNobodyReadsWhoUnsubscribesByMail) {
     message.HeaderInfos.FromMail = "me@shop.example";
   });
   EXPECT_TRUE(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"));
-  for (const auto &[login, isUnheard] : {std::pair("me@other.example", true), {"info@shop.example", false}}) {
+  for (const auto &[login, isUnheard] :
+       {std::pair("info@shop.example", true), {"Me@shop.example", false}, {"me", false}}) {
     WriteFile(session.Folders.ApplicationData() + MailboxesFile, "\n<UserName>" + std::string(login) + "</UserName>\n");
     EXPECT_EQ(TChecklist(session, recipients, true, {}).ShowSection("SectionTrackingUnheard"), isUnheard) << login;
   }

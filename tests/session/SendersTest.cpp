@@ -1,5 +1,6 @@
 #include "session/Senders.h"
 #include "base/Files.h"
+#include "message/LinkPlaces.h"
 #include "support/TestSession.h"
 #include <gmock/gmock.h>
 
@@ -68,6 +69,16 @@ TEST_F(Senders, HaveNoLoginOfOthersAsLongAsNobodySentWithIt) {
   Type("info@other.example");
   Open("info@new.example", "north", signature);
   EXPECT_EQ(TSenders(session).OwnerOf(session.Campaign.Preferences.Smtp, "info@new.example"), "info@north.example");
+}
+
+TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
+  const std::string own = "<a href=\"" + MailToUnsubscribe("stop@new.example") + "\">Stop</a>";
+  Open("info@new.example", "north", signature);
+  session.Campaign.Content.SetSource("<a href=\"" + MailToUnsubscribe("info@new.example") + "\">Bye</a>" + own);
+  Type("anna@new.example");
+  EXPECT_EQ(session.Campaign.Content.GetSource(),
+            "<a href=\"" + MailToUnsubscribe("anna@new.example") + "\">Bye</a>" + own)
+      << "a person has chosen the other";
 }
 
 TEST_F(Senders, BringWhatTheyWereLastSentWith) {

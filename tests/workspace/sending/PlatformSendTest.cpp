@@ -1129,7 +1129,8 @@ TEST_F(SendSession, TheRelayGetsOneMailWithAllRecipients) {
   for (const std::string &line : lines) mail += line;
   const size_t start = mail.find("\r\n\r\n", mail.find("filename=\"Recipients.txt\"")) + 4;
   StrUnBase64(mail.substr(start, mail.find("\r\n--", start) - start), recipients);
-  EXPECT_THAT(recipients, AllOf(HasSubstr("Email\tName\tmd5\tmessageproof\tletterproof\r\n"), HasSubstr("a1@x.example\tN1\t")));
+  EXPECT_THAT(recipients,
+              AllOf(HasSubstr("Email\tName\tmd5\tmessageproof\tletterproof\r\n"), HasSubstr("a1@x.example\tN1\t")));
   EXPECT_THAT(SentFlags(), Each("1"));
   EXPECT_THAT(campaign().History.ToText(), HasSubstr("Sent through the relay"));
 
