@@ -12,6 +12,7 @@
 #include "contents/TextUsers.h"
 #include "deliverability/lists/BlockedElsewhere.h"
 #include "deliverability/lists/ListFiles.h"
+#include "deliverability/lists/ListTexts.h"
 #include "message/ReferenceFiles.h"
 #include "online/LocalServers.h"
 #include "recipients/Placeholders.h"
