@@ -541,10 +541,18 @@ void TBlacklists::AskAboutMoved(const std::vector<TRecipients::TMoved> &people) 
   if (!people.empty() && std::ranges::any_of(LoadUnsettled(Pool.Folder()), isAsked)) SettleDoubts(people);
 }
 
-bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met) {
+bool TBlacklists::AskOpenQuestions(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met) {
   const bool isSettled = TOpenQuestions(session_, Pool, moved, met).Settle();
   ReadChangedFiles(); // also when only some were answered
   return isSettled;
+}
+
+/// A list that can't be read is told, and nobody's work stops: the next send asks again.
+bool TBlacklists::SettleDoubts(const std::vector<TRecipients::TMoved> &moved) try {
+  return AskOpenQuestions(moved, {});
+} catch (const ETovarelle &error) {
+  Tell(error.what(), Picture::Error);
+  return false;
 }
 
 std::vector<std::string> TBlacklists::ListsWatchedForLosses() const {
@@ -659,7 +667,7 @@ std::string TBlacklists::SettleBeforeSend() {
   KeepMoved(recipients_.TakeMoved());
   try {
     const bool isTest = session_.Flags.GetAppFlag(AppFlag::TestSend);
-    if (!SettleLosses() || !SettleDoubts({}, isTest ? TMovedPeople() : MeetPeople())) throw EAbort();
+    if (!SettleLosses() || !AskOpenQuestions({}, isTest ? TMovedPeople() : MeetPeople())) throw EAbort();
   } catch (const EAbort &) {
     throw;
   } catch (const ETovarelle &error) {

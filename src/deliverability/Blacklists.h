@@ -132,7 +132,7 @@ public:
   /// and uses the lists of them all.
   void ShareWithColleagues();
   /// After results came, and at the latest before the next send: see OpenQuestions.h.
-  bool SettleDoubts(const std::vector<TRecipients::TMoved> &moved = {}, const TMovedPeople &met = {});
+  bool SettleDoubts(const std::vector<TRecipients::TMoved> &moved = {});
   /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he
   /// may; he is asked at once.
   void AskAboutMoved(const std::vector<TRecipients::TMoved> &people);
@@ -167,6 +167,7 @@ private:
   TRowlistsAnswer ReadAllRowlists();
   std::string UpdateSQLBlacklists();
   std::string SettleBeforeSend();
+  bool AskOpenQuestions(const std::vector<TRecipients::TMoved> &moved, const TMovedPeople &met);
   bool BlockRowRefusals(const TRowlists &lists);
   std::vector<std::string> ListsWatchedForLosses() const;
   void NoteLists();

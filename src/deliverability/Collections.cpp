@@ -87,6 +87,7 @@ std::vector<std::pair<std::string, TBouncesRequest>> TCollections::MailboxReques
   TPOPSites sites;
   sites.Load(session_.Folders.ApplicationData() + TPOPSites::FileName);
   std::vector<std::pair<std::string, TBouncesRequest>> requests;
+  std::erase_if(sites.Sites, [](const TPOPSite &site) { return Trim(site.HostName).empty(); }); // added, and left empty
   if (sites.Sites.empty()) return requests;
   const TIsRecipient isRecipient = RecipientsOf(session_);
   for (const TPOPSite &site : sites.Sites) {

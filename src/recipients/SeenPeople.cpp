@@ -117,9 +117,9 @@ std::string TSeenPeople::Text() const {
 }
 
 std::set<std::pair<std::string, std::string>> TSeenPeople::Meet(const TDataList &list,
-                                                                const std::vector<std::string> &blocked) {
+                                                                const std::vector<std::string> &asked) {
   std::unordered_map<uint64_t, std::string_view> saidNo, otherOf; // by address
-  for (const std::string &address : blocked) saidNo.emplace(AddressDigest(address), address);
+  for (const std::string &address : asked) saidNo.emplace(AddressDigest(address), address);
   const TMetPeople met(list);
   std::vector<TSeenPerson> added;
   for (auto first = met.People.begin(); first != met.People.end();) {

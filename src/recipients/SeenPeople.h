@@ -21,9 +21,9 @@ struct TSeenPerson {
 class TSeenPeople {
 public:
   explicit TSeenPeople(std::string_view stored);
-  /// Takes in the people of a list, and gives whose other address is among `blocked`: that one, and the one that he has here.
+  /// Takes in the people of a list, and gives whose other address is among `asked`: that one, and the one that he has here.
   /// Whose customer numbers differ are two, whatever else they share.
-  std::set<std::pair<std::string, std::string>> Meet(const TDataList &list, const std::vector<std::string> &blocked);
+  std::set<std::pair<std::string, std::string>> Meet(const TDataList &list, const std::vector<std::string> &asked);
   bool HasChanged() const { return hasChanged_; }
   std::string Text() const;
 

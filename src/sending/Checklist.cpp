@@ -230,7 +230,8 @@ TChecklist::TChecklist(const TSession &session, const TRecipients &recipients, b
       hasTrackedLinks_(HasFollowedLinks(session.Campaign.Content)),
       seesClicks_(hasTrackedLinks_ && session.Account.CanTrack && LinksWarning(session.Account).empty()),
       hasWayOut_(BringsWayOut(session.Campaign) || HasWayToUnsubscribe(session.Campaign.Content)),
-      isUntracked_(!html || !session.Campaign.Content.TrackingActive || !LinksWarning(session.Account).empty()),
+      isUntracked_(!html || !session.Campaign.Content.TrackingActive ||
+                   (!LinksWarning(session.Account).empty() && !IsRightLinksAddress(session))),
       unheard_(ReadsMailboxOf(UnsubscribeContact(session.Campaign), session) ? ""
                                                                              : UnsubscribeContact(session.Campaign)),
       unaddressed_(recipients.List(), TTestAddresses(session.Campaign.Preferences.TestEmails)),

@@ -2,13 +2,23 @@
 #include <QAbstractButton>
 #include <QTabBar>
 #include <QTest>
+#include <optional>
 
-TEST_F(TProgramTest, TheTabKeyReachesThePageAndComesBack) {
-  TPerson person;
-  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
-  TRunningProgram program;
-  QApplication::setActiveWindow(&program.Window);
-  const auto sideBar = program.Window.findChild<QWidget *>("pnlButtons");
+class TabKey : public TProgramTest {
+protected:
+  void SetUp() override {
+    TProgramTest::SetUp();
+    TPerson person;
+    person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
+    program.emplace();
+    QApplication::setActiveWindow(&program->Window);
+    sideBar = program->Window.findChild<QWidget *>("pnlButtons");
+  }
+  std::optional<TRunningProgram> program;
+  QWidget *sideBar = nullptr;
+};
+
+TEST_F(TabKey, TheTabKeyReachesThePageAndComesBack) {
   sideBar->findChild<QAbstractButton *>("TBXItemDestinataires")->setFocus();
   bool left = false, back = false;
   for (int press = 0; press < 30 && !back; ++press) {
@@ -21,27 +31,22 @@ TEST_F(TProgramTest, TheTabKeyReachesThePageAndComesBack) {
 }
 
 /// Of each tab, from what has the focus when it is opened.
-TEST_F(TProgramTest, TheTabKeyLeavesEveryTab) {
-  TPerson person;
-  person.Then([](QWidget &question) { Press(question, Qt::Key_Return); }); // the sample campaign
-  TRunningProgram program;
-  QApplication::setActiveWindow(&program.Window);
-  const auto sideBar = program.Window.findChild<QWidget *>("pnlButtons");
+TEST_F(TabKey, TheTabKeyLeavesEveryTab) {
   int tabs = 0;
   for (QAbstractButton *page : sideBar->findChildren<QAbstractButton *>()) {
     if (!page->isCheckable() || !page->isVisible() || !page->objectName().startsWith("TBXItem")) continue;
     page->click();
     QCoreApplication::processEvents();
-    for (QTabBar *bar : program.Window.findChildren<QTabBar *>()) {
+    for (QTabBar *bar : program->Window.findChildren<QTabBar *>()) {
       for (int tab = 0; bar->isVisible() && tab < bar->count(); ++tab, ++tabs) {
         if (QStringList{"Header", "Design", "HTML", "Text"}.contains(bar->tabText(tab))) continue; // people write there
         bar->setCurrentIndex(tab);
         QCoreApplication::processEvents();
-        QWidget *focus = program.Window.focusWidget();
+        QWidget *focus = program->Window.focusWidget();
         std::string way;
         for (int press = 0; press < 80 && !(focus && sideBar->isAncestorOf(focus)); ++press) {
-          QTest::keyClick(focus ? focus : &program.Window, Qt::Key_Tab);
-          focus = program.Window.focusWidget();
+          QTest::keyClick(focus ? focus : &program->Window, Qt::Key_Tab);
+          focus = program->Window.focusWidget();
           way += (focus ? focus->objectName().toStdString() : "none") + " ";
         }
         EXPECT_TRUE(focus && sideBar->isAncestorOf(focus))

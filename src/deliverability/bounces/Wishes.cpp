@@ -87,9 +87,8 @@ const std::vector<TRegExpr> Refusals = [] {
       "no (quiero|deseo|queremos)( recibir| más| sus| estos| vuestros)* " + mails + "( suyos| vuestros| de ustedes)?",
       "no (me|nos) (env(i|í)(éis|en|e|es)|mand(éis|en|e|es)|escrib(áis|an|a|as))( más)?( " + mails + ")?( más)?",
       "basta( ya)? de( tantos| estos)? " + mails,
-      "(borrad|quitad|sacad|eliminad|borren|bórren|quiten|quíten|saquen|sáquen|dad|den)(me|nos)( de| aquí| baja| la| "
-      "su| "
-      "vuestra| esta| lista| correo)*",
+      "(borrad|quitad|sacad|eliminad|borren|bórren|quiten|quíten|saquen|sáquen|dad|den)(me|nos)"
+      "( de| aquí| baja| la| su| vuestra| esta| lista| correo)*",
       "cancel(ad|en|e) (mi|la) suscripción"};
   return WholeSentences(refusals);
 }();

@@ -77,6 +77,16 @@ protected:
     QObject::disconnect(connection);
     return status.value_or("never ended");
   }
+  /// The send was stopped, and "Rest" is a copy to go on with.
+  void CopyAfterTheFirstOfFour() {
+    MakeList(4);
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
+    ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    ask.AnswerText("Rest");
+    ask.Answer(Modal::Yes); // nobody counts as having received it
+    ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
+    campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  }
   /// Of a program that was killed when it had written to the first and announced the others.
   void LeaveKilledSend(const std::vector<std::string> &reached, const std::vector<std::string> &announced = {}) {
     const auto keysOf = [this](const std::vector<std::string> &people) {

@@ -211,13 +211,7 @@ TEST_F(SendSession, ALimitTellsWhoWaitsAndStaysWithItsCampaign) {
 }
 
 TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
-  MakeList(4);
-  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
-  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  ask.AnswerText("Rest");
-  ask.Answer(Modal::Yes); // nobody counts as having received it
-  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  ASSERT_NO_FATAL_FAILURE(CopyAfterTheFirstOfFour());
   ask.Answer(Modal::Yes);
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(ask.Asked.back(), HasSubstr("to the others only"));
@@ -231,13 +225,7 @@ TEST_F(SendSession, ACopyGoesOnWithAStoppedSend) {
 
 /// The first campaign has its older list, with the former addresses.
 TEST_F(SendSession, WhomACopyReachesAtANewAddressGetsNothingAtTheFormerOne) {
-  MakeList(4);
-  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
-  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  ask.AnswerText("Rest");
-  ask.Answer(Modal::Yes); // nobody counts as having received it
-  ASSERT_TRUE(workspace->Campaigns.SaveCampaignAs());
-  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  ASSERT_NO_FATAL_FAILURE(CopyAfterTheFirstOfFour());
   const int email = list().GetFieldByContent(ContentKind::Email);
   workspace->Recipients.SetCell(list().Get(2), email, "c@new.example");
   workspace->Recipients.SetCell(list().Get(3), email, "gone@new.example");
