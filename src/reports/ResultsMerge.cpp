@@ -31,10 +31,10 @@ constexpr int32_t OpeningCounts = 120; // minutes before a click
 class TResultsMerge {
 public:
   TResultsMerge(TDataList &recipients, TLinkCounters &links, const TUnsubscribeClicks &unsubscribing,
-                std::string_view stored, const std::string &resultsPath, const std::set<TRecipientKey> &keptOut,
-                const std::vector<TRecipientKey> &reached, int32_t firstSending)
+                const TFreedPeople &freed, std::string_view stored, const std::string &resultsPath,
+                const std::set<TRecipientKey> &keptOut, const std::vector<TRecipientKey> &reached, int32_t firstSending)
       : firstSending_(firstSending), marks_(recipients, keptOut, reached), links_(links), unsubscribing_(unsubscribing),
-        stored_(stored), results_(resultsPath) {}
+        freed_(freed), stored_(stored), results_(resultsPath) {}
 
   void Merge(std::string_view delivered, TProgress *progress) {
     const THitsOfPeople hits(delivered, marks_);
@@ -48,7 +48,7 @@ public:
     }
     results_.Write(stored_.Rest());
     results_.Commit();
-    TakeStrangers(hits.OfStrangers(), unsubscribing_, Said);
+    TakeStrangers(hits.OfStrangers(), unsubscribing_, freed_, Said);
   }
 
   TMergeCounters Counters;
@@ -97,8 +97,10 @@ private:
     for (const auto &[hit, stored] : person_)
       if (hit.IsClick()) clicks.push_back({hit.Minute, hit.Link, stored.empty()});
     const std::string address = marks_.Address();
+    const std::string who = address.empty() ? Replace(person_.front().Hit.Key, " ", "+") : address;
+    freed_.DropEarlier(who, clicks);
     const Unsubscription said = unsubscribing_.Judge(clicks);
-    Said.Add(address.empty() ? Replace(person_.front().Hit.Key, " ", "+") : address, said);
+    Said.Add(who, said);
     return said;
   }
 
@@ -146,6 +148,7 @@ private:
   TRecipientMarks marks_;
   TLinkCounters &links_;
   const TUnsubscribeClicks &unsubscribing_;
+  const TFreedPeople &freed_;
   TStoredResults stored_;
   TSafeFile results_;
   std::vector<THit> hits_; // new ones of the person
@@ -288,7 +291,8 @@ TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSou
   const std::string beside = files.NewFileBeside(CampaignFile::TrackingResults);
   const TUnsubscribeClicks unsubscribing = UnsubscribeClicksOf(folder, links.Items());
   const TIni settings = TIni::FromFile(folder + CampaignFile::Preferences);
-  TResultsMerge merge(campaign.Recipients, links, unsubscribing, stored, beside,
+  const TFreedPeople freed(places.Blacklists, UnsubscribeRulesOf(folder));
+  TResultsMerge merge(campaign.Recipients, links, unsubscribing, freed, stored, beside,
                       KeptOutOfResults(settings, campaign.Recipients), PeopleOfLetter(folder, settings),
                       FirstMinute(settings));
   merge.Merge(delivered, progress);
@@ -343,7 +347,8 @@ void HearUnsubscribed(const std::string &campaignFolder, const TMergePlaces &pla
   std::vector<std::string_view> lines;
   for (std::string_view rest = *delivered; !rest.empty();) lines.push_back(TakeLine(rest));
   TUnsubscribed people;
-  TakeStrangers(lines, UnsubscribeClicksOf(campaignFolder, links.Items()), people);
+  TakeStrangers(lines, UnsubscribeClicksOf(campaignFolder, links.Items()),
+                TFreedPeople(places.Blacklists, UnsubscribeRulesOf(campaignFolder)), people);
   PutIntoBlacklists(campaignFolder, places, people);
 }
 

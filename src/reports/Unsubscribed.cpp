@@ -103,6 +103,23 @@ void DropFreed(const std::string &campaignFolder, const std::string &blacklistsF
   std::erase_if(people, [&](const std::string &who) { return freed.contains(KeyOfPerson(who)); });
 }
 
+TFreedPeople::TFreedPeople(const std::string &blacklistsFolder, const TUnsubscribeRules &rules) {
+  for (const std::string &path : ListsForNo(blacklistsFolder, rules.Blacklists)) {
+    const TRemovals removals(path);
+    for (const auto &[entry, moment] : removals.Moments()) {
+      int64_t &latest = moments_[KeyOfPerson(entry)];
+      latest = std::max(latest, moment);
+    }
+  }
+}
+
+void TFreedPeople::DropEarlier(std::string_view who, std::vector<TClick> &clicks) const {
+  if (moments_.empty()) return;
+  const auto freed = moments_.find(KeyOfPerson(who));
+  if (freed == moments_.end()) return;
+  std::erase_if(clicks, [&](const TClick &click) { return (click.Minute + int64_t{1}) * 60 <= freed->second; });
+}
+
 void TUnsubscribed::Add(const std::string &who, Unsubscription said) {
   if (said == Unsubscription::None || who.empty()) return;
   (said == Unsubscription::Certain ? Certain : said == Unsubscription::Early ? Early : Doubtful).push_back(who);
@@ -119,7 +136,7 @@ TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const 
 }
 
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
-                   TUnsubscribed &people) {
+                   const TFreedPeople &freed, TUnsubscribed &people) {
   std::map<TRecipientKey, std::pair<std::string, std::vector<TClick>>> clicks; // of who has clicked such a link
   for (const bool isFirstLook : {true, false})
     for (const std::string_view line : lines) {
@@ -132,6 +149,7 @@ void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeCl
     }
   for (auto &[recipient, person] : clicks) {
     std::ranges::replace(person.first, ' ', '+');
+    freed.DropEarlier(person.first, person.second);
     people.Add(person.first, unsubscribing.Judge(person.second));
   }
 }
@@ -169,6 +187,6 @@ int MergeUnsubscriptions(const TUnsubscribeRules &rules, const TMergePlaces &pla
   std::vector<std::string_view> lines;
   while (!delivered.empty()) lines.push_back(TakeLine(delivered));
   TUnsubscribed people;
-  TakeStrangers(lines, unsubscribing, people);
+  TakeStrangers(lines, unsubscribing, TFreedPeople(places.Blacklists, rules), people);
   return PutIntoBlacklists(rules, places, people, message.Id);
 }

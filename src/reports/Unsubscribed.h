@@ -5,6 +5,8 @@
 #include "message/UnsubscribeClicks.h"
 #include "reports/Hits.h"
 #include "reports/ResultsMerge.h"
+#include <cstdint>
+#include <map>
 #include <span>
 #include <string>
 #include <string_view>
@@ -32,9 +34,20 @@ TUnsubscribeClicks UnsubscribeClicksOf(const std::string &campaignFolder, const 
 std::vector<TRecipientKey> UnconfirmedPeople(const std::vector<std::string> &letter,
                                              const std::string &blacklistsFolder);
 
+/// Whom somebody has taken off a blacklist of the campaign: what they clicked before that doesn't put them back.
+class TFreedPeople {
+public:
+  TFreedPeople(const std::string &blacklistsFolder, const TUnsubscribeRules &rules);
+  /// `who`: address or key.
+  void DropEarlier(std::string_view who, std::vector<TClick> &clicks) const;
+
+private:
+  std::map<std::string, int64_t> moments_; // in seconds since 1970, by key
+};
+
 /// Of these delivered lines only unsubscriptions count.
 void TakeStrangers(std::span<const std::string_view> lines, const TUnsubscribeClicks &unsubscribing,
-                   TUnsubscribed &people);
+                   const TFreedPeople &freed, TUnsubscribed &people);
 
 /// What people have said by the links of a message: nothing else of its hits counts. Returns as PutIntoBlacklists does.
 /// `now` as in TUnsubscribeClicks. Throws ETovarelle; it can be done again.

@@ -11,6 +11,7 @@
 #include "message/UnsubscribeClicks.h"
 #include "reports/ClickedCampaign.h"
 #include "shared/Ciphers.h"
+#include "shared/Dates.h"
 #include "shared/FileTrees.h"
 #include "shared/Ini.h"
 #include "shared/Strings.h"
@@ -113,6 +114,21 @@ TEST_F(ResultsMerge, WhoWasTakenOffABlocklistStaysOffWhenTheResultsAreMadeAnew) 
   EXPECT_EQ(counters.Unsubscribed, 1);
   for (const char *name : {"One.dbe", "Two.dbe"})
     EXPECT_THAT(ReadFile(lists + name), AllOf(HasSubstr("anne@x.example"), Not(HasSubstr("bob@x.example"))));
+}
+
+TEST_F(ResultsMerge, WhoIsTakenOffABlocklistStaysOffUntilHeUnsubscribesAgain) {
+  const std::string stranger = lowercaseStringToMd5("stranger@x.example");
+  for (const char *name : {"One.dbe", "Two.dbe"}) {
+    AddToBlacklist(lists + name, {"bob@x.example", "stranger@x.example"});
+    RemoveFromList(lists + name, {"bob@x.example", "stranger@x.example"});
+  }
+  const auto unsubscribe = [&](const std::string &stamp) {
+    return Merge(stamp + "\t" + Bob + "\t2\r\n" + stamp + "\t" + stranger + "\t2\r\n").Unsubscribed;
+  };
+  EXPECT_EQ(unsubscribe("202412240830"), 0) << "in a campaign whose results nobody had looked at";
+  const auto blocked = ReadRowlists(lists, {lists + "One.dbe"}).Lists;
+  EXPECT_FALSE(blocked->IsInBlackList("bob@x.example") || blocked->IsInBlackList("stranger@x.example"));
+  EXPECT_EQ(unsubscribe(FormatDateTime("yyyymmddhhnn", LocalToUTC(TDateTime::Now()))), 2);
 }
 
 TEST_F(ResultsMerge, WhoHasTheCampaignOpenSeesNoOtherMessage) {

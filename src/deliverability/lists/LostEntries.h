@@ -31,6 +31,7 @@ public:
   explicit TRemovals(const std::string &listPath);
   /// `moment` in seconds since 1970. False for 0: nobody knows when that was.
   bool IsFreedSince(std::string_view entry, int64_t moment) const;
+  const std::unordered_map<std::string, int64_t> &Moments() const { return moments_; }
 
 private:
   std::unordered_map<std::string, int64_t> moments_; // in seconds, by entry in small letters
