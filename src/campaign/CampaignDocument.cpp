@@ -255,18 +255,20 @@ bool TCampaignDocument::Save(const std::string &folder, TAsk &ask, TSeenFiles *s
   preferences.DestCount = recipients.GetCount();
   preferences.DeleteFinalSlash |= Content.DeleteFinalSlash;
 
+  const std::string mark = TSeenFiles::NewMark();
+
   TAskingSave save(folder, ask);
   save.Put(CampaignFile::Preferences, [&] {
     return ChangedIni(folder + CampaignFile::Preferences, [&](TIni &ini) {
       preferences.SavePreferencesIni(ini, Content);
-      TSeenFiles::CountSave(ini);
+      TSeenFiles::CountSave(ini, mark);
     });
   });
   save.Put(CampaignFile::Header, [&] {
     const THeaderFile header{Content.HeaderInfos, Content.HeaderUse, Content.GetProjectCharset()};
     return ChangedIni(folder + CampaignFile::Header, [&](TIni &ini) {
       header.SaveHeaderIni(ini);
-      TSeenFiles::CountSave(ini);
+      TSeenFiles::CountSave(ini, mark);
     });
   });
   save.Put(CampaignFile::Text, [&] { return EncodeStored(Content.GetText(), codePage); });

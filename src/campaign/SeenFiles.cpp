@@ -2,22 +2,24 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/Record.h"
 #include "shared/Ini.h"
+#include "shared/Strings.h"
 #include <algorithm>
 #include <sys/stat.h>
 
 namespace {
 
-constexpr const char *Section = "History", *SavesKey = "Saves";
+constexpr const char *Section = "History", *SavesKey = "Saves", *LatestKey = "LatestSaves";
+constexpr size_t MostLatest = 30, MarkLength = 8;
 
-}
+} // namespace
 
 std::array<TSeenFiles::TStamp, TSeenFiles::Count> TSeenFiles::StampsIn(const std::string &folder) {
-  constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,
-                                        CampaignFile::Included,       CampaignFile::Header,
-                                        CampaignFile::Preferences,    CampaignFile::Rules,
-                                        CampaignFile::Recipients,     CampaignFile::Reached,
-                                        CampaignFile::History,        CampaignFile::TextsForSome,
+  constexpr const char *names[Count] = {CampaignFile::Html,           CampaignFile::Text,    CampaignFile::Header,
+                                        CampaignFile::Preferences, // so far: see MayBeHalf
+                                        CampaignFile::Included,       CampaignFile::Rules,   CampaignFile::Recipients,
+                                        CampaignFile::Reached,        CampaignFile::History, CampaignFile::TextsForSome,
                                         CampaignFile::TrackingResults}; // the last one: see HasSameResults
   std::array<TStamp, Count> stamps;
   for (size_t i = 0; i < Count; ++i) {
@@ -32,29 +34,34 @@ TSeenFiles TSeenFiles::In(const std::string &folder) {
   TSeenFiles seen;
   seen.stamps_ = StampsIn(folder); // first: a file written meanwhile is looked at again
   seen.Sending = SendingIn(folder);
-  seen.saves_ = SavesIn(folder);
+  seen.ReadSaves(folder);
   return seen;
 }
 
-void TSeenFiles::CountSave(TIni &ini) {
+std::string TSeenFiles::NewMark() { return NewRecordId().substr(0, MarkLength); }
+
+void TSeenFiles::CountSave(TIni &ini, const std::string &mark) {
   constexpr int64_t most = 1'000'000'000; // a campaign from elsewhere may say anything
   ini.WriteInteger(Section, SavesKey, std::clamp<int64_t>(ini.ReadInteger(Section, SavesKey), 0, most) + 1);
+  const std::string latest = ini.ReadString(Section, LatestKey) + " " + mark;
+  constexpr size_t longest = MostLatest * (MarkLength + 1);
+  ini.WriteString(Section, LatestKey, Trim(latest.substr(latest.size() - std::min(latest.size(), longest))));
 }
 
-/// That of the older file: a sync tool brings one after the other.
-std::optional<int64_t> TSeenFiles::SavesIn(const std::string &folder) {
-  std::optional<int64_t> saves;
+/// Those of the older file: a sync tool brings one after the other.
+void TSeenFiles::ReadSaves(const std::string &folder) {
   for (const char *file : {CampaignFile::Preferences, CampaignFile::Header}) {
     try {
       const TIni ini = TIni::FromFile(folder + file);
       if (ini.Sections().empty()) continue; // it is still being copied
       const int64_t count = ini.ReadInteger(Section, SavesKey);
-      saves = std::min(saves.value_or(count), count);
+      if (saves_ && *saves_ <= count) continue;
+      saves_ = count;
+      latest_ = ParseTokens(ini.ReadString(Section, LatestKey), " ");
     } catch (const EFileError &) {
       // The other one may say it.
     }
   }
-  return saves;
 }
 
 TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
@@ -76,12 +83,24 @@ TSeenFiles::TSending TSeenFiles::SendingIn(const std::string &folder) {
   return sending;
 }
 
-bool TSeenFiles::AreOlder(const TSeenFiles &others) const {
-  if (saves_ && others.saves_ && saves_ != others.saves_) return saves_ < others.saves_;
+bool TSeenFiles::Lack(const TSeenFiles &others) const {
+  if (saves_ && others.saves_) {
+    if (saves_ < others.saves_) return true;
+    const bool reachesBack = *saves_ - *others.saves_ < static_cast<int64_t>(latest_.size());
+    if (reachesBack && !others.latest_.empty() && std::ranges::find(latest_, others.latest_.back()) == latest_.end())
+      return true;
+    if (saves_ != others.saves_) return false;
+  }
   constexpr int64_t wrongClock = int64_t{600} * 1'000'000'000; // of a colleague's computer
   for (size_t i = 0; i < Count; ++i)
     if (stamps_[i].Time && stamps_[i].Time < others.stamps_[i].Time - wrongClock) return true;
   return false;
+}
+
+bool TSeenFiles::MayBeHalf(const TSeenFiles &before) const {
+  constexpr size_t settings = 3;
+  return stamps_[settings] == before.stamps_[settings] &&
+         !std::equal(stamps_.begin(), stamps_.begin() + settings, before.stamps_.begin());
 }
 
 bool TSeenFiles::AreTouched(const std::string &folder) const { return StampsIn(folder) != stamps_; }

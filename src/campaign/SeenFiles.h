@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 class TIni;
 
@@ -28,11 +29,17 @@ public:
 
   /// Somebody wrote there, perhaps the same. Costs no more than a look at the clock of each file.
   bool AreTouched(const std::string &folder) const;
-  /// The files of people's settings and header fields count the saves of the campaign, so that neither comes back unseen.
-  static void CountSave(TIni &ini);
-  /// They came back from a backup: fewer saves have made them than the `others`. Where both have as many, some are older,
-  /// and no clock is that wrong.
-  bool AreOlder(const TSeenFiles &others) const;
+  /// The files of people's settings and header fields count the saves of the campaign, so that neither comes back unseen, and
+  /// name the latest ones.
+  static void CountSave(TIni &ini, const std::string &mark);
+  static std::string NewMark();
+  /// What the `others` hold is lost in these. They came back from a backup: fewer saves have made them. Or a sync tool has
+  /// put them there, and whoever saved them hadn't got the others yet. Where nothing tells, some are older, and no clock is
+  /// that wrong.
+  bool Lack(const TSeenFiles &others) const;
+  /// The message is another one than in `before`, but the settings are the same, which each save writes, too: they may be on
+  /// their way.
+  bool MayBeHalf(const TSeenFiles &before) const;
   /// The results that people look at are others there.
   bool HasSameResults(const TSeenFiles &other) const { return stamps_.back() == other.stamps_.back(); }
 
@@ -44,7 +51,8 @@ private:
   };
   static constexpr size_t Count = 11;
   static std::array<TStamp, Count> StampsIn(const std::string &folder);
-  static std::optional<int64_t> SavesIn(const std::string &folder);
+  void ReadSaves(const std::string &folder);
   std::array<TStamp, Count> stamps_{};
-  std::optional<int64_t> saves_; // none when no file says it
+  std::optional<int64_t> saves_;    // none when no file says it
+  std::vector<std::string> latest_; // a mark for each of the latest saves, in their order
 };

@@ -74,7 +74,7 @@ private:
     const bool isFollowed = place == AddressPlace::Link || place == AddressPlace::FormAction;
     const std::string physical = PhysicalUrl(address, campaign_.HtmlBase);
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && IsMailToUnsubscribe(address))
-      return MailOfReader(address, campaign_.Tracking.UsbAdmin, LinkSeparator(campaign_));
+      return MailOfReader(address, LinkSeparator(campaign_));
     if (isFollowed && campaign_.Purpose == BuildPurpose::Send && campaign_.Tracking.Active) {
       if (const auto *link = TrackedLink(physical)) {
         if (!campaign_.Tracking.Suspended) return Tracked(physical, link->LinkId, link->Unsubscribe);
@@ -101,7 +101,7 @@ private:
   std::string UnsubscribeByMail() const {
     return MailOfReader("mailto:" + campaign_.Tracking.UsbAdmin +
                             "?subject=" + HTTPEncode(Loc("qsUSBMailtoSubject"), true),
-                        "", LinkSeparator(campaign_));
+                        LinkSeparator(campaign_));
   }
 
   static std::string Pixel(std::string_view address) {

@@ -116,18 +116,17 @@ std::string AddressOfMail(std::string_view link) {
   return std::string(link.substr(0, link.find('?')));
 }
 
-std::string MailOfReader(std::string_view mailTo, const std::string &contact, std::string_view separator) {
+std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
   const std::string words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
-  const bool isOthers = IsEmail(contact) && CompanyOf(AddressOfMail(mailTo)) != CompanyOf(contact);
-  return (isOthers ? MailToUnsubscribe(contact) : std::string(mailTo)) + std::string(separator) + "body=" + words +
-         "%20({$messageproof})";
+  return std::string(mailTo) + std::string(separator) + "body=" + words + "%20({$messageproof})";
 }
 
-std::string WithMailsOfReader(std::string text, const std::string &contact) {
+std::string WithMailsToUnsubscribe(std::string text,
+                                   const std::function<std::string(const std::string &link)> &change) {
   for (size_t at = text.find(Mail); at != text.npos; at = text.find(Mail, at + 1)) {
     const size_t end = std::min(text.find_first_of(" \t\r\n\"'<>)", at), text.size());
     if (const std::string link = text.substr(at, end - at); IsMailToUnsubscribe(link))
-      text.replace(at, link.size(), MailOfReader(link, contact, "&"));
+      text.replace(at, link.size(), change(link));
   }
   return text;
 }

@@ -6,6 +6,7 @@
 #include "message/LanguageRules.h"
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,11 +29,11 @@ std::string MailToUnsubscribe(const std::string &address);
 bool IsMailToUnsubscribe(std::string_view link);
 /// Of such a link.
 std::string AddressOfMail(std::string_view link);
-/// In a message: people write from other addresses, too, so the mail names its reader, and proves it. It goes to `contact` when the
-/// link is another company's. `separator` is "&" or "&amp;".
-std::string MailOfReader(std::string_view mailTo, const std::string &contact, std::string_view separator);
-/// All of them in a text version.
-std::string WithMailsOfReader(std::string text, const std::string &contact);
+/// In a message: people write from other addresses, too, so the mail names its reader, and proves it. `separator` is "&" or
+/// "&amp;".
+std::string MailOfReader(std::string_view mailTo, std::string_view separator);
+/// Each such link in HTML or a text version gives way to what `change` makes of it.
+std::string WithMailsToUnsubscribe(std::string text, const std::function<std::string(const std::string &link)> &change);
 
 /// An address for the one place that unsubscribes. The placeholder and one that is made already stay.
 std::string AddressToUnsubscribe(std::string_view address);

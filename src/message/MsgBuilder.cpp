@@ -71,7 +71,7 @@ std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   const std::string mail = MailToUnsubscribe(tracking.UsbAdmin);
   const bool isOfReader = std::ranges::any_of( // else one message may serve a hundred people
       campaign.HeaderLines, [&](const auto &line) { return !MergeFieldsOf(line.second, campaign).empty(); });
-  return "<" + (isOfReader ? MailOfReader(mail, "", "&") : mail) + ">";
+  return "<" + (isOfReader ? MailOfReader(mail, "&") : mail) + ">";
 }
 
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else
@@ -81,7 +81,7 @@ std::string TextWithUnsubscribeLink(const TMessageSnapshot &campaign) {
   const TTrackingInfos &tracking = campaign.Tracking;
   const TTrackedLink *link = campaign.Links.IsLinkForUSB();
   if (!tracking.Active && campaign.Purpose == BuildPurpose::Send)
-    return WithMailsOfReader(campaign.Text, tracking.UsbAdmin);
+    return WithMailsToUnsubscribe(campaign.Text, [](const std::string &link) { return MailOfReader(link, "&"); });
   if (!tracking.Active || !link) return campaign.Text;
   const std::string own = tracking.Suspended ? "mailto:" + tracking.UsbAdmin : std::string(field);
   std::string text = campaign.Text;

@@ -12,6 +12,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -311,15 +312,14 @@ void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
 
 /// The link that the program has made for the former sender, not one that a person has chosen.
 static void FollowByMail(TCampaign &campaign, const std::string &former) {
-  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail),
-                    stored = Trim(campaign.Stored().Content.HeaderInfos.FromMail);
-  if (!IsEmail(sender)) return;
-  const std::vector<std::string> links = campaign.Content.ContentLinks(); // they change
-  for (const std::string &link : links)
-    if (const std::string address = AddressOfMail(link);
-        IsMailToUnsubscribe(link) && !EqualNoCase(address, sender) &&
-        (EqualNoCase(address, Trim(former)) || EqualNoCase(address, stored)))
-      campaign.ReplaceEverywhere(link, MailToUnsubscribe(sender));
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail); // half of it while it is typed
+  std::set<std::string> links;
+  for (const std::string &text : {campaign.Content.GetSource(), campaign.Content.GetText()})
+    WithMailsToUnsubscribe(text, [&](const std::string &link) {
+      if (EqualNoCase(AddressOfMail(link), Trim(former))) links.insert(link);
+      return link;
+    });
+  for (const std::string &link : links) campaign.ReplaceEverywhere(link, MailToUnsubscribe(sender));
 }
 
 void FollowSender(TSession &session, const std::string &former) {

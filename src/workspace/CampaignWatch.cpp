@@ -26,6 +26,7 @@ constexpr int WatchInterval = 500; // milliseconds
 // A colleague's program needs a moment to show what was saved here. Who begins to write before that still finds the pen taken.
 constexpr int LooksAfterSave = 2;
 constexpr int LooksForRecord = 10;
+constexpr int LooksForOtherHalf = 20;   // sync tools bring one file after the other
 constexpr int LooksForAllRecords = 120; // a minute
 
 std::string WhenInWords(TDateTime time) {
@@ -179,8 +180,8 @@ void TCampaignWatch::LookByItself() {
     if (pen_.WasTaken() || ++looksAtWriter_ > LooksAfterSave) Look();
   }
   if (!(putOff_ ? *putOff_ : campaign.Seen).AreTouched(campaign.Folder)) return LookAtRecord();
-  if (written_ && !written_->AreTouched(campaign.Folder)) Look();
-  else written_ = TSeenFiles::In(campaign.Folder);
+  if (!written_ || written_->AreTouched(campaign.Folder)) written_ = TSeenFiles::In(campaign.Folder), looksAtHalf_ = 0;
+  else if (!written_->MayBeHalf(campaign.Seen) || ++looksAtHalf_ > LooksForOtherHalf) Look();
 }
 
 void TCampaignWatch::LookAtPen() {
@@ -259,7 +260,7 @@ TCampaignWatch::Found TCampaignWatch::LookForChanges() {
   const bool hasSameResults = campaign.Seen.HasSameResults(TSeenFiles::In(campaign.Folder));
   const std::unique_ptr<TNewer> newer = Read();
   if (!newer) return Found::Undecided;
-  const bool isMine = HasChanges() || newer->Campaign.Seen.AreOlder(campaign.Seen);
+  const bool isMine = HasChanges() || newer->Campaign.Seen.Lack(campaign.Seen);
   const bool wasDirty = campaign.IsDirty(), isDisputed = isMine && !newer->HasSameText;
   if (isDisputed) {
     const TAct act = AskAct(w_.Ask, {.text = LocFormat("qsOtherSaved", campaign.Name()),

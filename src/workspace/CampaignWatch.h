@@ -88,7 +88,7 @@ private:
   std::function<bool()> isFree_;
   bool isLooking_ = false, isSending_ = false, isAway_ = false, hasFailed_ = false;
   std::function<void()> whenBack_;
-  int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0, looksAtAllRecords_ = 0;
+  int looksWithoutChange_ = 0, looksAtWriter_ = 0, looksAtRecord_ = 0, looksAtAllRecords_ = 0, looksAtHalf_ = 0;
   TJobHandle keeping_;
   int64_t recorded_ = 0;                            // the size of the record
   std::optional<TSeenFiles> written_;               // since the last look: whoever writes there may not be done

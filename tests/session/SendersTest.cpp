@@ -75,10 +75,13 @@ TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
   const std::string own = "<a href=\"" + MailToUnsubscribe("stop@new.example") + "\">Stop</a>";
   Open("info@new.example", "north", signature);
   session.Campaign.Content.SetSource("<a href=\"" + MailToUnsubscribe("info@new.example") + "\">Bye</a>" + own);
-  Type("anna@new.example");
-  EXPECT_EQ(session.Campaign.Content.GetSource(),
-            "<a href=\"" + MailToUnsubscribe("anna@new.example") + "\">Bye</a>" + own)
-      << "a person has chosen the other";
+  session.Campaign.Content.SetText("Bye: " + MailToUnsubscribe("info@new.example"));
+  for (const std::string sender : {"anna@new.example", "info@florist.example"}) {
+    Type(sender);
+    EXPECT_EQ(session.Campaign.Content.GetSource(), "<a href=\"" + MailToUnsubscribe(sender) + "\">Bye</a>" + own)
+        << "a person has chosen the other";
+    EXPECT_EQ(session.Campaign.Content.GetText(), "Bye: " + MailToUnsubscribe(sender));
+  }
 }
 
 TEST_F(Senders, BringWhatTheyWereLastSentWith) {

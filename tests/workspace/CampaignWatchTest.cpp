@@ -128,6 +128,39 @@ TEST_F(CampaignWatch, AnOlderTextThatComesBackIsAskedAboutUntilSomebodyDecides) 
   }
 }
 
+TEST_F(CampaignWatch, ASyncToolThatReplacesWhatWasSavedHereIsAskedAbout) {
+  const std::string folder = Folder("Shared"), elsewhere = disk / "Elsewhere/";
+  const auto saveThere = [&](const char *text) { // by a colleague, on his own disk
+    TCampaignDocument theirs;
+    theirs.Load(elsewhere);
+    theirs.Content.SetText(text);
+    EXPECT_TRUE(theirs.Save(elsewhere, ask));
+  };
+  const auto copy = [](const std::string &from, const std::string &to) {
+    std::filesystem::copy(from, to,
+                          std::filesystem::copy_options::recursive | std::filesystem::copy_options::overwrite_existing);
+  };
+  copy(folder, elsewhere);
+  Campaign().Content.SetText("Ann's");
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  saveThere("Bob's");
+  saveThere("Bob's 2"); // more saves than here
+  copy(elsewhere, folder);
+  ask.Answer(Modal::Yes); // "New campaign with my version"
+  ask.AnswerText("Ann's own");
+  EXPECT_EQ(workspace->Watch.Look(), Found::Asked);
+  EXPECT_EQ(Campaign().Folder + Campaign().Content.GetText(), Folder("Ann's own") + "Ann's");
+
+  ASSERT_TRUE(Campaigns().LoadCampaign(folder));
+  ASSERT_TRUE(Campaigns().SaveCampaign());
+  copy(folder, elsewhere);
+  for (const int saves : {3, 40}) { // while this computer was asleep
+    for (int i = 0; i < saves; ++i) saveThere("Bob's 3");
+    copy(elsewhere, folder);
+    EXPECT_EQ(workspace->Watch.Look(), Found::Taken) << "who has had it may change it";
+  }
+}
+
 TEST_F(CampaignWatch, OnePersonWritesAtATime) {
   Campaign().Content.SetText("Ann's");
   EXPECT_EQ(workspace->Watch.Look(), Found::Nothing); // has the pen from here on

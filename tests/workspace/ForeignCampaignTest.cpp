@@ -81,6 +81,7 @@ constexpr TSaying settings_[] = {
     {"History/SessionCount", "1", Does::TakesIt},
     {"History/FilteredCount", "0", Does::TakesIt},
     {"History/Saves", "7", Does::TakesIt}, // only those of the same folder are compared
+    {"History/LatestSaves", "0a1b2c3d", Does::TakesIt},
     {"Tracking/Active", "1", Does::TakesIt},
     {"Tracking/Options", "1", Does::TakesIt},
     {"Tracking/OpenTracking", "0", Does::TakesIt},
@@ -150,7 +151,8 @@ constexpr const char *header_[] = {"From/Name",
                                    "Use/XMailer",
                                    "Use/XPriority",
                                    "Use/To",
-                                   "History/Saves"};
+                                   "History/Saves",
+                                   "History/LatestSaves"};
 
 const TSaying files_[] = {
     {CampaignFile::Id, "0123456789abcdef0123456789abcdef", Does::TakesIt}, // another one: see below

@@ -162,9 +162,10 @@ TEST_F(SharedCampaign, WhoGotItTwiceFromTwoCopiesOfTheFolderIsNamedOnBothCompute
   const auto names = AllOf(HasSubstr("2 recipients have got"), HasSubstr(Address(0)), HasSubstr(Address(1)),
                            Not(HasSubstr(Address(2))));
   ask.Asked.clear();
+  ask.Answer(Modal::No); // his own limit is given up
   workspace->Watch.Start([] { return true; });
-  EXPECT_TRUE(WaitUntil([&] { return !ask.Asked.empty(); }));
-  EXPECT_THAT(ask.Asked, ElementsAre(names));
+  EXPECT_TRUE(WaitUntil([&] { return ask.Asked.size() > 1; }));
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr("no longer those that you opened"), names));
   EXPECT_EQ(campaign().SentCount(), 4);
 
   for (const bool isTold : {false, true}) {
