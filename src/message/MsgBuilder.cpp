@@ -71,7 +71,10 @@ std::string UnsubscribesByMail(const TMessageSnapshot &campaign) {
   const std::string mail = MailToUnsubscribe(tracking.UsbAdmin);
   const bool isOfReader = std::ranges::any_of( // else one message may serve a hundred people
       campaign.HeaderLines, [&](const auto &line) { return !MergeFieldsOf(line.second, campaign).empty(); });
-  return "<" + (isOfReader ? MailOfReader(mail, "&") : mail) + ">";
+  if (!isOfReader) return "<" + mail + ">";
+  const std::string email =
+      std::string("{") + (campaign.Mode == SendMode::Direct ? std::string(1, PathMark) : "") + "email}";
+  return "<" + Replace(MailOfReader(mail, "&"), "{email}", email) + ">"; // "r&d@firm.example" in an address
 }
 
 /// The text version has the link by which the HTML unsubscribes: where it holds that address or the placeholder for one, else

@@ -343,7 +343,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
                                           "\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n" + text + "\r\n");
   };
   const auto add = [&](const char *name, const std::string &from, const std::string &subject, const std::string &text) {
-    write(name, from, subject, text, "In-Reply-To: " + MessageIdFor(FirstEmail(from)));
+    write(name, from, subject, text, "In-Reply-To: " + MessageIdFor(AddressWithin(from)));
   };
   SetLanguage("fr");
   LoadLanguage();
@@ -364,6 +364,10 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
                         Trim(MessageIdFor("lea@work.example")) + ")";
   for (size_t at = 70; at < encoded.size(); at += 73) encoded.insert(at, "=\r\n"); // in the middle of the id
   write("13.eml", "lea@home.example", "Unsubscribe", encoded, "Content-Transfer-Encoding: quoted-printable\r\n");
+  const std::string wrapped = Replace(Loc("qsUSBMailtoBody"), " {email}", "\r\nr&d.o'brien@work.example") + " (" +
+                              Trim(MessageIdFor("r&d.o'brien@work.example")) + ")";
+  add("14.eml", "Pat O'Brien <pat.o'brien@c.example>", "Unsubscribe", wrapped);
+  add("15.eml", "pat.o'hara@c.example", "Re: News", "unsubscribe");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
@@ -374,7 +378,8 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   std::vector<std::string> blocked;
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example",
-                                            "kim@work.example", "lea@work.example"))
+                                            "kim@work.example", "lea@work.example", "r&d.o'brien@work.example",
+                                            "pat.o'hara@c.example"))
       << "her mail program writes from another address, and the mail proves whom it is about";
   EXPECT_THAT(Asked(TClaim::Answered),
               UnorderedElementsAre("ivy@c.example: Thank you!",

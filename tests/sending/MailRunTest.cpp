@@ -94,6 +94,16 @@ TEST_F(MailRun, PausesByItselfAndIsResumedByCommand) {
   EXPECT_THAT(server.Mails(), SizeIs(5));
 }
 
+TEST_F(MailRun, TheMailThatUnsubscribesNamesAnyAddressWhole) {
+  TMailPlan plan = Plan(1);
+  plan.Message.Purpose = BuildPurpose::Send;
+  plan.Message.Tracking = {.Active = false, .UsbAdmin = "shop@example.org"};
+  plan.Recipients.Get(0).SetField(0, "r&d@x.example");
+  EXPECT_EQ(TMailRun(std::move(plan)).Run(), "OK");
+  ASSERT_THAT(server.Mails(), SizeIs(1));
+  EXPECT_THAT(server.Mails()[0].Text, HasSubstr("Please%20stop%20sending%20messages%20to%20r%26d%40x.example."));
+}
+
 TEST_F(MailRun, APersonsPauseHoldsUntilTheyGoOnOrStop) {
   TMailRun run(Plan(4));
   run.Pause();

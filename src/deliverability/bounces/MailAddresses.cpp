@@ -62,8 +62,9 @@ void CorrectEntityLTGT(std::string &field) {
 std::string AddressOfField(TBlock field) {
   std::string text = field.Str();
   CorrectEntityLTGT(text);
-  TBlock rest(text), first;
-  BlockBeforeUnquotedChar(rest, ',', true, first);
+  const TBlock whole(text);
+  TBlock first(whole.Ptr, PosOutsideQuotes(whole, ','));
+  BlockTrim(first);
   // "a@x.example <b@x.example>": the name may be an address too.
   const size_t open = first.View().rfind('<'), close = first.View().rfind('>');
   if (close != std::string_view::npos && open < close) first = TBlock(first.View().substr(open, close - open + 1));

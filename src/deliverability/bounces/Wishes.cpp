@@ -135,12 +135,43 @@ bool IsNameOf(const std::string &line, const TReturnedMailResult &mail) {
   return std::ranges::all_of(names, [&](const std::string &name) { return known.find(name) != known.npos; });
 }
 
+/// What the link that unsubscribes writes into a mail, as places in the words, and whom it names.
+struct TUnsubscribeSentence {
+  size_t Begin = 0, End = 0;
+  std::string Named; // empty without one
+};
+
+TUnsubscribeSentence UnsubscribeSentence(const std::string &words) {
+  static const std::vector<std::string> begins = [] { // the message may have left in another language than today's
+    std::vector<std::string> sentences;
+    for (const std::string_view language : Languages) {
+      const std::string sentence = LocIn(language, "qsUSBMailtoBody");
+      sentences.push_back(sentence.substr(0, sentence.find("{email}")));
+    }
+    return sentences;
+  }();
+  const std::string text = Replace(words, "\n", " "); // mail programs break lines
+  for (const std::string &begin : begins) {
+    const size_t at = begin.empty() ? text.npos : text.find(begin);
+    if (at == text.npos) continue;
+    const std::string rest = text.substr(at + begin.size()), named = AddressWithin(rest);
+    if (named.empty()) continue;
+    size_t end = rest.find(named) + named.size();
+    const size_t proof = rest.find_first_not_of(" .", end);
+    if (proof != rest.npos && rest[proof] == '(') end = std::min(rest.find(')', proof), rest.size() - 1) + 1;
+    while (end < rest.size() && rest[end] == '.') ++end;
+    return {at, at + begin.size() + end, named};
+  }
+  return {};
+}
+
 /// Without greeting, thanks, his name, and what programs add.
 std::string OnlyWish(const TReturnedMailResult &mail) {
-  std::string wish;
-  for (const std::string &line : StringToList(mail.Words, '\n'))
-    if (!IsAnyOf(line, {&Aside, 1}) && !IsNameOf(line, mail) && NamedByUnsubscribeMail(line).empty())
-      wish += (wish.empty() ? "" : " ") + line;
+  const TUnsubscribeSentence ours = UnsubscribeSentence(mail.Words);
+  std::string words = mail.Words, wish;
+  if (!ours.Named.empty()) words.replace(ours.Begin, ours.End - ours.Begin, "\n");
+  for (const std::string &line : StringToList(words, '\n'))
+    if (!IsAnyOf(line, {&Aside, 1}) && !IsNameOf(line, mail)) wish += (wish.empty() ? "" : " ") + line;
   return wish;
 }
 
@@ -197,17 +228,4 @@ bool RefusesMessages(const std::string &words) {
   });
 }
 
-std::string NamedByUnsubscribeMail(const std::string &words) {
-  static const std::vector<std::string> begins = [] { // the message may have left in another language than today's
-    std::vector<std::string> sentences;
-    for (const std::string_view language : Languages) {
-      const std::string sentence = LocIn(language, "qsUSBMailtoBody");
-      sentences.push_back(sentence.substr(0, sentence.find("{email}")));
-    }
-    return sentences;
-  }();
-  for (const std::string &begin : begins)
-    if (const size_t at = words.find(begin); !begin.empty() && at != words.npos)
-      return FirstEmail(std::string_view(words).substr(at + begin.size()));
-  return "";
-}
+std::string NamedByUnsubscribeMail(const std::string &words) { return UnsubscribeSentence(words).Named; }

@@ -129,8 +129,8 @@ bool asm_IsBlockEmail(TBlock block) {
 
 bool IsBlockEmail(TBlock block) {
   if (BlockChrPos(block, '@') < 0) return false;
-  TBlock user;
-  BlockBeforeUnquotedChar(block, '@', false, user);
+  const TBlock user(block.Ptr, PosOutsideQuotes(block, '@'));
+  OffsetBlock(block, std::min(user.Len + 1, block.Len));
   if (BlockChrPos(block, '.') < 0 || !BlockTestAllBitSet(block, cbLetter | cbDigit | cbDot | cbDash)) return false;
   bool quoted = false;
   for (char c : user.View()) {

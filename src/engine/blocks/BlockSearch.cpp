@@ -271,6 +271,15 @@ void BlockBeforeUnquotedChar(TBlock &source, char c, bool trim, TBlock &before) 
   if (trim) TrimBoth(before, source);
 }
 
+int32_t PosOutsideQuotes(TBlock block, char c) {
+  bool isQuoted = false;
+  const int32_t found = FirstByte(block, [&](char byte) {
+    if (byte == '"') isQuoted = !isQuoted;
+    return byte == c && !isQuoted;
+  });
+  return found < 0 ? block.Len : found;
+}
+
 void BlockQuotedSplit(TBlock &source, char c, TBlock &before) { BlockBeforeUnquotedChar(source, c, true, before); }
 
 bool BlockBeetween(TBlock block, TBlock &inner, char open, char close) {

@@ -57,6 +57,8 @@ void BlockBeforeUnescapedChar(TBlock &source, char c, char escape, TBlock &befor
 /// Cuts at the first c outside single and double quotes.
 void BlockBeforeUnquotedChar(TBlock &source, char c, bool trim, TBlock &before);
 void BlockQuotedSplit(TBlock &source, char c, TBlock &before);
+/// In header fields, where only double quotes are some: "O'Brien <pat.o'brien@x.example>". The length when there is none.
+int32_t PosOutsideQuotes(TBlock block, char c);
 /// The text between the first `open` and the next `close`.
 bool BlockBeetween(TBlock block, TBlock &inner, char open, char close);
 /// "report.final.pdf" becomes "report.final" and "pdf".

@@ -154,7 +154,8 @@ TEST(BlockMatch, MailAddresses) {
     bool strict, quoted;
   } tests[] = {{"a@b.c", true, true},     {"@b.c", false, true},     {"a@b.", false, true},
                {"a@bc", false, false},    {"a@b@c.d", false, false}, {"\"a @ b\"@c.de", false, true},
-               {"a b@c.d", false, false}, {"abc", false, false},     {"", false, false}};
+               {"a b@c.d", false, false}, {"abc", false, false},     {"", false, false},
+               {"o'b@c.de", true, true}};
   for (const auto &test : tests) {
     EXPECT_EQ(asm_IsBlockEmail(test.text), test.strict) << test.text;
     EXPECT_EQ(IsBlockEmail(test.text), test.quoted) << test.text;

@@ -57,9 +57,12 @@
   function resize(start, x, y) {
     start.preventDefault();
     start.stopPropagation();
-    const image = taken, box = image.getBoundingClientRect(), ratio = box.width / box.height;
-    let width = box.width, height = box.height;
+    if (start.button) return;
+    const Still = 2, image = taken, box = image.getBoundingClientRect(), ratio = box.width / box.height;
+    let width = box.width, height = box.height, isMoving = false;
     const move = event => {
+      isMoving ||= Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > Still;
+      if (!isMoving) return; // a click leaves it as large as it may still become: it may not be loaded yet
       const dx = (event.clientX - start.clientX) * (x ? 1 : -1), dy = (event.clientY - start.clientY) * (y ? 1 : -1);
       width = Math.max(4, x === .5 ? box.width : box.width + dx);
       height = Math.max(4, y === .5 ? box.height : box.height + dy);
@@ -72,6 +75,7 @@
       removeEventListener('mousemove', move, true);
       removeEventListener('mouseup', end, true);
       label.textContent = '';
+      if (!isMoving) return;
       setSize(image, Math.round(width), Math.round(height));
       editor.tell('resized', {id: editor.describe(image).id, width: Math.round(width), height: Math.round(height)});
     };
