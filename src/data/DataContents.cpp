@@ -49,7 +49,7 @@ constexpr TKnownContent KnownContents[] = {
     {ContentKind::BirthDate, "qsDTL_fcBirthDate",
      "date de naissance|birthdate|birth date|birthday|date of birth|geburtsdatum|geburtstag|fecha de nacimiento|fecha "
      "nacimiento|"
-     "cumpleanos"},
+     "cumpleanos|nacimiento|naissance|geb|geb datum|geboren|born|dob"},
     {ContentKind::ExtraAddress2, "qsDTL_fcExtraAddress2",
      "complement adresse 2|complement d'adresse 2|address3|adresse3|address line 3|adresszusatz 2|complemento de "
      "direccion 2"},
@@ -120,8 +120,7 @@ std::string TDataContents::NameFromContent(ContentKind kind) {
 ContentKind TDataContents::FromHeader(std::string_view caption) {
   std::string word;
   AppendFolded(word, caption);
-  std::replace(word.begin(), word.end(), '_', ' ');
-  std::replace(word.begin(), word.end(), '-', ' ');
+  for (const char between : {'_', '-', '.'}) std::replace(word.begin(), word.end(), between, ' '); // "C.P.", "Tel."
   word.erase(std::unique(word.begin(), word.end(), [](char a, char b) { return a == ' ' && b == ' '; }), word.end());
   word.erase(0, word.find_first_not_of(' '));
   word.erase(word.find_last_not_of(' ') + 1);

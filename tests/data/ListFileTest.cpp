@@ -118,6 +118,8 @@ TEST(ListFile, ThousandsOfOpenQuotesAreReadAtOnce) {
 
 TEST(ListFile, ColumnsAreKnownByTheNamesThatProgramsGiveThem) {
   const std::pair<const char *, ContentKind> names[] = {{"Geburtstag", ContentKind::BirthDate},
+                                                        {"Nacimiento", ContentKind::BirthDate},
+                                                        {"C.P.", ContentKind::Zip},
                                                         {"street", ContentKind::Address},
                                                         {"Straße", ContentKind::Address},
                                                         {"Mobil", ContentKind::Mobile},

@@ -17,6 +17,7 @@ TListGrid::TListGrid(TBlacklists &lists, TBlacklists::TList &list) : list_(list)
       return PostOnce(this, "person", [this, &lists, text] { // asks whether everybody there is meant
         list_.Edited.DropInserted();
         lists.Paste(list_, {}, text);
+        emit Edited(); // also when that was given up
       });
     if (isEntry) list_.Edited.SetEntry(GetRow(row), text);
     else GetRow(row).SetField(col.Field, text);

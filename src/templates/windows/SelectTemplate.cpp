@@ -384,7 +384,8 @@ void TFormSelectTemplate::ShowSelected() {
 void TFormSelectTemplate::CatalogueCame() {
   const bool isThere = online_.State() == TOnlineTemplates::TState::There;
   state_->setText(isThere ? QString() : QString::fromStdString(Loc("qsTemplateConnectionError")));
-  state_->setMinimumHeight(state_->heightForWidth(CategoriesWidth)); // the list above it leaves room for each line
+  state_->setMinimumHeight(
+      std::max(0, state_->heightForWidth(CategoriesWidth))); // the list above it leaves room for each line
   state_->setVisible(!isThere);
   news_->setVisible(isThere);
   if (!newsTimer_.isActive()) news_->setChecked(online_.Catalogue().InfoMail);
