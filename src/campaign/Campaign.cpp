@@ -88,6 +88,7 @@ void TCampaign::Open(TCampaignDocument document, bool changed) {
   Watch();
   stored_ = Copy();
   TakenTexts.clear();
+  MailsGoTo.clear();
   SetDirty(changed);
   emit Opened();
 }

@@ -53,6 +53,8 @@ public:
   /// The campaign as its folder held it when this program read or wrote it last: what others have done since, and what was
   /// done here, are the differences from it.
   const TCampaignDocument &Stored() const { return stored_; }
+  /// Whose address the program has put into the links by which people unsubscribe: a sender who is half typed has none.
+  std::string MailsGoTo;
   /// As others' messages brought them: for whom a text is there is no habit of this person.
   std::vector<TReference> TakenTexts;
   /// That is `stored` now, which others have written.

@@ -16,6 +16,7 @@
 #include "shared/Strings.h"
 #include <QScopedValueRollback>
 #include <algorithm>
+#include <filesystem>
 
 namespace {
 
@@ -36,6 +37,17 @@ std::vector<std::string> BlacklistsIn(const std::string &folder) {
   std::vector<std::string> paths = GetFiles(folder, "*.db?");
   std::erase_if(paths, [](const std::string &path) { return !IsBlacklistName(FileNameOf(path)); });
   return paths;
+}
+
+/// Beside the lists of the campaigns, when these are kept elsewhere: where, from the campaigns.
+constexpr const char *placeFile = "Place.txt";
+
+/// Where colleagues who use these campaigns keep their lists, when they have chosen a folder for them; else empty.
+std::string ListsOfColleagues(const std::string &campaigns) {
+  const std::string place = Trim(ReadFileIfExists(campaigns + ListsOfCampaigns + placeFile).value_or(""));
+  if (place.empty() || !BlacklistsIn(campaigns + ListsOfCampaigns).empty()) return "";
+  const std::string folder = AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string());
+  return BlacklistsIn(folder).empty() ? "" : folder;
 }
 
 /// Copies that a sync tool has made count from now on; what the person is told of them, empty without any.
@@ -85,6 +97,7 @@ void TBlacklistPool::ReadFolder(bool tellMissing) {
   pool_.clear();
   for (const std::string &path : BlacklistsIn(folder_)) pool_.push_back({path, KindOfList(path)});
   RememberLists();
+  TellColleagues();
   std::stable_sort(pool_.begin(), pool_.end(), [](const TDataItem &a, const TDataItem &b) {
     if (a.IsDefault() || b.IsDefault()) return a.IsDefault() && (!b.IsDefault() || a.Kind < b.Kind);
     return CompareFolded(FileNameOf(a.FileName), FileNameOf(b.FileName)) < 0;
@@ -165,28 +178,52 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
   return true;
 }
 
+/// Who joins them finds the folder that was chosen for the lists.
+void TBlacklistPool::TellColleagues() const {
+  const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
+  if (folders.Campaigns == usual.Campaigns || folders.Blacklists == usual.Blacklists ||
+      folders.Blacklists == folders.Campaigns + ListsOfCampaigns || BlacklistsIn(folders.Blacklists).empty() ||
+      !ListsOfColleagues(folders.Campaigns).empty())
+    return;
+  try {
+    if (!DirectoryExists(folders.Campaigns)) return;
+    ForcePath(folders.Campaigns + ListsOfCampaigns);
+    WriteFile(folders.Campaigns + ListsOfCampaigns + placeFile,
+              std::filesystem::path(folders.Blacklists).lexically_relative(folders.Campaigns).string());
+  } catch (const EFileError &) { // some may only read there
+  }
+}
+
+std::string TBlacklistPool::SharedFolder() const {
+  const std::string chosen = ListsOfColleagues(session_.Folders.Campaigns);
+  return chosen.empty() ? session_.Folders.Campaigns + ListsOfCampaigns : chosen;
+}
+
 bool TBlacklistPool::AreToBeShared() {
   const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
-  const std::string shared = folders.Campaigns + ListsOfCampaigns;
+  const std::string shared = SharedFolder();
   if (isAsking_ || folders.Blacklists == shared) return false;
   // Whoever has chosen a folder for the lists knows why, and nobody shares the usual one. Lists that lie there already may be a
   // stranger's: he would read these.
-  const bool mayBeShared =
-      folders.Campaigns != usual.Campaigns && (folders.Blacklists == usual.Blacklists || !BlacklistsIn(shared).empty());
+  const bool isInCampaigns = shared == folders.Campaigns + ListsOfCampaigns;
+  const bool mayBeShared = folders.Campaigns != usual.Campaigns &&
+                           (folders.Blacklists == usual.Blacklists || (isInCampaigns && !BlacklistsIn(shared).empty()));
   if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
       !DirectoryExists(folders.Campaigns))
     return false;
   const QScopedValueRollback asking(isAsking_, true);
-  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsListsShare", folders.Campaigns),
-                                         .caption = Loc("qsDialogCaptionAttention"),
-                                         .acts = {"qsListsShareYes", "qsListsShareNobody"}});
+  const std::string text = isInCampaigns ? LocFormat("qsListsShare", folders.Campaigns)
+                                         : LocFormat("qsListsShareThere", folders.Campaigns, shared);
+  const TAct act = AskAct(
+      session_.Ask,
+      {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsListsShareYes", "qsListsShareNobody"}});
   if (act == "qsListsShareNobody") session_.Settings.Write(settingsKey, aloneSetting, folders.Campaigns);
   return act == "qsListsShareYes";
 }
 
 void TBlacklistPool::ShareWithColleagues() {
   TFolders &folders = session_.Folders;
-  const std::string own = folders.Blacklists, shared = folders.Campaigns + ListsOfCampaigns;
+  const std::string own = folders.Blacklists, shared = SharedFolder();
   const bool areNew = !BlacklistsIn(shared).empty();
   try {
     session_.Ask.RunWithProgress(Loc("qsListsComparing"), false, [&](TProgress &) { TakeListsAlong(own, shared); });

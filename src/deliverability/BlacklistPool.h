@@ -34,7 +34,7 @@ public:
   /// folder. Why nobody may be written to yet; empty when all is clear.
   std::string WhyNoLists();
   /// Several people use the campaigns folder, as its own lists tell or the person at the screen: then everybody's are kept
-  /// there (ListsOfCampaigns). False when these are kept there already.
+  /// there (ListsOfCampaigns), or where a colleague keeps them. False when these are kept there already.
   bool AreToBeShared();
   /// Takes them there. The person is told why they couldn't be.
   void ShareWithColleagues();
@@ -79,6 +79,9 @@ private:
   void LoadPrefs(bool tellMissing);
   void MakeDefaults();
   void RememberLists();
+  void TellColleagues() const;
+  /// Where colleagues who use the same campaigns have their lists, or will have them.
+  std::string SharedFolder() const;
   /// The folder that people were blocked in before this one; empty when it was this one.
   std::string FormerFolder() const;
   bool MayBeginAnew();

@@ -51,6 +51,11 @@ bool LooksLikeNumber(std::string_view value) {
   return value.empty() || (std::ranges::any_of(value, isDigit) && std::ranges::none_of(value, isOther));
 }
 
+std::string_view TraitAt(std::string_view traits, size_t place) {
+  return place < traits.size() / TTraits::Letters ? traits.substr(place * TTraits::Letters, TTraits::Letters)
+                                                  : TTraits::None;
+}
+
 /// Leaves out those that stand with several people. False when fewer than these are left, which shows soon.
 bool DropShared(std::vector<std::string_view> &numbers, const std::vector<std::string_view> &keys, size_t fewest) {
   constexpr size_t shared = std::numeric_limits<size_t>::max();
@@ -284,14 +289,42 @@ void TLastingColumns::AddNewcomer(const TRow &answer) {
     if (!LooksLikeNumber(values[i]) && std::ranges::none_of(values[i], isLetter)) changes_[i] = people_ + 1;
 }
 
+void TLastingColumns::AddKept(const TRow &answer, std::string_view kept) {
+  const std::string now = filled_.TraitsOfAnswer(answer).Text();
+  const size_t places = kept.size() / TTraits::Letters;
+  for (size_t column = 0; column < same_.size(); ++column) {
+    const std::string_view trait = TraitAt(now, column);
+    if (trait == TTraits::None) continue;
+    same_[column].resize(std::max(same_[column].size(), places));
+    for (size_t place = 0; place < places; ++place) same_[column][place] += TraitAt(kept, place) == trait;
+  }
+}
+
+void TLastingColumns::FindPlaces() {
+  places_.clear();
+  for (const std::vector<int> &same : same_) {
+    const size_t column = places_.size();
+    const auto most = std::ranges::max_element(same);
+    const bool isThere = most == same.end() || (column < same.size() && same[column] == *most && *most > 0);
+    places_.push_back(isThere ? column : *most ? static_cast<size_t>(most - same.begin()) : None);
+  }
+}
+
+std::string TLastingColumns::TraitsInKept(std::string_view kept) const {
+  std::string traits;
+  for (size_t column = 0; column < changes_.size(); ++column) traits += TraitAt(kept, places_[column]);
+  return TraitsIn(traits);
+}
+
 std::string TLastingColumns::TraitsIn(std::string_view traits) const {
   const std::vector<bool> areNames = filled_.AreNames();
   const bool hasNames = std::ranges::find(areNames, true) != areNames.end();
   const int64_t few = hasNames ? 200 : 1; // one of so many moves to another town; else any column may be the name
-  std::string lasting;
-  for (size_t i = 0; i < changes_.size(); ++i)
-    if (areNames[i] || changes_[i] * few <= people_)
-      lasting += traits.substr(std::min(i * TTraits::Letters, traits.size()), TTraits::Letters);
-  return lasting.size() < 2 * TTraits::Letters ? std::string(traits.substr(0, changes_.size() * TTraits::Letters))
-                                               : lasting;
+  std::string lasting, all;
+  for (size_t i = 0; i < changes_.size(); ++i) {
+    if (places_[i] == None) continue;
+    all += TraitAt(traits, i);
+    if (areNames[i] || changes_[i] * few <= people_) lasting += TraitAt(traits, i);
+  }
+  return lasting.size() < 2 * TTraits::Letters ? all : lasting;
 }

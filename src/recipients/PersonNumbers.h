@@ -3,6 +3,7 @@
 #include "data/AutoUpdateListInfos.h"
 #include "data/DataList.h"
 #include "recipients/FilledColumns.h"
+#include <limits>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -60,16 +61,26 @@ private:
 /// those who have kept their addresses. Names count always, though people marry.
 class TLastingColumns {
 public:
-  explicit TLastingColumns(const TFilledColumns &filled) : filled_(filled), changes_(filled.AreNames().size()) {}
+  explicit TLastingColumns(const TFilledColumns &filled)
+      : filled_(filled), changes_(filled.AreNames().size()), same_(changes_.size()) {}
   void AddUnchanged() { ++people_; }
   void AddChanged(const TRow &row, const TRow &answer);
   /// Where nobody else has ordered, dates and amounts are known by their form.
   void AddNewcomer(const TRow &answer);
-  /// Of all his traits.
+  /// What was kept of somebody the last time, who is still named: columns may have been deleted or added since.
+  void AddKept(const TRow &answer, std::string_view kept);
+  /// When all these have been told.
+  void FindPlaces();
+  /// Of the traits that an answer gives him.
   std::string TraitsIn(std::string_view traits) const;
+  /// Of those that were kept the last time.
+  std::string TraitsInKept(std::string_view kept) const;
 
 private:
+  static constexpr size_t None = std::numeric_limits<size_t>::max();
   const TFilledColumns &filled_;
   std::vector<int64_t> changes_;
+  std::vector<std::vector<int>> same_; // of each column, how often each place of what was kept had its value
+  std::vector<size_t> places_;         // of each column, in what was kept; None for a new one
   int64_t people_ = 0;
 };

@@ -7,8 +7,7 @@ namespace {
 constexpr uint32_t FirstTable = 1;
 constexpr char NumberMark = '#', TypedMark = '>', KeptMark = '!';
 constexpr char FormerNumberMark = '='; // older programs made other numbers and traits, which say nothing now
-constexpr std::string_view NoTrait = "---";
-constexpr size_t MostTables = 26; // the last letter stands for all that follow
+constexpr size_t MostTables = 26;      // the last letter stands for all that follow
 
 uint32_t BitOf(size_t table) { return FirstTable << std::min(table, MostTables - 1); }
 char LetterOf(size_t table) { return static_cast<char>('a' + std::min(table, MostTables - 1)); }
@@ -180,7 +179,7 @@ void TRenewedPeople::Forget(size_t table) {
 
 void TTraits::Add(std::string_view value) {
   if (value.empty()) {
-    text_ += NoTrait;
+    text_ += None;
     return;
   }
   std::string compared;
@@ -195,7 +194,7 @@ int TTraits::Count() const { return CountCommonTraits(text_, text_); }
 int CountCommonTraits(std::string_view traits, std::string_view others) {
   int count = 0;
   for (; traits.size() >= TTraits::Letters; traits.remove_prefix(TTraits::Letters))
-    for (size_t at = 0; at < others.size() && !traits.starts_with(NoTrait); at += TTraits::Letters)
+    for (size_t at = 0; at < others.size() && !traits.starts_with(TTraits::None); at += TTraits::Letters)
       if (others.substr(at, TTraits::Letters) == traits.substr(0, TTraits::Letters)) {
         ++count;
         break;

@@ -85,6 +85,7 @@ private:
 class TTraits {
 public:
   static constexpr size_t Letters = 3; // of each
+  static constexpr std::string_view None = "---";
   TTraits() = default;
   explicit TTraits(std::string_view value) { Add(value); }
   void Add(std::string_view value);

@@ -161,16 +161,31 @@ void TWhoIsWho::FindNamesakes(const TKeys &named) {
     else if (const auto row = rows_.find(person.Key); row != rows_.end())
       lasting_[person.Table].AddChanged(old_.Get(row->second), AnswerOf(person));
   for (const TNamed *person : newcomers) lasting_[person->Table].AddNewcomer(AnswerOf(*person));
+  FindColumns();
   for (const TNamed *person : newcomers) newcomers_[LastingOf(*person)].insert(person->Key);
   for (size_t table = 0; table < tables_.size(); ++table)
     for (const auto &[number, known] : before_.Numbers()) {
       if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
           named.contains(known.Key))
         continue;
-      auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsIn(known.Traits))];
+      auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits))];
       const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
       if (alike.size() <= MostNamesakes && std::ranges::none_of(alike, isSame)) alike.push_back(&known);
     }
+}
+
+void TWhoIsWho::FindColumns() {
+  constexpr size_t enough = 500;
+  std::unordered_map<std::string_view, const TNamed *> stayed;
+  for (const TNamed &person : named_)
+    if (person.Old != None && stayed.size() < enough) stayed.emplace(person.Key, &person);
+  for (const auto &[number, known] : before_.Numbers()) {
+    const auto person = stayed.find(known.Key);
+    if (person == stayed.end() || !number.starts_with(TRenewedPeople::NumberIn(person->second->Table, ""))) continue;
+    lasting_[person->second->Table].AddKept(AnswerOf(*person->second), known.Traits);
+    stayed.erase(person); // he may have several numbers
+  }
+  for (TLastingColumns &columns : lasting_) columns.FindPlaces();
 }
 
 std::string TWhoIsWho::LastingOf(const TNamed &person) const {

@@ -74,6 +74,8 @@ private:
 
   /// Who has come with an address that nobody knows, and who isn't named any more, where no numbers tell.
   void FindNamesakes(const TKeys &named);
+  /// Where the values of each column stand in what was kept, as those tell who are still named.
+  void FindColumns();
   std::string LastingOf(const TNamed &person) const;
   /// The one who has gone with the same values, when nobody else has come who has them.
   const TRenewedPeople::TKnown *OnlyNamesake(TNamed &person);

@@ -312,11 +312,13 @@ void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
 
 /// The link that the program has made for the former sender, not one that a person has chosen.
 static void FollowByMail(TCampaign &campaign, const std::string &former) {
-  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail); // half of it while it is typed
+  const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
+  if (IsEmail(Trim(former))) campaign.MailsGoTo = Trim(former);
+  if (!IsEmail(sender)) return;
   std::set<std::string> links;
   for (const std::string &text : {campaign.Content.GetSource(), campaign.Content.GetText()})
     WithMailsToUnsubscribe(text, [&](const std::string &link) {
-      if (EqualNoCase(AddressOfMail(link), Trim(former))) links.insert(link);
+      if (EqualNoCase(AddressOfMail(link), campaign.MailsGoTo)) links.insert(link);
       return link;
     });
   for (const std::string &link : links) campaign.ReplaceEverywhere(link, MailToUnsubscribe(sender));

@@ -173,6 +173,18 @@ TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
   RemoveFromList(ann.session->Folders.Blacklists + ListName::DefaultEmails, {"bob@said.example"}); // as he has asked
   EXPECT_FALSE(bob.Blocks("bob@said.example"));
   EXPECT_FALSE(ann.Blocks("bob@said.example"));
+
+  const std::string others = disk / "other/Campaigns/", chosen = disk / "other/Lists/";
+  ForcePath(others);
+  AddToBlacklist(chosen + ListName::DefaultEmails, {"cleo@said.example"});
+  TColleague cleo(disk / "cleo/", others), dan(disk / "dan/", others);
+  cleo.session->Folders.Blacklists = chosen;
+  cleo.lists->Pool.InitPool();
+  EXPECT_TRUE(cleo.Blocks("cleo@said.example"));
+  EXPECT_THAT(cleo.ask.Asked, IsEmpty());
+  dan.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(dan.Blocks("cleo@said.example")) << "he has only been told where the campaigns are";
+  EXPECT_THAT(dan.ask.Asked, ElementsAre(HasSubstr(chosen), HasSubstr("everybody")));
   DelTree(usual);
 }
 

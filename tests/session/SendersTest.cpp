@@ -82,6 +82,14 @@ TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
         << "a person has chosen the other";
     EXPECT_EQ(session.Campaign.Content.GetText(), "Bye: " + MailToUnsubscribe(sender));
   }
+  std::string typed = "info@florist.example"; // only what stands before the "@", from the left
+  const auto change = [&](const std::string &now) {
+    session.Campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = now; });
+    FollowSender(session, std::exchange(typed, now));
+  };
+  while (typed[0] != '@') change(typed.substr(1));
+  for (const char letter : std::string("rose")) change(std::string(typed).insert(typed.find('@'), 1, letter));
+  EXPECT_EQ(session.Campaign.Content.GetText(), "Bye: " + MailToUnsubscribe("rose@florist.example"));
 }
 
 TEST_F(Senders, BringWhatTheyWereLastSentWith) {

@@ -20,6 +20,8 @@ struct TWords {
 /// The first that fits counts: who refuses the sender may do so for each recipient, and a blocked network is often called
 /// an unavailable service.
 const TWords KnownWords[] = {
+    {Quota,
+     {"submission quota", "sending quota", "sending limit", "daily quota"}}, // some with the code of a full mailbox
     {AnswerMeaning::Sender,
      {".1.7", ".1.8", ".7.60", "sender address", "send as this sender", "not owned by user", "from address",
       "sender verify", "sender domain", "invalid sender", "sender rejected", "sender not", "sender is not"}},

@@ -699,6 +699,27 @@ TEST_F(SqlImport, OfTwoNamesakesTheOneWhoseAddressIsGoneHasMoved) {
                                            "dan@x.example|for dan@x.example|1|"));
 }
 
+TEST_F(SqlImport, WhoMovesAfterAColumnWasDeletedHereStaysHimself) {
+  server->Run("CREATE TABLE shop.movers (email VARCHAR(40), phone VARCHAR(40), first_name VARCHAR(40), "
+              "last_name VARCHAR(40), town VARCHAR(40))");
+  for (const std::string i : {"1", "2", "3", "4", "5", "6"})
+    server->Run("INSERT INTO shop.movers VALUES ('p" + i + "@x.example','0" + i + "','Ann" + i + "','Lee" + i +
+                "','York" + i + "')");
+  TDataList &list = Import("SELECT * FROM movers", 6);
+  for (const TRow row : list.Rows()) {
+    row.SetField(list.Fields().FindByCaption("code"), "of " + std::string(row.GetField(0)));
+    session.Campaign.Reached.SetState(row, SentState::Sent);
+  }
+  list.DeleteColumn(list.Fields().FindByCaption("phone"));
+  Delete(list, 4);
+  server->Run("UPDATE shop.movers SET email = CONCAT('new.', email) WHERE email IN ('p2@x.example','p5@x.example')");
+  server->Run("INSERT INTO shop.movers VALUES ('p7@x.example','07','Ann7','Lee7','York7')");
+  for (int time = 0; time < 2; ++time)
+    EXPECT_THAT(RenewedPeople(), ElementsAre("p1@x.example|of p1@x.example|1|", "new.p2@x.example|of p2@x.example|1|",
+                                             "p3@x.example|of p3@x.example|1|", "p4@x.example|of p4@x.example|1|",
+                                             "p6@x.example|of p6@x.example|1|", "p7@x.example|||"));
+}
+
 /// Orders change some columns, and nobody knows that "debitor" is a number.
 TEST_F(SqlImport, WhoOrdersWithAnotherAddressStaysHimself) {
   server->Run("CREATE TABLE shop.debtors (email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40), "
