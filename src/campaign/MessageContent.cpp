@@ -13,6 +13,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -374,6 +375,14 @@ void TMessageContent::SetEmbedded(std::string_view address, bool embedded) {
   if (object == objects_.end() || !IsExternal(address) || HaveSubstTokens(address)) return;
   const bool changed = embedded ? embedded_.insert(*object).second : embedded_.erase(*object) > 0;
   if (changed && OnChange) OnChange(ObjectsChanged);
+}
+
+void TMessageContent::SetAllEmbedded(bool embedded) {
+  const auto tell = std::exchange(OnChange, nullptr);
+  const TAddresses before = embedded_;
+  for (const std::string &address : objects_) SetEmbedded(address, embedded);
+  OnChange = tell;
+  if (OnChange && embedded_ != before) OnChange(ObjectsChanged);
 }
 
 std::string TMessageContent::CacheFile(std::string_view address) const {

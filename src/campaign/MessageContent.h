@@ -82,6 +82,8 @@ public:
   const std::vector<std::string> &ContentLinks() const { return contentLinks_; }
   /// Only outside objects can be taken out of the message.
   void SetEmbedded(std::string_view address, bool embedded);
+  /// The same for all of them, which is told once.
+  void SetAllEmbedded(bool embedded);
   /// Where the copy of an outside object lies once it was fetched.
   std::string CacheFile(std::string_view address) const;
   /// What readers may not see: outside objects that were not fetched yet, and those that didn't come with a page from disk.

@@ -212,7 +212,8 @@ private:
       Subject = DecodeText(mail.Subject, WindowsCodePage);
       const bool isBounce = mail.Bounce && IsEmail(mail.Address);
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
-      const bool isReport = isBounce || isComplaint;
+      // A telephone number may look like the code of a mail server.
+      const bool isReport = (isBounce || isComplaint) && !WentTo(NamedByUnsubscribeMail(mail.Words), mail);
       const bool hasProof = HasProof(mail, companyKey_);
       const bool counts = isReport && !(isBounce && removals_.IsFreedSince(mail.Address, mail.ReceivedAt));
       if (counts && !hasProof) Unproven.push_back({number, FindingOf(mail), isComplaint, mail.ByProgram});

@@ -145,8 +145,7 @@ void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   BeginAnotherMessage(session_.Campaign, results);
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
-  for (const std::string &address : TMessageContent::TAddresses(campaign.Content.ObjList()))
-    campaign.Content.SetEmbedded(address, false); // no effect on the campaign's own files, which have to travel
+  campaign.Content.SetAllEmbedded(false); // no effect on the campaign's own files, which have to travel
 }
 
 void TMessageImport::SetText(const std::string &text) {

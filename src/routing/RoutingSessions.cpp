@@ -59,7 +59,7 @@ int TRoutingSession::PercentWaited(TDateTime now) const {
 }
 
 std::string TRoutingSession::TimeLeft(TDateTime now) const {
-  return SendDate ? RemainingTime(std::min(now, SendDate), SendDate) : "";
+  return SendDate ? RemainingTime(LocalToUTC(std::min(now, SendDate)), LocalToUTC(SendDate)) : "";
 }
 
 TRoutingSessions::TRoutingSessions(TSession &session, TTrackingActions &tracking, TRecipients &recipients,

@@ -307,7 +307,7 @@ int TChecklist::ShowSection(std::string_view name) const {
   if (is("SectionTrackingNone")) return !hasTrackedLinks_;
   if (is("SectionTrackingSome")) return seesClicks_;
   if (is("SectionTrackingNoWayOut")) return !hasWayOut_ && !isTest_;
-  if (is("SectionTrackingUnheard")) return isUntracked_ && !unheard_.empty() && hasWayOut_ && !isTest_;
+  if (is("SectionTrackingUnheard")) return isUntracked_ && !unheard_.empty() && !isTest_;
   if (is("SectionTrackingUnfollowed")) return !built_.Unfollowed.empty();
   if (BeginsNoCase(name, "SectionDestinataires")) return Recipients(name);
   if (BeginsNoCase(name, "SectionContent")) return Content(name);

@@ -301,7 +301,7 @@ void TSendSession::WaitForTime() {
   connect(&clock_, &QTimer::timeout, this, [this] {
     const TDateTime now = TDateTime::Now();
     if (now < Scheduled()) {
-      view_.TimeLeft = RemainingTime(now, Scheduled());
+      view_.TimeLeft = RemainingTime(LocalToUTC(now), LocalToUTC(Scheduled()));
       if (!order_.IsTest() && now >= nextHearing_) HearWhileWaiting(now);
       emit ProgressChanged();
       return;

@@ -48,15 +48,16 @@ namespace {
 class TReturnedMails {
 public:
   TReturnedMails(const TSession &session, std::span<const std::string> records) {
-    std::set<std::string> letters;
+    std::map<std::string, std::string> letters; // and in which record each stands
     for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
       if (std::ranges::find(records, folder.RecordId) != records.end())
-        letters.insert({LowerText(folder.TrackingId), LowerText(folder.CampaignId)});
+        for (const std::string &id : {folder.TrackingId, folder.CampaignId}) letters[LowerText(id)] = folder.RecordId;
     letters.erase("");
     const auto take = [&](std::string_view address, std::string_view from, std::string_view date) {
       const TSourceOfRow source(from);
-      const bool isLetter = letters.contains(LowerText(source.Message)) || letters.contains(LowerText(source.Name));
-      if (isLetter) letterSince_[KeyOfPerson(address)] = date;
+      auto letter = letters.find(LowerText(source.Message));
+      if (letter == letters.end()) letter = letters.find(LowerText(source.Name));
+      if (letter != letters.end()) returned_[KeyOfPerson(address)].emplace(letter->second, date);
       else if (source.Message.empty()) unknown_.insert(KeyOfPerson(address));
     };
     const std::string path = session.Folders.Blacklists + ListName::Bounces;
@@ -69,18 +70,17 @@ public:
   }
 
   /// One of the letters, or a mail that doesn't tell which one it was.
-  bool HasPerhaps(const std::string &key) const { return letterSince_.contains(key) || unknown_.contains(key); }
-  /// The letter, and none has left for him on a later day.
-  bool HasLetter(const TRecord &record, const std::string &key) const {
-    const auto returned = letterSince_.find(key);
-    const std::optional<int32_t> minute = record.LetterSince(key);
-    return returned != letterSince_.end() && minute &&
-           returned->second >=
-               FormatDateTime("yyyymmdd", UTCToLocal(TDateTime::FromUnixTime(int64_t{*minute} * 60'000)));
+  bool HasPerhaps(const std::string &key) const { return returned_.contains(key) || unknown_.contains(key); }
+  /// As many of them as have left for him by this record. Two of one day count as one: he is asked about.
+  bool HasAllLetters(const TRecord &record, const std::string &id, const std::string &key) const {
+    const auto returned = returned_.find(key);
+    if (returned == returned_.end()) return false;
+    const auto ofRecord = [&](const auto &mail) { return mail.first == id; };
+    return std::ranges::count_if(returned->second, ofRecord) >= std::max(record.LettersTo(key), 1);
   }
 
 private:
-  std::map<std::string, std::string> letterSince_;
+  std::map<std::string, std::set<std::pair<std::string, std::string>>> returned_; // by key: records and days
   std::set<std::string> unknown_;
 };
 
@@ -103,7 +103,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
     record.Follow(message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
-      if (!campaign.Reached.Has(key) && !returned.HasLetter(record, std::string(key))) people.emplace(key);
+      if (!campaign.Reached.Has(key) && !returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
     });
   }
   if (people.empty()) return {};

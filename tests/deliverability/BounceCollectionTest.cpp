@@ -368,6 +368,9 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
                               Trim(MessageIdFor("r&d.o'brien@work.example")) + ")";
   add("14.eml", "Pat O'Brien <pat.o'brien@c.example>", "Unsubscribe", wrapped);
   add("15.eml", "pat.o'hara@c.example", "Re: News", "unsubscribe");
+  write("16.eml", "postmaster@c.example", "Unsubscribe",
+        Replace(Loc("qsUSBMailtoBody"), "{email}", "postmaster@c.example") + " (" +
+            Trim(MessageIdFor("postmaster@c.example")) + ")\r\n\r\nKlein Ltd, Tel. +49 30 450 1234");
   write("8.eml", "max@c.example", "unsubscribe", "");
   write("9.eml", "mia@c.example", "unsubscribe", "", "In-Reply-To: " + MessageIdFor("evil@c.example"));
   const TBouncesResults results = Run({.MessageFolder = disk / "mails/"});
@@ -379,7 +382,7 @@ TEST_F(BounceCollection, WhoAsksByMailGetsNothingMore) {
   for (const TRow row : list.Rows()) blocked.emplace_back(row.GetField(0));
   EXPECT_THAT(blocked, UnorderedElementsAre("zoe@private.example", "otto@c.example", "vera@c.example", "udo@c.example",
                                             "kim@work.example", "lea@work.example", "r&d.o'brien@work.example",
-                                            "pat.o'hara@c.example"))
+                                            "pat.o'hara@c.example", "postmaster@c.example"))
       << "her mail program writes from another address, and the mail proves whom it is about";
   EXPECT_THAT(Asked(TClaim::Answered),
               UnorderedElementsAre("ivy@c.example: Thank you!",

@@ -83,7 +83,7 @@ TObjectsGrid::TObjectsGrid(TSession &session, const TInternetContext &internet, 
 
   connect(&session.Campaign, &TCampaign::Opened, this, &TObjectsGrid::Refresh);
   connect(&session.Campaign, &TCampaign::ContentChanged, this, [this](unsigned changes) {
-    if ((changes & TMessageContent::ObjectsChanged) && !isSwitchingAll_) Refresh();
+    if ((changes & TMessageContent::ObjectsChanged)) Refresh();
   });
   Refresh();
 }
@@ -153,10 +153,7 @@ void TObjectsGrid::Switch() {
 }
 
 void TObjectsGrid::EmbedAll(bool embedded) {
-  isSwitchingAll_ = true; // each one tells its change
-  for (const TMessageObject &object : objects_) session_.Campaign.Content.SetEmbedded(object.Address, embedded);
-  isSwitchingAll_ = false;
-  Refresh();
+  session_.Campaign.Content.SetAllEmbedded(embedded);
   session_.MessageBuilds.BuildMessage(true);
 }
 

@@ -59,6 +59,5 @@ private:
   QLabel *picture_;
   QPlainTextEdit *text_;
   QPixmap shown_;
-  bool isSwitchingAll_ = false;
   TLanguageObserver language_{[this] { Refresh(); }};
 };

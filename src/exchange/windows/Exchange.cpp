@@ -151,6 +151,9 @@ private:
 
   void ImportText() {
     page_.Commit();
+    if (!TrimView(w_.Campaign.Content.GetText()).empty() &&
+        !ConfirmAct(w_.Ask, Loc("qsOverwriteTextVersion"), "qsReplace", true))
+      return;
     switch (TContentSrcTextForm().Execute()) {
     case ContentSource::LocalFile: import_.TextFromFile(); break;
     case ContentSource::Campaign:

@@ -1299,6 +1299,11 @@ TEST_F(Pasting, TakesWhatProgramsOffer) {
   other.setUrls({QUrl("file:///home/ann/prices.txt")});
   other.setText("/home/ann/prices.txt");
   EXPECT_EQ(Paste(other), "<p>text</p>") << "readers have no use for a place on this computer";
+  QMimeData chat, menu;
+  chat.setHtml("<div style=\"white-space: pre-wrap;\">Hello,\nMon:  closed\n\n<b>Bye</b></div>");
+  EXPECT_THAT(Paste(chat), testing::HasSubstr("Hello,</p><div>Mon:&nbsp; closed<br><br><b>Bye</b>"));
+  menu.setHtml("<div style=\"display: flex;\"><span>Soup</span><span>8 €</span></div>");
+  EXPECT_THAT(Paste(menu), testing::HasSubstr("Soup 8 €"));
 }
 
 TEST_F(Pasting, ADroppedPictureComesWhereItIsDropped) {

@@ -259,6 +259,13 @@ TEST_F(SendSession, ACopyReachesWhoseMessageCameBack) {
   ask.Answer(Modal::Yes); // to the others only
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(1), Address(2)));
+
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ask.AnswerText("Third");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder()));
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(1)))) << "by now he has it";
 }
 
 TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
@@ -383,7 +390,8 @@ TEST_F(SendSession, TwoCopiesOfADraftAreOneMessage) {
   ask.Answer(Modal::Yes); // without tracking
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   const TMailServer::TMail sent = server.Mails().back();
-  EXPECT_THAT(Replace(sent.Text, "=\r\n", ""), HasSubstr("stop%20sending%20messages%20to%20" + sent.Recipients[0]));
+  EXPECT_THAT(Replace(sent.Text, "=\r\n", ""),
+              HasSubstr("stop%20sending%20messages%20to%20" + Replace(sent.Recipients[0], "@", "%40")));
   ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
   EXPECT_THAT(ask.Asked.back(), isAsked());
 }

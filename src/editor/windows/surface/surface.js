@@ -494,6 +494,18 @@
     const range = selection().getRangeAt(0);
     for (const e of document.querySelectorAll('span[style],font[style]')) if (range.intersectsNode(e)) withoutSection(e, section);
   }, true);
+  // Chats keep their lines by a rule of their page, and menus hold dish and price apart by another.
+  function keepLines(all) {
+    for (const e of all.querySelectorAll('[style]'))
+      if (/flex|grid/.test(e.style.display)) for (const item of [...e.children].slice(1)) if (isInLine(item)) item.before(' ');
+    for (const text of textsOf(all)) {
+      const rule = /white-space(?:-collapse)?:\s*(pre\S*|break-spaces)/.exec(text.parentElement?.closest('[style*="white-space"]')?.getAttribute('style'));
+      if (!rule || text.parentElement.closest('pre') || !/\n|\t|  /.test(text.data)) continue;
+      const lines = text.data.split('\n').map(line =>
+        /pre-line|breaks/.test(rule[1]) ? line : line.replace(/\t/g, '    ').replace(/^ | (?= )/g, '\u00a0'));
+      text.replaceWith(...lines.flatMap((line, i) => i ? [document.createElement('br'), line] : [line]));
+    }
+  }
   // Elsewhere there was room for it.
   const fitted = e => {
     const {style, localName} = e, width = /px$/.test(style.width) ? style.width : /^\d+$/.test(e.getAttribute('width')) && e.getAttribute('width') + 'px';
@@ -606,13 +618,13 @@
   // writes the first and the last, whose copies hold those between.
   function writeLines(value) {
     const lines = value.split(/\r\n|\r|\n/);
-    run('insertText', lines[0]);
+    run('insertText', lines[0].replace(/\t/g, '\u00a0\u00a0\u00a0 '));
     if (lines.length < 2) return;
     const around = [], first = selection().focusNode;
     for (let e = first.parentElement; first.nodeType === 3 && e.matches('a,b,big,code,em,font,i,s,small,span,strong,u'); e = e.parentElement)
       if (e.localName !== 'a') around.unshift(e);
     run('insertParagraph');
-    if (lines.at(-1)) run('insertText', lines.at(-1));
+    if (lines.at(-1)) run('insertText', lines.at(-1).replace(/\t/g, '\u00a0\u00a0\u00a0 '));
     const at = selection().focusNode, block = editor.paragraphOf(at) || at, all = document.createDocumentFragment();
     block.removeAttribute?.('id');
     for (const line of lines.slice(1, -1)) {
@@ -688,6 +700,7 @@
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
+      if (!isOwn) keepLines(fragment.content);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       const before = new Set(document.querySelectorAll('td'));
       editor.step(() => {
