@@ -130,7 +130,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
     store_.AskAsLate(session->Id, now);
     return true;
   }
-  if (session->Waits(store_.Life())) return true;
+  if (session->Waits(store_.Life()) || MayHaveMissedNoes(*session, now)) return true;
   retries_[session->Id] = now + retrySeconds_; // unless it ends well
   problem_.clear();
   Outcome outcome = Outcome::Later;
@@ -150,6 +150,12 @@ bool TDeliverer::SendNext(int64_t &behind) {
   outcome == Outcome::Broken ? store_.Break(session->Id) : store_.End(session->Id);
   TSessionFiles(data_, session->Id).Delete();
   return true;
+}
+
+/// Its time came while the service was away. The programs tell every 20 seconds whom their people have blocked.
+bool TDeliverer::MayHaveMissedNoes(const TSessionRow &session, int64_t now) const {
+  constexpr int64_t enough = 45; // seconds
+  return session.Start < started_ && now < started_ + std::min<int64_t>(enough, retrySeconds_);
 }
 
 void TDeliverer::DeleteForgotten(int64_t now) {

@@ -10,6 +10,7 @@
 #include "service/SessionStore.h"
 #include <atomic>
 #include <condition_variable>
+#include <ctime>
 #include <map>
 #include <mutex>
 #include <string>
@@ -34,6 +35,7 @@ private:
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
+  bool MayHaveMissedNoes(const TSessionRow &session, int64_t now) const;
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   struct TPass;
   void ForgetServersFault(TPass &pass) const;
@@ -45,6 +47,7 @@ private:
   const TPublicAddress &address_;
   const TSmtpSetup mailServer_;
   const int retrySeconds_;
+  const int64_t started_ = std::time(nullptr);
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when
   /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it
   /// refuses their messages alone. Nobody is tried again before everybody was tried.

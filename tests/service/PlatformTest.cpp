@@ -223,6 +223,21 @@ TEST_F(Platform, WhoseMessagesAreRefusedHoldUpNobodyBehindThem) {
   EXPECT_THAT(mails.Reached(), ElementsAre("d@x.example"));
 }
 
+/// The programs try to tell it all the while.
+TEST_F(Platform, WhoSaidNoWhileTheServiceWasAwayAtTheTimeIsLeftOut) {
+  const std::string settings = service.Data() + "../Service.ini", id = Announce();
+  ASSERT_EQ(Submit(id, Archive("Hello {Name}", people), IncSecond(TDateTime::Now(), 2)), 200);
+  EXPECT_EQ(Confirm(id), "Session Pending");
+  service.Kill();
+  WriteFile(settings, Replace(ReadFile(settings), "RetrySeconds=1", "RetrySeconds=4"));
+  std::this_thread::sleep_for(std::chrono::seconds(3));
+  service.Start();
+  std::this_thread::sleep_for(std::chrono::seconds(1));
+  EXPECT_EQ(Ask(service, "/leaveOut?id=" + id, "b@x.example"), id + " : Session Pending");
+  EXPECT_TRUE(Ends(id));
+  EXPECT_THAT(mails.Reached(), ElementsAre("a@x.example"));
+}
+
 TEST_F(Platform, WhoWasNeverTriedComesFirstAlsoAfterARestart) {
   const std::string settings = service.Data() + "../Service.ini";
   service.Kill();
