@@ -1,6 +1,7 @@
 #include "app/CampaignButton.h"
 #include "ui/Look.h"
 #include "ui/LookDrawing.h"
+#include "ui/RichText.h"
 #include "workspace/Workspace.h"
 #include <QPainter>
 #include <QStyleOptionToolButton>
@@ -28,7 +29,7 @@ QSize TCampaignButton::sizeHint() const { return {160, CampaignButtonHeight}; }
 void TCampaignButton::ShowCampaign() {
   const bool isOpen = workspace_.Campaign.IsOpen();
   setText(QString::fromStdString(isOpen ? workspace_.Campaign.Name() : Loc("qsNoOpenCampaign")));
-  setToolTip(isOpen ? text() : "");
+  setToolTip(isOpen ? PlainTip(text()) : "");
 }
 
 void TCampaignButton::paintEvent(QPaintEvent *) {

@@ -560,7 +560,7 @@ bool TCampaignDocument::AllDestHaveReceived() const {
 
 void TCampaignDocument::DeleteFilesOfSending(const std::string &folder) {
   for (const char *file : {CampaignFile::Received, CampaignFile::Announced, CampaignFile::Tried,
-                           CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
+                           CampaignFile::Elsewhere, CampaignFile::FinishedSessions, CampaignFile::DelayedSessions})
     DeleteFile(folder + file);
   for (const char *part : {CampaignFolder::Tracking, CampaignFolder::Captures, CampaignFolder::Sessions})
     DelTree(folder + part);

@@ -11,6 +11,7 @@
 //   Recipients/Sending.txt                who is about to get the message while a send runs
 //   Recipients/Reached.txt                who was reached, also when no row of the list says so: keys of addresses
 //   Recipients/Tried.txt                  who was tried in vain: they come last in the next send
+//   Recipients/Elsewhere.txt              who had its message from another campaign, behind the digest of that message
 //   Recipients/Blocked.txt                who has said no to the sender of its archive (deliverability/lists/BlockedElsewhere.h)
 //   Recipients/Given.txt                  who came with the list of somebody else (there, too)
 //   Recipients/Deleted.txt                who was taken out of the list, see DeletedPeople.h
@@ -36,12 +37,13 @@ struct CampaignFile {
                               *RecipientColumns = "Recipients/Recipients.tabdeftvl",
                               *Received = "Recipients/Received.txt", *Reached = "Recipients/Reached.txt",
                               *Announced = "Recipients/Sending.txt", *Tried = "Recipients/Tried.txt",
-                              *Renewed = "Recipients/Renewed.txt", *Deleted = "Recipients/Deleted.txt",
-                              *Rules = "Rules.dat", *History = "History.datas", *Journal = "Journal.Log",
-                              *FinishedSessions = "HistoKDW.ini", *DelayedSessions = "HistoKDWDelayed.ini",
-                              *TrackingResults = "Tracking/Results.txt", *LetterPeople = "Tracking/People.txt",
-                              *OwedDeletion = "Tracking/Delivered.txt", *SentElsewhere = "Tracking/SentElsewhere.ini",
-                              *Captures = "Captures/Captures.ini", *TextsForSome = "ForSome/References.dat";
+                              *Elsewhere = "Recipients/Elsewhere.txt", *Renewed = "Recipients/Renewed.txt",
+                              *Deleted = "Recipients/Deleted.txt", *Rules = "Rules.dat", *History = "History.datas",
+                              *Journal = "Journal.Log", *FinishedSessions = "HistoKDW.ini",
+                              *DelayedSessions = "HistoKDWDelayed.ini", *TrackingResults = "Tracking/Results.txt",
+                              *LetterPeople = "Tracking/People.txt", *OwedDeletion = "Tracking/Delivered.txt",
+                              *SentElsewhere = "Tracking/SentElsewhere.ini", *Captures = "Captures/Captures.ini",
+                              *TextsForSome = "ForSome/References.dat";
 };
 struct CampaignFolder {
   static constexpr const char *Included = "Html/Included/", *Cache = "Html/Cache/", *Attached = "Attached/",

@@ -42,12 +42,20 @@ std::vector<std::string> BlacklistsIn(const std::string &folder) {
 /// Beside the lists of the campaigns, when these are kept elsewhere: where, from the campaigns.
 constexpr const char *placeFile = "Place.txt";
 
-/// Where colleagues who use these campaigns keep their lists, when they have chosen a folder for them; else empty.
-std::string ListsOfColleagues(const std::string &campaigns) {
+bool HaveEntries(const std::vector<std::string> &lists) {
+  return std::ranges::any_of(lists, [](const std::string &path) { return FileSize(path) > 0; });
+}
+
+/// Where colleagues who use these campaigns keep their lists, when they have chosen a folder for them; else empty. This computer
+/// may not reach it.
+std::string PlaceOfColleagues(const std::string &campaigns) {
   const std::string place = Trim(ReadFileIfExists(campaigns + ListsOfCampaigns + placeFile).value_or(""));
-  if (place.empty() || !BlacklistsIn(campaigns + ListsOfCampaigns).empty()) return "";
-  const std::string folder = AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string());
-  return BlacklistsIn(folder).empty() ? "" : folder;
+  if (place.empty() || HaveEntries(BlacklistsIn(campaigns + ListsOfCampaigns))) return "";
+  return AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string());
+}
+std::string ListsOfColleagues(const std::string &campaigns) {
+  const std::string folder = PlaceOfColleagues(campaigns);
+  return folder.empty() || BlacklistsIn(folder).empty() ? "" : folder;
 }
 
 /// Copies that a sync tool has made count from now on; what the person is told of them, empty without any.
@@ -120,8 +128,7 @@ bool TBlacklistPool::AreListsGone() const {
 }
 
 void TBlacklistPool::RememberLists() {
-  const auto hasEntries = [](const TDataItem &item) { return FileSize(item.FileName) > 0; };
-  if (session_.Settings.ReadString(settingsKey, heldSetting).empty() && std::ranges::any_of(pool_, hasEntries))
+  if (session_.Settings.ReadString(settingsKey, heldSetting).empty() && HaveEntries(BlacklistsIn(folder_)))
     session_.Settings.Write(settingsKey, heldSetting, folder_);
 }
 
@@ -131,8 +138,30 @@ std::string TBlacklistPool::WhyNoLists() {
   RememberLists(); // the folder may have changed since they were read
   const QScopedValueRollback asking(isAsking_, true);
   if (AreListsGone() && !MayBeginAnew()) return LocFormat("qsListsGoneSend", folder);
+  if (const std::string away = ListsOutOfReach(); !away.empty() && !MayDoWithout(away))
+    return LocFormat("qsListsUndecided", folder);
   const std::string former = FormerFolder();
   return former.empty() || SettleFormerLists(former) ? "" : LocFormat("qsListsUndecided", folder);
+}
+
+/// Where colleagues keep theirs, while this person has none but his own.
+std::string TBlacklistPool::ListsOutOfReach() const {
+  const TFolders &folders = session_.Folders;
+  const std::string place = PlaceOfColleagues(folders.Campaigns);
+  const bool hasChosen = folders.Blacklists != TFolders::Defaults().Blacklists &&
+                         folders.Blacklists != folders.Campaigns + ListsOfCampaigns;
+  const bool isSettled = place.empty() || hasChosen || !BlacklistsIn(place).empty() ||
+                         session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns;
+  return isSettled ? "" : place;
+}
+
+bool TBlacklistPool::MayDoWithout(const std::string &place) {
+  const TAct act = AskAct(session_.Ask, {.text = LocFormat("qsListsOutOfReach", place),
+                                         .caption = Loc("qsDialogCaptionAttention"),
+                                         .acts = {"qsListsOutOfReachOwn"},
+                                         .enterLeaves = true});
+  if (act) session_.Settings.Write(settingsKey, aloneSetting, session_.Folders.Campaigns);
+  return bool(act);
 }
 
 bool TBlacklistPool::MayBeginAnew() {
@@ -202,12 +231,14 @@ std::string TBlacklistPool::SharedFolder() const {
 bool TBlacklistPool::AreToBeShared() {
   const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
   const std::string shared = SharedFolder();
-  if (isAsking_ || folders.Blacklists == shared) return false;
+  if (isAsking_ || folders.Blacklists == shared || !ListsOutOfReach().empty()) return false;
   // Whoever has chosen a folder for the lists knows why, and nobody shares the usual one. Lists that lie there already may be a
   // stranger's: he would read these.
   const bool isInCampaigns = shared == folders.Campaigns + ListsOfCampaigns;
-  const bool mayBeShared = folders.Campaigns != usual.Campaigns &&
-                           (folders.Blacklists == usual.Blacklists || (isInCampaigns && !BlacklistsIn(shared).empty()));
+  const bool hasChosen =
+      folders.Blacklists != usual.Blacklists && folders.Blacklists != folders.Campaigns + ListsOfCampaigns;
+  const bool mayBeShared =
+      folders.Campaigns != usual.Campaigns && (!hasChosen || (isInCampaigns && !BlacklistsIn(shared).empty()));
   if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
       !DirectoryExists(folders.Campaigns))
     return false;

@@ -84,6 +84,8 @@ private:
   std::string SharedFolder() const;
   /// The folder that people were blocked in before this one; empty when it was this one.
   std::string FormerFolder() const;
+  std::string ListsOutOfReach() const;
+  bool MayDoWithout(const std::string &place);
   bool MayBeginAnew();
   bool SettleFormerLists(const std::string &former);
   void SetTicked(const std::vector<std::string> &names);

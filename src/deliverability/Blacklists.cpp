@@ -121,6 +121,9 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
   connect(&session.Campaign, &TCampaign::DirtyChanged, this, [this](bool isDirty) {
     if (!isDirty) KeepMoved(recipients_.TakeMoved()); // the program may have ended before the next send
   });
+  connect(&Pool, &TBlacklistPool::Changed, this, [this] {
+    if (awaitsLists_ && !Pool.Items().empty()) OpenFirst();
+  });
   connect(&recipients, &TRecipients::PeopleMoved, this, &TBlacklists::KeepMoved);
   connect(&recipients, &TRecipients::BeforeRefresh, this, [this] { ShowFates(Entries::Counted); });
   constexpr int WatchInterval = 1000; // milliseconds
@@ -164,7 +167,13 @@ void TBlacklists::Load() {
   if (areBack || Pool.Folder() != session_.Folders.Blacklists) Pool.InitPool();
   OpenList(Bounces, Pool.Folder() + ListName::Bounces);
   OpenList(Abuses, Pool.Folder() + ListName::Abuses);
-  if (!Pool.Items().empty()) OpenBlacklist(Pool.Items().front().FileName);
+  OpenFirst();
+}
+
+/// An empty folder has none until the person agrees to begin anew; what was open belongs to the former one.
+void TBlacklists::OpenFirst() {
+  awaitsLists_ = Pool.Items().empty();
+  OpenBlacklist(awaitsLists_ ? "" : Pool.Items().front().FileName);
 }
 
 void TBlacklists::ReloadBouncesDef() {

@@ -158,6 +158,7 @@ signals:
 
 private:
   std::vector<TList *> Lists() { return {&Blacklist, &Bounces, &Abuses}; }
+  void OpenFirst();
   bool OpenList(TList &list, const std::string &path);
   void DeleteReplaced(TList &list) const;
   TEachAddress KnownPeople() const;
@@ -201,7 +202,7 @@ private:
   std::shared_ptr<const TRowlists> marking_; // while recipients are marked
   TRowRefusals writtenToNow_;                // a notice must reach them, and the next newsletter asks again
   std::string textFile_;                     // the last one read or written
-  bool isLoaded_ = false, isAsking_ = false;
+  bool isLoaded_ = false, awaitsLists_ = false, isAsking_ = false;
   QTimer watch_;
   std::vector<TFileStamp> noted_; // of the lists whose entries the person's own data know
   TJobHandle noting_;

@@ -4,6 +4,7 @@
 #include "base/Paths.h"
 #include "campaign/AnotherMessage.h"
 #include "campaign/CampaignFiles.h"
+#include "campaign/HeaderFile.h"
 #include "campaign/KeptTexts.h"
 #include "campaign/PageImport.h"
 #include "campaign/QualityCache.h"
@@ -15,6 +16,7 @@
 #include "online/LocalServers.h"
 #include "online/PageObjects.h"
 #include "sending/CampaignChecks.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/Loc.h"
@@ -135,6 +137,10 @@ bool TMessageImport::HasWrittenText() const {
   return !TrimView(without.GetText()).empty();
 }
 
+static std::string SenderOf(const std::string &campaignFolder) {
+  return THeaderFile::LoadHeaderIni(TIni::FromFile(campaignFolder + CampaignFile::Header), "").Infos.FromMail;
+}
+
 TAct TMessageImport::AskAboutText(const char *question) {
   return AskAct(session_.Ask, {.text = Loc(question), .acts = {"qsReplace", "qsKeepTextVersion"}});
 }
@@ -189,6 +195,7 @@ bool TMessageImport::HtmlFromCampaign(const std::string &folder) {
     if (other.Preferences.Tracking.IsLinkGiven || !session_.Folders.IsInCampaignFolder(folder))
       session_.Campaign.ChangePreferences([](TCampaignPreferences &own) { own.Tracking.IsLinkGiven = true; });
     if (act == "qsReplace") SetText(other.Content.GetText());
+    TakeMailsOf(session_.Campaign, SenderOf(folder));
     session_.Campaign.Content.EndReplacing();
     return true;
   });
@@ -214,6 +221,7 @@ bool TMessageImport::TextFromCampaign(const std::string &folder) {
     if (other.Content.GetText().empty()) throw ETovarelle(Loc("qsCampaignWithoutText"));
     if (!TakeTexts(other.Content, folder)) return false;
     SetText(other.Content.GetText());
+    TakeMailsOf(session_.Campaign, SenderOf(folder));
     return true;
   });
 }

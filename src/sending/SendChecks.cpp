@@ -1,5 +1,7 @@
 #include "sending/SendChecks.h"
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "campaign/CampaignFiles.h"
 #include "campaign/FolderState.h"
 #include "message/HtmlCharacters.h"
 #include "message/MergeFields.h"
@@ -239,7 +241,7 @@ bool TSendChecks::Check() {
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
-  if (!recipients_.EmailsDbMerge()) return false;
+  if (!recipients_.EmailsDbMerge() || !FreeWhoHadAnother()) return false;
   if (!MayWriteToBoth() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
@@ -258,6 +260,22 @@ bool TSendChecks::SaveIncludedAgain() {
   return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
+/// Whoever is told that people have the message already may have forgotten to write the new one: when he has, and nobody has got
+/// it from here, it is new to them, too.
+bool TSendChecks::FreeWhoHadAnother() {
+  TCampaign &campaign = session_.Campaign;
+  const std::string path = campaign.Folder + CampaignFile::Elsewhere;
+  if (IsTest() || !FileExists(path)) return true;
+  std::vector<std::string> people = StringToList(ReadFile(path), '\n');
+  const std::string message = people.front();
+  people.erase(people.begin());
+  const bool hasLeft = campaign.Preferences.SendCount > 0 || (campaign.Record && campaign.Record->LetterCount() > 0);
+  if (!hasLeft && message == DigestOfMessage(session_)) return true;
+  if (!hasLeft && !recipients_.FreePeople(people)) return false;
+  DeleteFile(path);
+  return true;
+}
+
 /// A copy may be there to go on with a send that was stopped.
 bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
@@ -274,6 +292,9 @@ bool TSendChecks::MayRepeat() {
               .leave = "qsDontSend",
               .enterLeaves = true});
   if (act != "qsSendToOthers") return act.has_value();
+  std::string text = DigestOfMessage(session_);
+  for (const std::string &address : people) text += '\n' + address;
+  WriteFile(campaign.Folder + CampaignFile::Elsewhere, text);
   recipients_.ReachElsewhere(people);
   return CountPeople();
 }

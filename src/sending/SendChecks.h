@@ -61,6 +61,7 @@ private:
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
+  bool FreeWhoHadAnother();
   bool MayRepeat();
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);

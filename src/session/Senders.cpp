@@ -310,11 +310,20 @@ void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign) {
   });
 }
 
-/// The link that the program has made for the former sender, not one that a person has chosen.
-static void FollowByMail(TCampaign &campaign, const std::string &former) {
+std::string WithOwnMails(const TSession &session, std::string text, const std::string &contact) {
+  if (!IsEmail(contact)) return text;
+  return WithMailsToUnsubscribe(std::move(text), [&](const std::string &link) {
+    const std::string address = AddressOfMail(link);
+    const bool isOthers = !AreOfOneCompany(address, contact) && TSenders(session).Find(address);
+    return isOthers ? MailToUnsubscribe(contact) : link;
+  });
+}
+
+/// Links that the program has made for the former sender follow the present one, not those that a person has chosen.
+void TakeMailsOf(TCampaign &campaign, const std::string &former) {
   const std::string sender = Trim(campaign.Content.HeaderInfos.FromMail);
   if (IsEmail(Trim(former))) campaign.MailsGoTo = Trim(former);
-  if (!IsEmail(sender)) return;
+  if (!IsEmail(sender) || EqualNoCase(sender, campaign.MailsGoTo)) return;
   std::set<std::string> links;
   for (const std::string &text : {campaign.Content.GetSource(), campaign.Content.GetText()})
     WithMailsToUnsubscribe(text, [&](const std::string &link) {
@@ -351,7 +360,7 @@ void FollowSender(TSession &session, const std::string &former) {
     TSenders(session).GiveBlacklists(campaign.Content.HeaderInfos.FromMail, settings);
   });
   campaign.Content.Change([&](TMessageRecords &message) { message.HeaderInfos = header; });
-  FollowByMail(campaign, former);
+  TakeMailsOf(campaign, former);
 }
 
 TSmtpSetup MailServerOf(const TCampaignDocument &campaign) {

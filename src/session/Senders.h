@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+class TCampaign;
 class TSession;
 class TUploadFtpSite;
 
@@ -78,6 +79,12 @@ private:
   template <class TUses> std::string CompanyWhere(const std::string &sender, TUses uses) const;
   const TSession &session_;
 };
+
+/// The design of a message may come from another company's campaign, with the links by which its people unsubscribe by mail: they
+/// go to `contact` when that company sends from here, too.
+std::string WithOwnMails(const TSession &session, std::string text, const std::string &contact);
+/// The same when the campaign's message has just been taken over from one of `sender`.
+void TakeMailsOf(TCampaign &campaign, const std::string &sender);
 
 /// The campaign is for people of `other`, which stays as it is: they know its sender, and some have said no to him.
 void GiveSender(const TCampaignDocument &other, TCampaignDocument &campaign);

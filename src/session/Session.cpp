@@ -46,6 +46,8 @@ TMessageSnapshot TSession::Snapshot(const TCampaignDocument &campaign, BuildPurp
                             campaign.Folder + CampaignFolder::TextsForSome};
   snapshot.LanguageRules = ReadLanguageRules(Folders.ApplicationData());
   snapshot.Tracking = TrackingInfos(campaign);
+  for (std::string *text : {&snapshot.Html, &snapshot.Text})
+    *text = WithOwnMails(*this, std::move(*text), snapshot.Tracking.UsbAdmin);
   snapshot.NewContentIds = Options.NewCidEmbeded;
   snapshot.EncodeLinkValues = Options.substlnkEncparams;
   snapshot.CorrectLinkSeparator = Options.CorrectHTMLLinksSep;

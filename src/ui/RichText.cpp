@@ -38,5 +38,5 @@ std::string EscapeHtmlLines(std::string_view text) {
 }
 
 QString PlainTip(const QString &text) {
-  return text.isEmpty() ? text : "<p>" + text.toHtmlEscaped().replace("\n", "<br>") + "</p>";
+  return text.isEmpty() ? text : "<p>" + text.toHtmlEscaped().replace("\n", "<br>").replace("  ", "&nbsp; ") + "</p>";
 }

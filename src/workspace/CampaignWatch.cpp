@@ -26,7 +26,7 @@ constexpr int WatchInterval = 500; // milliseconds
 // A colleague's program needs a moment to show what was saved here. Who begins to write before that still finds the pen taken.
 constexpr int LooksAfterSave = 2;
 constexpr int LooksForRecord = 10;
-constexpr int LooksForOtherHalf = 20;   // sync tools bring one file after the other
+constexpr int LooksForOtherHalf = 6;    // sync tools bring one file after the other
 constexpr int LooksForAllRecords = 120; // a minute
 
 std::string WhenInWords(TDateTime time) {

@@ -229,7 +229,8 @@ std::vector<std::string> KeepReachedOfItsList(const std::string &folder, TAsk &a
   std::string reached;
   for (const std::string &line : StringToList(document.Reached.Text(TDataList()), '\n'))
     if (people.contains(line.substr(0, line.find_first_of("\t\r")))) reached += line + "\n";
-  for (const char *file : {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried, CampaignFile::Renewed})
+  for (const char *file : {CampaignFile::Reached, CampaignFile::Received, CampaignFile::Tried, CampaignFile::Elsewhere,
+                           CampaignFile::Renewed})
     if (FileExists(folder + file)) DeleteFile(folder + file);
   if (!reached.empty()) WriteFile(folder + CampaignFile::Reached, reached);
   return addresses;

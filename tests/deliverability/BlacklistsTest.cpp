@@ -1,6 +1,7 @@
 #include "deliverability/Blacklists.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Paths.h"
 #include "deliverability/lists/CollectedRows.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
@@ -185,6 +186,19 @@ TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
   dan.ask.Answer(Modal::Yes);
   EXPECT_TRUE(dan.Blocks("cleo@said.example")) << "he has only been told where the campaigns are";
   EXPECT_THAT(dan.ask.Asked, ElementsAre(HasSubstr(chosen), HasSubstr("everybody")));
+
+  const std::string away = disk / "away/";
+  std::filesystem::rename(chosen, away); // a share of its own, which isn't here
+  TColleague eve(disk / "eve/", others);
+  eve.ask.Answer(Modal::Cancel);
+  EXPECT_NE(eve.lists->CreateRowlists(true).Error, "");
+  EXPECT_THAT(eve.ask.Asked, ElementsAre(HasSubstr(chosen)));
+  std::filesystem::rename(away, chosen);
+  WriteFile(others + ListsOfCampaigns + ListName::DefaultEmails, ""); // as somebody has made it who didn't reach them
+  eve.session->Folders.Blacklists = others + ListsOfCampaigns;
+  eve.session->Settings.Write("\\Blacklists", "Held", others + ListsOfCampaigns);
+  eve.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(eve.Blocks("cleo@said.example"));
   DelTree(usual);
 }
 
@@ -268,6 +282,20 @@ TEST_F(Blacklists, AnotherFolderFreesNobodyWithoutAWord) {
   EXPECT_THAT(ask.Asked.back(), HasSubstr(": 1."));
   QCoreApplication::processEvents();
   EXPECT_EQ(ask.Asked.size(), asked + 1) << "asked once";
+}
+
+TEST_F(Blacklists, WhoIsBlockedInANewFolderIsBlockedThere) {
+  AddToBlacklist(folder + ListName::DefaultEmails, {"ann@x.example"});
+  Open();
+  lists.Load();
+  EXPECT_EQ(FolderOf(lists.Blacklist.Edited.Path()), folder);
+  const std::string empty = disk / "empty/";
+  ForcePath(empty);
+  session.Folders.Blacklists = empty;
+  ask.Answer(Modal::Yes); // begin with empty lists
+  lists.Load();
+  EXPECT_EQ(lists.CreateRowlists(true).Error, "");
+  EXPECT_EQ(FolderOf(lists.Blacklist.Edited.Path()), empty);
 }
 
 TEST_F(Blacklists, AnOlderFileThatComesBackFreesNobodyUnasked) {

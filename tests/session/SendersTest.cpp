@@ -92,6 +92,18 @@ TEST_F(Senders, GetTheMailsThatUnsubscribeFromACopy) {
   EXPECT_EQ(session.Campaign.Content.GetText(), "Bye: " + MailToUnsubscribe("rose@florist.example"));
 }
 
+TEST_F(Senders, GetTheMailsThatUnsubscribeFromADesignOfAnotherCompany) {
+  Open("info@shoes.example", "north", signature);
+  TSenders(session).Note(session.Campaign);
+  Open("info@scarfs.example", "south", signature);
+  const std::string own = " " + MailToUnsubscribe("stop@agency.example"); // which sends nothing
+  session.Campaign.ChangePreferences(
+      [](TCampaignPreferences &settings) { settings.Tracking.UnsubscribeAdmin.clear(); });
+  session.Campaign.Content.SetText(MailToUnsubscribe("info@shoes.example") + own);
+  EXPECT_EQ(session.Snapshot(session.Campaign, BuildPurpose::Send, SendMode::Direct).Text,
+            MailToUnsubscribe("info@scarfs.example") + own);
+}
+
 TEST_F(Senders, BringWhatTheyWereLastSentWith) {
   const std::vector<std::string> north = Has();
   Open("info@south.example", "south", std::string(TCampaignPreferences::NoId));

@@ -176,6 +176,7 @@ const TSaying files_[] = {
     {CampaignFile::Reached, "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt},
     {CampaignFile::Received, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Tried, "bert@customer.example\r\n", Does::ForgetsIt},
+    {CampaignFile::Elsewhere, "x\nbert@customer.example", Does::ForgetsIt},
     {CampaignFile::Renewed, "bert@customer.example\r\n", Does::ForgetsIt},
     {CampaignFile::Announced, "bert@customer.example\r\n", Does::ForgetsIt},
     {"Recipients/Deleted.txt", "AAAAAAAAAAAAAAAAAAAAAA\r\n", Does::ForgetsIt},

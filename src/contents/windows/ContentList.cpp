@@ -4,6 +4,7 @@
 #include "shared/Strings.h"
 #include "ui/Icons.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include <QPainter>
 #include <QSignalBlocker>
 #include <QStyledItemDelegate>
@@ -72,7 +73,7 @@ void TContentList::Show(const TReference *reference, const std::vector<std::stri
     const bool isColumnGone = content.GetCountInvalidRuleOfContent(captions) > 0;
     item->setData(Remark, RemarkOn(content, isColumnGone));
     item->setData(IsFaulty, content.Rules.empty() || isColumnGone);
-    item->setToolTip(QString::fromStdString(TextOfContent(content.Text)).left(2000));
+    item->setToolTip(PlainTip(QString::fromStdString(TextOfContent(content.Text)).left(2000)));
   }
   setCurrentRow(0);
   Select(chosen);

@@ -78,6 +78,7 @@ void TfrmViewer::Go(int index) {
 void TfrmViewer::ShowCapture() {
   if (events_.Captures().Items.empty()) return;
   const QString name = QString::fromStdString(Capture().Name);
+  for (QLabel *label : {status_, client_}) label->setTextFormat(Qt::PlainText); // the service has named it
   status_->setText(name);
   client_->setText(name);
   CenterComponents();

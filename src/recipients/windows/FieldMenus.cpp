@@ -3,6 +3,7 @@
 #include "recipients/ColumnRules.h"
 #include "recipients/Recipients.h"
 #include "shared/Loc.h"
+#include "ui/RichText.h"
 #include <QMenu>
 
 namespace {
@@ -12,7 +13,7 @@ constexpr int LongestValue = 60; // shown beside a field
 void AddField(QMenu &menu, const QString &caption, const std::string &field, const TInsertField &insert) {
   // In menus an "&" underlines what follows.
   const auto action = menu.addAction(QString(caption).replace("&", "&&"), [insert, field] { insert(field); });
-  action->setToolTip(QString::fromStdString(field));
+  action->setToolTip(PlainTip(QString::fromStdString(field)));
 }
 
 } // namespace

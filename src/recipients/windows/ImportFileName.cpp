@@ -3,6 +3,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include "ui/Look.h"
+#include "ui/RichText.h"
 #include <QApplication>
 #include <QClipboard>
 #include <QPainter>
@@ -32,7 +33,7 @@ void TImportFileName::SetLastImportedDestFileName(const std::string &tag, bool i
   tag_ = tag;
   isRefreshed_ = isRefreshed;
   setVisible(!tag.empty());
-  setToolTip(Text());
+  setToolTip(PlainTip(Text()));
   setAccessibleName(Text());
   update();
 }

@@ -5,6 +5,7 @@
 #include "ui/Icons.h"
 #include "ui/Look.h"
 #include "ui/Named.h"
+#include "ui/RichText.h"
 #include "ui/grids/CustomGrille.h"
 #include <QLabel>
 #include <QPainter>
@@ -28,7 +29,7 @@ public:
 protected:
   void resizeEvent(QResizeEvent *event) override {
     QLabel::resizeEvent(event);
-    setToolTip(fontMetrics().horizontalAdvance(text()) > width() ? text() : QString());
+    setToolTip(fontMetrics().horizontalAdvance(text()) > width() ? PlainTip(text()) : QString());
   }
   void paintEvent(QPaintEvent *) override {
     QPainter painter(this);

@@ -35,6 +35,7 @@
 #include "ui/PageKeys.h"
 #include "ui/PostCommand.h"
 #include "ui/PostOnce.h"
+#include "ui/RichText.h"
 #include "ui/ToolRow.h"
 #include "ui/Windows.h"
 #include "ui/grids/KeyView.h"
@@ -481,7 +482,7 @@ void TResultsPage::ShowHint(const TCol *col, int row) {
   } else if (col && col->Field >= 0 && list.GetFieldContent(col->Field) == ContentKind::Sent) {
     hint = Loc(HintKeyOf(ReadSentState(FieldOf(row, ContentKind::Sent))));
   }
-  view_->Grid().viewport()->setToolTip(QString::fromStdString(hint));
+  view_->Grid().viewport()->setToolTip(PlainTip(QString::fromStdString(hint)));
 }
 
 void TResultsPage::ShowDetails(const TCol *col, int row) {

@@ -6,6 +6,7 @@
 #include "shared/Strings.h"
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
+#include "ui/RichText.h"
 #include "workspace/Workspace.h"
 #include <QCheckBox>
 #include <QHBoxLayout>
@@ -120,7 +121,7 @@ bool TfShowTracking::BtnAction(const std::string &name, const std::string &addre
   TButton *button = Find(name);
   if (!button || (!address.empty() && !IsWebAddress(address))) return false;
   button->action = address;
-  button->widget->setToolTip(QString::fromStdString(address));
+  button->widget->setToolTip(PlainTip(QString::fromStdString(address)));
   return true;
 }
 

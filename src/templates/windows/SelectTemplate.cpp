@@ -344,7 +344,7 @@ void TFormSelectTemplate::SelectCategory() {
   for (size_t i = 0; i < templates_.size(); ++i) {
     const QString title = QString::fromStdString(templates_[i].Title);
     list_->addItem(title);
-    list_->item(list_->count() - 1)->setToolTip(title); // long ones are cut
+    list_->item(list_->count() - 1)->setToolTip(PlainTip(title)); // long ones are cut
     const bool isLast = !reselect_.empty() && EqualNoCase(TTemplateGallery::IdOf(*category, templates_[i]), reselect_);
     if (isLast || (reselect_.empty() && templates_[i].Name == former)) row = static_cast<int>(i);
     if (isLast) reselect_.clear();

@@ -81,16 +81,19 @@ TEST_F(Exchange, APersonTakesTheMessageOfAnotherCampaign) {
   EXPECT_THAT(Content().GetSource(), HasSubstr("The page"));
   EXPECT_EQ(page->ActiveTab(), "tsWysiwyg");
 
-  ask.Answer(Modal::No);
   Run("TBXImport");
   EXPECT_EQ(ask.Asked.back(), Loc("qsOverwriteHtml"));
 
   page->ShowTab("tsText");
   person.Then([](QWidget &form) { Click(form, "LinkLocal"); });
   WriteFile(disk / "b.txt", "Summer");
+  ask.Answer(Modal::Yes);
   ask.AnswerFile(disk / "b.txt");
   Run("TBXImportText");
   EXPECT_EQ(Content().GetText(), "Summer");
+  ask.Answer(Modal::Cancel);
+  Run("TBXImportText");
+  EXPECT_EQ(ask.Asked.back(), Loc("qsOverwriteTextVersion"));
 }
 
 TEST_F(Exchange, AnEmptyMessageOffersTemplates) {

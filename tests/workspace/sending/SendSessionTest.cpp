@@ -268,6 +268,29 @@ TEST_F(SendSession, ACopyReachesWhoseMessageCameBack) {
   EXPECT_THAT(ask.Asked.back(), AllOf(HasSubstr("exactly this message"), HasSubstr(Address(1)))) << "by now he has it";
 }
 
+/// The question itself tells that the text is still last month's.
+TEST_F(SendSession, WhoHadAnotherMessageGetsTheNewOne) {
+  MakeList(2);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  ask.AnswerText("March");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  workspace->Recipients.InsertLines(-1, {"new@x.example", {list().GetFieldByContent(ContentKind::Email)}});
+  struct : TSendDialogs {
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override { return false; }
+  } checklist;
+  TSendDialogs *const others = std::exchange(workspace->Sending.Dialogs, &checklist);
+  workspace->Program.CheckList = 1;
+  ask.Answer(Modal::Yes); // to the others only
+  EXPECT_EQ(Send(), "");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace->Sending.Dialogs = others;
+  workspace->Program.CheckList = 0;
+  campaign().Content.SetText("News of March");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(),
+              testing::UnorderedElementsAre(Address(0), Address(0), Address(1), Address(1), "new@x.example"));
+}
+
 TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
   MakeList(2);
   ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
