@@ -202,6 +202,15 @@ const TRenewedPeople::TKnown *TWhoIsWho::OnlyNamesake(TNamed &person) {
   return person.Perhaps.size() == 1 && !person.IsNew ? person.Perhaps[0] : nullptr;
 }
 
+/// By his former address, in other tables alone.
+bool TWhoIsWho::IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known,
+                             const std::unordered_multimap<std::string_view, const TNamed *> &byKey) {
+  const auto [first, end] = byKey.equal_range(known.Key);
+  return first != end && std::all_of(first, end, [&](const auto &other) {
+           return other.second->Table != person.Table && AreSame(*other.second, known) == TTellingValues::Answer::Yes;
+         });
+}
+
 void TWhoIsWho::FindMoved() {
   struct TMatch {
     int Likeness, Row;
@@ -210,7 +219,11 @@ void TWhoIsWho::FindMoved() {
   };
   std::vector<TMatch> byAddress, matches;
   TKeys named;
-  for (const TNamed &person : named_) named.insert(person.Key);
+  std::unordered_multimap<std::string_view, const TNamed *> byKey;
+  for (const TNamed &person : named_) {
+    named.insert(person.Key);
+    if (tables_.size() > 1) byKey.emplace(person.Key, &person);
+  }
   FindNamesakes(named);
   const std::unordered_map<std::string, std::string> kept = KeptKeys();
   for (TNamed &person : named_) {
@@ -224,9 +237,10 @@ void TWhoIsWho::FindMoved() {
     if (!known) continue;
     if (const TFound found = MostLike(person, known->Key); found.Row != None)
       matches.push_back({found.Equal, found.Row, &person, &known->Key});
-    else if (!rows_.contains(known->Key) && !before_.Has(person.Key) && !rows_.contains(person.Key) &&
-             !named.contains(known->Key)) // he was deleted here, or has come back
-      person.Before = known->Key;
+    else if (!before_.Has(person.Key) && !rows_.contains(person.Key) &&
+             ((!rows_.contains(known->Key) && !named.contains(known->Key)) || IsStillNamed(person, *known, byKey)))
+      person.Before =
+          known->Key; // he was deleted here, or has come back; or another table doesn't know yet that he has moved
   }
   if (matches.empty()) return;
   matches.insert(matches.begin(), byAddress.begin(), byAddress.end());
@@ -239,6 +253,13 @@ void TWhoIsWho::FindMoved() {
     isMet_[static_cast<size_t>(match.Row)] = true;
     if (match.Before != &match.Person->Key && !match.Person->Number.empty())
       moved.emplace(match.Person->Number, match.Before);
+  }
+  for (const TMatch &match : matches) { // the row is his, but another table names him there
+    TNamed &person = *match.Person;
+    if (person.Old != None || match.Before == &person.Key || person.Before != person.Key || before_.Has(person.Key))
+      continue;
+    if (const TRenewedPeople::TKnown *const known = KnownAs(person); known && IsStillNamed(person, *known, byKey))
+      person.Before = known->Key;
   }
   for (TNamed &person : named_) // his other rows
     if (const auto other = person.Old == None ? moved.find(person.Number) : moved.end(); other != moved.end())

@@ -65,6 +65,8 @@ private:
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved();
+  bool IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known,
+                    const std::unordered_multimap<std::string_view, const TNamed *> &byKey);
   /// The one who had his number.
   TTellingValues::Answer AreSame(const TNamed &person, const TRenewedPeople::TKnown &known);
   /// By his number, when he had another address before.

@@ -241,7 +241,7 @@ bool TSendChecks::Check() {
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
-  if (!recipients_.EmailsDbMerge() || !FreeWhoHadAnother()) return false;
+  if (!recipients_.EmailsDbMerge() || !FreeWhoHasNone()) return false;
   if (!MayWriteToBoth() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
@@ -260,19 +260,34 @@ bool TSendChecks::SaveIncludedAgain() {
   return folder == session_.Campaign.Folder || Refuse(Loc("qsSendCopySaved"), SendPlace::Recipients);
 }
 
-/// Whoever is told that people have the message already may have forgotten to write the new one: when he has, and nobody has got
-/// it from here, it is new to them, too.
-bool TSendChecks::FreeWhoHadAnother() {
+/// They have the message from another campaign, or will have it.
+void TSendChecks::LeaveToOthers(const std::vector<std::string> &people, const std::string &message) {
+  std::string text = message;
+  for (const std::string &address : people) text += '\n' + address;
+  WriteFile(session_.Campaign.Folder + CampaignFile::Elsewhere, text);
+  recipients_.ReachElsewhere(people);
+}
+
+/// What was planned there may have been canceled since. And whoever was told that people have the message already may have
+/// forgotten to write the new one: when he has, and nobody has got it from here, it is new to them, too.
+bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
   const std::string path = campaign.Folder + CampaignFile::Elsewhere;
-  if (IsTest() || !FileExists(path)) return true;
+  if (IsTest() || !campaign.Record || !FileExists(path)) return true;
   std::vector<std::string> people = StringToList(ReadFile(path), '\n');
   const std::string message = people.front();
   people.erase(people.begin());
-  const bool hasLeft = campaign.Preferences.SendCount > 0 || (campaign.Record && campaign.Record->LetterCount() > 0);
-  if (!hasLeft && message == DigestOfMessage(session_)) return true;
-  if (!hasLeft && !recipients_.FreePeople(people)) return false;
+  std::erase_if(people, [&](const std::string &address) { // who was included again, and has it from here
+    return campaign.Record->LettersTo(KeyOfAddress(address, campaign.Recipients)) > 0;
+  });
+  const bool hasLeft = campaign.Preferences.SendCount > 0 || campaign.Record->LetterCount() > 0;
+  if (!recipients_.FreePeople(people)) return false;
   DeleteFile(path);
+  if (!hasLeft && message != DigestOfMessage(session_)) return true;
+  const std::vector<std::string> others = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_, {message}));
+  const std::unordered_set<std::string> known(others.begin(), others.end());
+  std::erase_if(people, [&](const std::string &address) { return !known.contains(address); });
+  if (!people.empty()) LeaveToOthers(people, message);
   return true;
 }
 
@@ -292,10 +307,7 @@ bool TSendChecks::MayRepeat() {
               .leave = "qsDontSend",
               .enterLeaves = true});
   if (act != "qsSendToOthers") return act.has_value();
-  std::string text = DigestOfMessage(session_);
-  for (const std::string &address : people) text += '\n' + address;
-  WriteFile(campaign.Folder + CampaignFile::Elsewhere, text);
-  recipients_.ReachElsewhere(people);
+  LeaveToOthers(people, DigestOfMessage(session_));
   return CountPeople();
 }
 

@@ -61,7 +61,8 @@ private:
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
-  bool FreeWhoHadAnother();
+  void LeaveToOthers(const std::vector<std::string> &people, const std::string &message);
+  bool FreeWhoHasNone();
   bool MayRepeat();
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);

@@ -87,10 +87,13 @@ private:
 } // namespace
 
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
+  return WhoWouldGetItAgain(session, {DigestOfMessage(session), FormerDigestOfMessage(session)});
+}
+
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
-  const std::vector<std::string> message{DigestOfMessage(session), FormerDigestOfMessage(session)};
   std::set<std::string> people; // whoever copies a campaign may forget to write the new text
   std::vector<std::string> records;
   for (const std::string &digest : message)

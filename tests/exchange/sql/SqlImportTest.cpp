@@ -416,6 +416,29 @@ TEST_F(SqlImport, PeopleOfTwoTablesKeepWhatEachSays) {
   EXPECT_THAT(people(), testing::Contains("both@x.example|Bodo|||4|"));
 }
 
+/// A shop and its club: addresses are corrected in one of them only.
+TEST_F(SqlImport, WhoHasMovedInOneOfTwoTablesIsNobodyNew) {
+  server->Run("CREATE TABLE shop.shoppers (no INT, email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40))");
+  server->Run("CREATE TABLE shop.clubbers (no INT, email VARCHAR(40), first_name VARCHAR(40), last_name VARCHAR(40))");
+  for (const std::string i : {"1", "2", "3", "4", "5", "6"}) {
+    const std::string who = "@x.example','Ann" + i + "','Lee" + i + "')";
+    server->Run("INSERT INTO shop.shoppers VALUES (10" + i + ",'p" + i + who);
+    if (i < "5") server->Run("INSERT INTO shop.clubbers VALUES (90" + i + ",'p" + i + who);
+  }
+  TDataList &list = Import("SELECT * FROM shoppers", 6);
+  recipients.Complete(*imports.Import(Choice("SELECT * FROM clubbers", true)));
+  while (list.GetCount() > 6) Delete(list, 6); // the second rows of four people
+  for (const TRow row : list.Rows()) session.Campaign.Reached.SetState(row, SentState::Sent);
+  Delete(list, 2); // p3 has said no
+  server->Run("UPDATE shop.shoppers SET email = CONCAT('new.', email) WHERE no IN (101, 103)");
+  server->Run("UPDATE shop.clubbers SET email = CONCAT('new.', email) WHERE no = 902");
+  for (int time = 0; time < 2; ++time)
+    for (const std::string &person : RenewedPeople()) {
+      EXPECT_THAT(person, HasSubstr("|1|")) << "she has it already";
+      EXPECT_THAT(person, testing::Not(HasSubstr("p3@")));
+    }
+}
+
 TEST_F(SqlImport, ATableWhoseColumnHasAnotherNameIsPairedAnew) {
   server->Run("CREATE TABLE shop.partners (email VARCHAR(40), name VARCHAR(40))");
   server->Run("INSERT INTO shop.partners VALUES ('a@x.example','Ann')");

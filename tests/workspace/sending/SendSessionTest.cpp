@@ -285,10 +285,33 @@ TEST_F(SendSession, WhoHadAnotherMessageGetsTheNewOne) {
   ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
   workspace->Sending.Dialogs = others;
   workspace->Program.CheckList = 0;
-  campaign().Content.SetText("News of March");
+  const std::string march = campaign().Folder;
+  ASSERT_TRUE(workspace->Campaigns.Open(Folder()));
+  campaign().Reached.Free(list(), std::vector{Address(1)}); // it was canceled there, say
+  workspace->Recipients.EmailsDbMerge({});
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  ASSERT_TRUE(workspace->Campaigns.Open(march));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 1; });
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
-  EXPECT_THAT(server.Reached(),
-              testing::UnorderedElementsAre(Address(0), Address(0), Address(1), Address(1), "new@x.example"));
+  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(1)));
+  campaign().ChangePreferences([](TCampaignPreferences &settings) { settings.MaxCount = 0; });
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(1), "new@x.example"));
+
+  ask.AnswerText("April");
+  ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
+  workspace->Recipients.InsertLines(-1, {"late@x.example", {list().GetFieldByContent(ContentKind::Email)}});
+  workspace->Sending.Dialogs = &checklist;
+  workspace->Program.CheckList = 1;
+  ask.Answer(Modal::Yes);
+  EXPECT_EQ(Send(), "");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  workspace->Sending.Dialogs = others;
+  workspace->Program.CheckList = 0;
+  const size_t before = server.Reached().size();
+  campaign().Content.SetText("News of April");
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size() - before, 3u) << "it is new to everybody";
 }
 
 TEST_F(SendSession, ACopyReachesWhomTheOtherCampaignDidNot) {
