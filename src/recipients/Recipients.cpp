@@ -158,6 +158,14 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
   return true;
 }
 
+/// Whose rows these are. While a question is open another list may come in, whose rows have the same numbers.
+static std::vector<size_t> PeopleOf(const std::vector<TRow> &rows) {
+  std::vector<size_t> people;
+  const int email = rows.empty() ? -1 : rows[0].Table().GetFieldByContent(ContentKind::Email);
+  for (const TRow &row : rows) people.push_back(row ? std::hash<std::string_view>()(row.GetField(email)) : 0);
+  return people;
+}
+
 bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
   if (rows.empty()) return false;
   const bool areReached = std::ranges::any_of(rows, [](const TRow &row) { return IsSent(row); });
@@ -165,16 +173,39 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
                        (rows.size() > 1 && asking == Asking::WhenItMatters);
   if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
     return false;
+  if (const std::vector<TRow> others = OtherRowsOf(rows); !others.empty()) {
+    std::vector<std::string> people;
+    for (const TRow &row : others) people.emplace_back(row.GetField(List().GetFieldByContent(ContentKind::Email)));
+    const std::vector<size_t> before = PeopleOf(rows);
+    const TAct act = AskAct(ask_, {.text = LocFormat("qsDeleteOtherRows", NamesOf(people)),
+                                   .caption = Loc("qsDialogCaptionAttention"),
+                                   .acts = {"qsDeleteOtherRowsToo", "qsDeleteOtherRowsNot"},
+                                   .enterLeaves = true});
+    if (!act || PeopleOf(rows) != before) return false;
+    std::vector<TRow> all = rows;
+    if (act == "qsDeleteOtherRowsToo") all.insert(all.end(), others.begin(), others.end());
+    Delete(all);
+    return true;
+  }
   Delete(rows);
   return true;
 }
 
-/// Whose rows these are. While a question is open another list may come in, whose rows have the same numbers.
-static std::vector<size_t> PeopleOf(const std::vector<TRow> &rows) {
-  std::vector<size_t> people;
-  const int email = rows.empty() ? -1 : rows[0].Table().GetFieldByContent(ContentKind::Email);
-  for (const TRow &row : rows) people.push_back(row ? std::hash<std::string_view>()(row.GetField(email)) : 0);
-  return people;
+/// Of the same addresses: whoever is deleted there would still get the message.
+std::vector<TRow> TRecipients::OtherRowsOf(const std::vector<TRow> &rows) const {
+  const TDataList &list = List();
+  const int email = list.GetFieldByContent(ContentKind::Email);
+  std::unordered_set<std::string_view> people;
+  std::unordered_set<int> chosen;
+  for (const TRow &row : rows) {
+    if (email >= 0 && !row.IsEmptyField(email)) people.insert(row.GetField(email));
+    chosen.insert(list.IndexOf(row));
+  }
+  std::vector<TRow> others;
+  for (int i = 0; i < list.GetCount() && !people.empty(); ++i)
+    if (const TRow row = list.Get(i); people.contains(row.GetField(email)) && !chosen.contains(i))
+      others.push_back(row);
+  return others;
 }
 
 /// `which` tells whom it is about. Enter means No.

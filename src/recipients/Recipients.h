@@ -117,6 +117,7 @@ private:
   bool SaveList(TEdited before);
   /// Nothing when the person stops it.
   std::optional<TMarks> MarksBy(unsigned rules);
+  std::vector<TRow> OtherRowsOf(const std::vector<TRow> &rows) const;
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);
   void AddColumnsFor(const std::vector<std::string> &values, std::vector<int> &fields) const;

@@ -95,6 +95,7 @@ void TUnsavedWork::Keep() {
 }
 
 void TUnsavedWork::KeepAtEnd() {
+  emit Ending();
   if (!MayKeep() || !w_.Campaign.IsOpen()) return;
   emit w_.Campaign.FlushEdits();
   Keep();

@@ -11,6 +11,7 @@
 class TWorkspace;
 
 class TUnsavedWork : public QObject, private TTableListener {
+  Q_OBJECT
 public:
   explicit TUnsavedWork(TWorkspace &workspace);
   ~TUnsavedWork() override;
@@ -31,6 +32,10 @@ public:
   void Offer();
   /// The same for campaigns that have been deleted since: their copy can become a new one.
   void OfferOfDeleted();
+
+signals:
+  /// Windows that keep words of their own put them where they belong now.
+  void Ending();
 
 private:
   void ColumnsChanged(const std::vector<int> &) override { KeepSoon(); }

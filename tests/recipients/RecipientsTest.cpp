@@ -151,6 +151,16 @@ TEST_F(Recipients, PastedLinesGetTheirKeysAndKeepTheirFlags) {
 }
 
 /// Whether its columns have names, or whole rows were copied from another list.
+TEST_F(Recipients, WhoIsDeletedIsAskedAboutInOtherRows) {
+  for (const int answer : {Modal::Yes, Modal::No, Modal::Cancel}) {
+    Open("Email\r\na@x.example\r\nb@x.example\r\na@x.example\r\n");
+    ask.Answer(answer);
+    EXPECT_EQ(recipients.DeleteRows({List().Get(0)}), answer != Modal::Cancel);
+    EXPECT_THAT(ask.Asked.back(), HasSubstr("a@x.example"));
+    EXPECT_EQ(List().GetCount(), answer == Modal::Yes ? 1 : answer == Modal::No ? 2 : 3);
+  }
+}
+
 TEST_F(Recipients, APastedTableDoesntSayWhoHasTheMessage) {
   for (const char *captions : {"Email\tNom\tEnvoyé\tMD5\n", ""}) {
     Open("Email\tNom\tEnvoyé\tMD5\r\na@x.example\tA\t\t\r\n");

@@ -8,6 +8,8 @@
 #include "ui/Look.h"
 #include "ui/PostOnce.h"
 #include "ui/ToolRow.h"
+#include "workspace/Campaigns.h"
+#include "workspace/UnsavedWork.h"
 #include "workspace/Workspace.h"
 #include <QAction>
 #include <QDialogButtonBox>
@@ -72,6 +74,7 @@ TFEditRefTextSUB::TFEditRefTextSUB(TWorkspace &workspace, const std::string &ref
     });
   });
   connect(list_, &TContentList::itemDoubleClicked, rename_, &QAction::trigger);
+  connect(&workspace.Campaigns.Unsaved(), &TUnsavedWork::Ending, this, [this] { PrepareSaveContentText(false); });
   Choose(content);
   if (!content_.empty()) tabs_->setFocus(); // people come to write
 }
