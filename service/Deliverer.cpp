@@ -130,7 +130,7 @@ bool TDeliverer::SendNext(int64_t &behind) {
     store_.AskAsLate(session->Id, now);
     return true;
   }
-  if (session->Waits(store_.Life()) || MayHaveMissedNoes(*session, now)) return true;
+  if (session->Waits(store_.Life()) || MayHaveMissedNoes(*session)) return true;
   retries_[session->Id] = now + retrySeconds_; // unless it ends well
   problem_.clear();
   Outcome outcome = Outcome::Later;
@@ -152,10 +152,12 @@ bool TDeliverer::SendNext(int64_t &behind) {
   return true;
 }
 
-/// Its time came while the service was away. The programs tell every 20 seconds whom their people have blocked.
-bool TDeliverer::MayHaveMissedNoes(const TSessionRow &session, int64_t now) const {
+/// Its time came while the service was away, or just after. The programs tell every 20 seconds whom their people have blocked.
+bool TDeliverer::MayHaveMissedNoes(const TSessionRow &session) const {
   constexpr int64_t enough = 45; // seconds
-  return session.Start < started_ && now < started_ + std::min<int64_t>(enough, retrySeconds_);
+  const auto wait = std::chrono::seconds(std::min<int64_t>(enough, retrySeconds_));
+  return session.Created < started_ &&
+         std::chrono::steady_clock::now() < begun_ + wait; // clocks are set right after a start
 }
 
 void TDeliverer::DeleteForgotten(int64_t now) {

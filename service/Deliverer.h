@@ -9,6 +9,7 @@
 #include "service/SessionFiles.h"
 #include "service/SessionStore.h"
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <ctime>
 #include <map>
@@ -35,7 +36,7 @@ private:
   /// Uploads hold people's addresses.
   void DeleteForgotten(int64_t now);
   Outcome Deliver(const TSessionRow &session);
-  bool MayHaveMissedNoes(const TSessionRow &session, int64_t now) const;
+  bool MayHaveMissedNoes(const TSessionRow &session) const;
   bool HasSaidNo(const TSessionRow &session, std::string_view line);
   struct TPass;
   void ForgetServersFault(TPass &pass) const;
@@ -48,6 +49,7 @@ private:
   const TSmtpSetup mailServer_;
   const int retrySeconds_;
   const int64_t started_ = std::time(nullptr);
+  const std::chrono::steady_clock::time_point begun_ = std::chrono::steady_clock::now();
   std::map<std::string, int64_t> retries_; // sessions that wait, and until when
   /// Where a pass has ended, since the server refused several people in a row: the next one begins behind them. Perhaps it
   /// refuses their messages alone. Nobody is tried again before everybody was tried.

@@ -148,7 +148,9 @@ std::vector<std::string> FilesBesideByChance(std::string_view html, const std::s
 /// None when the person leaves the import.
 std::optional<bool> MayTake(const std::vector<std::string> &files, TAsk &ask) {
   if (files.empty()) return true;
-  const TAct act = AskAct(ask, {.text = LocFormat("qsPageShowsFiles", NamesOfFiles(files)),
+  std::string names; // all of them: one may be hidden behind the others
+  for (const std::string &file : files) names += (names.empty() ? "" : ", ") + ShownName(FileNameOf(file));
+  const TAct act = AskAct(ask, {.text = LocFormat("qsPageShowsFiles", names),
                                 .caption = Loc("qsImportHtmlCaption"),
                                 .acts = {"qsImportWithoutFiles", "qsImportTakeFiles"}}); // Enter takes none
   return act ? std::optional(act == "qsImportTakeFiles") : std::nullopt;

@@ -11,6 +11,7 @@
 #include "shared/Acts.h"
 #include "shared/Dates.h"
 #include "shared/FileTrees.h"
+#include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/Strings.h"
@@ -118,7 +119,7 @@ void TBlacklistPool::ReadFolder(bool tellMissing) {
 }
 
 std::string TBlacklistPool::FormerFolder() const {
-  const std::string held = session_.Settings.ReadString(settingsKey, heldSetting);
+  const std::string held = InTodaysHome(session_.Settings.ReadString(settingsKey, heldSetting));
   return held == session_.Folders.Blacklists ? "" : held;
 }
 

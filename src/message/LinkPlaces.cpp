@@ -102,8 +102,28 @@ std::string MailToUnsubscribe(const std::string &address) {
   return std::string(Mail) + address + "?subject=" + SubjectOfMail(Loc("qsUnsubscribeLine"));
 }
 
+static std::string WordsOfReader(const std::string &sentence) {
+  return Replace(HTTPEncode(sentence, true), "%7Bemail%7D", "{email}");
+}
+
+/// Without the words of a reader, whose message somebody has taken out of his mailbox for the next one.
+static std::string_view WithoutReader(std::string_view link) {
+  const size_t end = link.find('&');
+  if (end == link.npos) return link;
+  std::string_view rest = link.substr(end + 1);
+  if (rest.starts_with("amp;")) rest.remove_prefix(4);
+  constexpr std::string_view body = "body=";
+  if (!rest.starts_with(body)) return link;
+  const bool isOurs = std::ranges::any_of(Languages, [&](std::string_view language) {
+    const std::string words = WordsOfReader(LocIn(language, "qsUSBMailtoBody"));
+    return rest.substr(body.size()).starts_with(words.substr(0, words.find("{email}")));
+  });
+  return isOurs ? link.substr(0, end) : link;
+}
+
 bool IsMailToUnsubscribe(std::string_view link) {
   constexpr std::string_view begin = "?subject=";
+  link = WithoutReader(link);
   const size_t at = link.find(begin);
   return BeginsNoCase(link, Mail) && at != link.npos && // made by a colleague, or last year
          std::ranges::any_of(Languages, [&](std::string_view language) {
@@ -117,14 +137,15 @@ std::string AddressOfMail(std::string_view link) {
 }
 
 std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
-  const std::string words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
-  return std::string(mailTo) + std::string(separator) + "body=" + words + "%20({$messageproof})";
+  return std::string(WithoutReader(mailTo)) + std::string(separator) + "body=" + WordsOfReader(Loc("qsUSBMailtoBody")) +
+         "%20({$messageproof})";
 }
 
 std::string WithMailsToUnsubscribe(std::string text,
                                    const std::function<std::string(const std::string &link)> &change) {
   for (size_t at = text.find(Mail); at != text.npos; at = text.find(Mail, at + 1)) {
-    const size_t end = std::min(text.find_first_of(" \t\r\n\"'<>)", at), text.size());
+    size_t end = std::min(text.find_first_of(" \t\r\n\"'<>)", at), text.size());
+    if (end < text.size() && text[end] == ')' && text.substr(at, end - at).find('(') != text.npos) ++end; // of a proof
     if (const std::string link = text.substr(at, end - at); IsMailToUnsubscribe(link))
       text.replace(at, link.size(), change(link));
   }

@@ -22,6 +22,7 @@
 #include "shared/Loc.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 
 namespace {
@@ -173,19 +174,21 @@ bool TRecipients::DeleteRows(const std::vector<TRow> &rows, Asking asking) {
                        (rows.size() > 1 && asking == Asking::WhenItMatters);
   if ((matters || asking == Asking::Always) && !MayDelete(NumberToDelete(rows), rows, "qsDeleteSentFromSelection"))
     return false;
+  return DeletePeople(rows);
+}
+
+bool TRecipients::DeletePeople(std::vector<TRow> rows) {
   if (const std::vector<TRow> others = OtherRowsOf(rows); !others.empty()) {
-    std::vector<std::string> people;
-    for (const TRow &row : others) people.emplace_back(row.GetField(List().GetFieldByContent(ContentKind::Email)));
+    std::set<std::string> people;
+    for (const TRow &row : others) people.emplace(row.GetField(List().GetFieldByContent(ContentKind::Email)));
     const std::vector<size_t> before = PeopleOf(rows);
-    const TAct act = AskAct(ask_, {.text = LocFormat("qsDeleteOtherRows", NamesOf(people)),
-                                   .caption = Loc("qsDialogCaptionAttention"),
-                                   .acts = {"qsDeleteOtherRowsToo", "qsDeleteOtherRowsNot"},
-                                   .enterLeaves = true});
+    const TAct act =
+        AskAct(ask_, {.text = LocFormat("qsDeleteOtherRows", NamesOf(std::vector(people.begin(), people.end()))),
+                      .caption = Loc("qsDialogCaptionAttention"),
+                      .acts = {"qsDeleteOtherRowsToo", "qsDeleteOtherRowsNot"},
+                      .enterLeaves = true});
     if (!act || PeopleOf(rows) != before) return false;
-    std::vector<TRow> all = rows;
-    if (act == "qsDeleteOtherRowsToo") all.insert(all.end(), others.begin(), others.end());
-    Delete(all);
-    return true;
+    if (act == "qsDeleteOtherRowsToo") rows.insert(rows.end(), others.begin(), others.end());
   }
   Delete(rows);
   return true;

@@ -117,6 +117,7 @@ private:
   bool SaveList(TEdited before);
   /// Nothing when the person stops it.
   std::optional<TMarks> MarksBy(unsigned rules);
+  bool DeletePeople(std::vector<TRow> rows);
   std::vector<TRow> OtherRowsOf(const std::vector<TRow> &rows) const;
   bool MayDelete(const std::string &which, const std::vector<TRow> &rows, const char *questionIfSent);
   void Delete(const std::vector<TRow> &rows);

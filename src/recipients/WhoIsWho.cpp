@@ -149,7 +149,13 @@ const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
   return same == TTellingValues::Answer::Yes ? known : nullptr;
 }
 
-void TWhoIsWho::FindNamesakes(const TKeys &named) {
+void TWhoIsWho::FindNamesakes(const TKeys &named,
+                              const std::unordered_multimap<std::string_view, const TNamed *> &byKey) {
+  const auto isNamedIn = [&](size_t table, const std::string &key) {
+    if (tables_.size() == 1) return named.contains(key);
+    const auto [first, end] = byKey.equal_range(key);
+    return std::any_of(first, end, [&](const auto &other) { return other.second->Table == table; });
+  };
   std::vector<const TNamed *> newcomers;
   for (const TNamed &person : named_)
     if (person.Old == None && IsKnownByValues(person.Number, person.Table) && !before_.Has(person.Key))
@@ -166,7 +172,7 @@ void TWhoIsWho::FindNamesakes(const TKeys &named) {
   for (size_t table = 0; table < tables_.size(); ++table)
     for (const auto &[number, known] : before_.Numbers()) {
       if (!IsKnownByValues(number, table) || !number.starts_with(TRenewedPeople::NumberIn(table, "")) ||
-          named.contains(known.Key))
+          isNamedIn(table, known.Key))
         continue;
       auto &alike = gone_[TRenewedPeople::NumberIn(table, lasting_[table].TraitsInKept(known.Traits))];
       const auto isSame = [&known](const auto *other) { return other->Key == known.Key; }; // in several rows
@@ -202,6 +208,13 @@ const TRenewedPeople::TKnown *TWhoIsWho::OnlyNamesake(TNamed &person) {
   return person.Perhaps.size() == 1 && !person.IsNew ? person.Perhaps[0] : nullptr;
 }
 
+/// Another table doesn't know yet that he has moved: he stands at both addresses, and has what he got at the former one. The next
+/// send asks where he wants it.
+void TWhoIsWho::IsAtBoth(TNamed &person, const TRenewedPeople::TKnown &known) {
+  person.Perhaps = {&known};
+  person.IsNew = false;
+}
+
 /// By his former address, in other tables alone.
 bool TWhoIsWho::IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known,
                              const std::unordered_multimap<std::string_view, const TNamed *> &byKey) {
@@ -224,7 +237,7 @@ void TWhoIsWho::FindMoved() {
     named.insert(person.Key);
     if (tables_.size() > 1) byKey.emplace(person.Key, &person);
   }
-  FindNamesakes(named);
+  FindNamesakes(named, byKey);
   const std::unordered_map<std::string, std::string> kept = KeptKeys();
   for (TNamed &person : named_) {
     if (person.Old != None) continue;
@@ -237,10 +250,12 @@ void TWhoIsWho::FindMoved() {
     if (!known) continue;
     if (const TFound found = MostLike(person, known->Key); found.Row != None)
       matches.push_back({found.Equal, found.Row, &person, &known->Key});
-    else if (!before_.Has(person.Key) && !rows_.contains(person.Key) &&
-             ((!rows_.contains(known->Key) && !named.contains(known->Key)) || IsStillNamed(person, *known, byKey)))
-      person.Before =
-          known->Key; // he was deleted here, or has come back; or another table doesn't know yet that he has moved
+    else if (!before_.Has(person.Key) && !rows_.contains(person.Key)) {
+      const bool isInList = rows_.contains(known->Key), isNamed = named.contains(known->Key);
+      if (!isInList && (!isNamed || IsStillNamed(person, *known, byKey)))
+        person.Before = known->Key; // he was deleted here, or has come back
+      else if (isInList && IsStillNamed(person, *known, byKey)) IsAtBoth(person, *known);
+    }
   }
   if (matches.empty()) return;
   matches.insert(matches.begin(), byAddress.begin(), byAddress.end());
@@ -259,7 +274,7 @@ void TWhoIsWho::FindMoved() {
     if (person.Old != None || match.Before == &person.Key || person.Before != person.Key || before_.Has(person.Key))
       continue;
     if (const TRenewedPeople::TKnown *const known = KnownAs(person); known && IsStillNamed(person, *known, byKey))
-      person.Before = known->Key;
+      IsAtBoth(person, *known);
   }
   for (TNamed &person : named_) // his other rows
     if (const auto other = person.Old == None ? moved.find(person.Number) : moved.end(); other != moved.end())

@@ -65,6 +65,7 @@ private:
   /// By their numbers. A table that is made anew each night may give them to others, and addresses go from one to another: so
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved();
+  static void IsAtBoth(TNamed &person, const TRenewedPeople::TKnown &known);
   bool IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known,
                     const std::unordered_multimap<std::string_view, const TNamed *> &byKey);
   /// The one who had his number.
@@ -75,7 +76,7 @@ private:
   std::unordered_map<std::string, std::string> KeptKeys() const;
 
   /// Who has come with an address that nobody knows, and who isn't named any more, where no numbers tell.
-  void FindNamesakes(const TKeys &named);
+  void FindNamesakes(const TKeys &named, const std::unordered_multimap<std::string_view, const TNamed *> &byKey);
   /// Where the values of each column stand in what was kept, as those tell who are still named.
   void FindColumns();
   std::string LastingOf(const TNamed &person) const;

@@ -19,9 +19,14 @@ TBothAddresses FindBothAddresses(const TDataList &list, const std::string &black
          return rows.contains(keyOf(each)) && MayBeWrittenTo(each.GetField(email), lists);
        }))
     rows[keyOf(row)] = row;
+  const auto hasComeBack = [&](const auto &person) { // one of the two gets it
+    return std::ranges::any_of(found.People, [&](const auto &other) {
+      return other.first == lowercaseStringToMd5(person.second) && lowercaseStringToMd5(other.second) == person.first;
+    });
+  };
   for (const auto &person : moved) {
     const TRow former = rows[person.first], present = rows[lowercaseStringToMd5(person.second)];
-    if (!former || !present || former == present || IsSent(former)) continue;
+    if (!former || !present || former == present || IsSent(former) || hasComeBack(person)) continue;
     if (std::ranges::find(found.Former, former.Id()) == found.Former.end()) found.Former.push_back(former.Id());
     found.Names.push_back(std::string(present.GetField(email)) + " (" + std::string(former.GetField(email)) + ")");
     found.People.insert(person);

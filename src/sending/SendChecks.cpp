@@ -241,7 +241,7 @@ bool TSendChecks::Check() {
   if (NeedsRules()) rules_ = TQualificationRules::Load(session_.Folders.ApplicationData());
   // Whom an earlier session reached without the list knowing it.
   TakeInterruptedSession(session_.Ask, campaign);
-  if (!recipients_.EmailsDbMerge() || !FreeWhoHasNone()) return false;
+  if (!recipients_.EmailsDbMerge() || (!IsTest() && !FreeWhoHasNone())) return false;
   if (!MayWriteToBoth() || !CheckRows() || !CountPeople() || !MayRepeat() || !MayPublishWebCopy()) return false;
   if (!PrepareUnsubscribing(session_, *dialogs_)) return false;
   order_.Message = session_.Snapshot(BuildPurpose::Send);
@@ -261,11 +261,10 @@ bool TSendChecks::SaveIncludedAgain() {
 }
 
 /// They have the message from another campaign, or will have it.
-void TSendChecks::LeaveToOthers(const std::vector<std::string> &people, const std::string &message) {
+void TSendChecks::KeepElsewhere(const std::vector<std::string> &people, const std::string &message) const {
   std::string text = message;
   for (const std::string &address : people) text += '\n' + address;
   WriteFile(session_.Campaign.Folder + CampaignFile::Elsewhere, text);
-  recipients_.ReachElsewhere(people);
 }
 
 /// What was planned there may have been canceled since. And whoever was told that people have the message already may have
@@ -273,21 +272,24 @@ void TSendChecks::LeaveToOthers(const std::vector<std::string> &people, const st
 bool TSendChecks::FreeWhoHasNone() {
   TCampaign &campaign = session_.Campaign;
   const std::string path = campaign.Folder + CampaignFile::Elsewhere;
-  if (IsTest() || !campaign.Record || !FileExists(path)) return true;
+  if (!campaign.Record || !FileExists(path)) return true;
   std::vector<std::string> people = StringToList(ReadFile(path), '\n');
   const std::string message = people.front();
   people.erase(people.begin());
-  std::erase_if(people, [&](const std::string &address) { // who was included again, and has it from here
-    return campaign.Record->LettersTo(KeyOfAddress(address, campaign.Recipients)) > 0;
+  const auto keyOf = [&](const std::string &address) { return KeyOfAddress(address, campaign.Recipients); };
+  std::erase_if(people, [&](const std::string &address) { // who was included again, perhaps to get it from here
+    return !campaign.Reached.Has(keyOf(address)) || campaign.Record->LettersTo(keyOf(address)) > 0;
   });
-  const bool hasLeft = campaign.Preferences.SendCount > 0 || campaign.Record->LetterCount() > 0;
-  if (!recipients_.FreePeople(people)) return false;
-  DeleteFile(path);
-  if (!hasLeft && message != DigestOfMessage(session_)) return true;
-  const std::vector<std::string> others = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_, {message}));
-  const std::unordered_set<std::string> known(others.begin(), others.end());
-  std::erase_if(people, [&](const std::string &address) { return !known.contains(address); });
-  if (!people.empty()) LeaveToOthers(people, message);
+  std::vector<std::string> stay; // where they are
+  if (campaign.Record->LetterCount() > 0 || message == DigestOfMessage(session_)) {
+    const std::vector<std::string> others = WhoWouldGetItAgain(session_, {message}, true);
+    const std::unordered_set<std::string> known(others.begin(), others.end());
+    const auto has = [&](const std::string &address) { return known.contains(keyOf(address)); };
+    std::ranges::copy_if(people, std::back_inserter(stay), has);
+    std::erase_if(people, has);
+  }
+  if (!people.empty() && !recipients_.FreePeople(people)) return false;
+  stay.empty() ? DeleteFile(path) : KeepElsewhere(stay, message);
   return true;
 }
 
@@ -307,7 +309,8 @@ bool TSendChecks::MayRepeat() {
               .leave = "qsDontSend",
               .enterLeaves = true});
   if (act != "qsSendToOthers") return act.has_value();
-  LeaveToOthers(people, DigestOfMessage(session_));
+  KeepElsewhere(people, DigestOfMessage(session_));
+  recipients_.ReachElsewhere(people);
   return CountPeople();
 }
 

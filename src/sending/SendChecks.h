@@ -39,6 +39,8 @@ public:
   void OfferToPutBack();
   /// It has begun.
   void ForgetDeleted() { beforeCleaning_.reset(); }
+  /// Of those who were left to other campaigns. False when that couldn't be written down.
+  bool FreeWhoHasNone();
   /// Whom they have left out, or found reached already.
   const TRowFaults &Faults() const { return faults_; }
 
@@ -61,8 +63,7 @@ private:
   bool HasValuesOfPeople() const;
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
-  void LeaveToOthers(const std::vector<std::string> &people, const std::string &message);
-  bool FreeWhoHasNone();
+  void KeepElsewhere(const std::vector<std::string> &people, const std::string &message) const;
   bool MayRepeat();
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);

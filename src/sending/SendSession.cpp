@@ -72,6 +72,12 @@ TSendSession::TSendSession(TSession &session, TTrackingActions &tracking, TRecip
     if (stage_ != SendStage::Idle) return;
     view_ = {};
     emit ProgressChanged();
+    QMetaObject::invokeMethod( // the campaign is still being opened
+        this,
+        [this] {
+          if (stage_ == SendStage::Idle && session_.Campaign.IsOpen()) checks_.FreeWhoHasNone();
+        },
+        Qt::QueuedConnection);
   });
   connect(&routing, &TRoutingSessions::PeopleFreed, this, [this](const std::string &id, int people) {
     if (id != routingId_) return;

@@ -90,7 +90,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session) {
   return WhoWouldGetItAgain(session, {DigestOfMessage(session), FormerDigestOfMessage(session)});
 }
 
-std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message) {
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
+                                            bool areMarked) {
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
@@ -106,7 +107,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
     record.Follow(message);
     record.Read();
     record.EachOfLetter([&](std::string_view key) {
-      if (!campaign.Reached.Has(key) && !returned.HasAllLetters(record, id, std::string(key))) people.emplace(key);
+      if ((areMarked || !campaign.Reached.Has(key)) && !returned.HasAllLetters(record, id, std::string(key)))
+        people.emplace(key);
     });
   }
   if (people.empty()) return {};

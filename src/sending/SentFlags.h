@@ -20,8 +20,9 @@ std::vector<std::string> WhoHasThisMessage(const TSession &session);
 /// another one, or a copy has gone on with the send that was stopped here. When nobody is reached here, also by this one: perhaps
 /// a colleague has included everybody again and is about to write another message.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
-/// The same for another message, which has these digests.
-std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message);
+/// Who has got the message with these digests, or will get it as planned; without `areMarked` only whom nobody has reached here.
+std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
+                                            bool areMarked = false);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
 /// people here: the one that had reached most.
 std::optional<TReportedSend> SentUnknownHere(const TSession &session);

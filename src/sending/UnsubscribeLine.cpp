@@ -76,7 +76,7 @@ bool ConfirmGivenLink(TSession &session, TSendDialogs &dialogs) {
   if (const std::vector<std::string> words = WordsThatUnsubscribe(campaign.Content, places); !words.empty()) {
     const std::vector<std::string> others = WordsThatOnlySaySo(campaign.Content, places);
     const std::string warning = others.empty() ? "" : LocFormat("qsUnsubscribesNobody", NamesOf(others)) + "||";
-    const TAct act = AskAct(session.Ask, {.text = warning + LocFormat("qsGivenUnsubscribeLink", NamesOf(words)),
+    const TAct act = AskAct(session.Ask, {.text = warning + LocFormat("qsGivenUnsubscribeLink", AllNamesOf(words)),
                                           .caption = Loc("qsDialogCaptionAttention"),
                                           .acts = {"qsGivenUnsubscribeLinkYes", "qsAddUnsubscribeLineNo"},
                                           .enterLeaves = true});

@@ -149,11 +149,20 @@ std::string NamesInLine(std::span<const std::string> names) {
   return lines.empty() ? "" : Replace(lines, "|\t", ", ").substr(2);
 }
 
-std::string NamesOf(std::span<const std::string> names) {
-  constexpr size_t shown = 10; // the question stays in sight
+static std::string FirstNamesOf(std::span<const std::string> names, size_t shown) {
   std::string text;
   for (const std::string &name : names.first(std::min(shown, names.size()))) text += "|\t" + ShownName(name);
   return names.size() > shown ? text + "|\t..." : text;
+}
+
+std::string NamesOf(std::span<const std::string> names) {
+  constexpr size_t shown = 10; // the question stays in sight
+  return FirstNamesOf(names, shown);
+}
+
+std::string AllNamesOf(std::span<const std::string> names) {
+  constexpr size_t most = 5000; // no window shows more
+  return FirstNamesOf(names, most);
 }
 
 std::string FormatText(std::string_view format, const TFormatValue *values, size_t count) {

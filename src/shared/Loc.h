@@ -102,6 +102,8 @@ std::string ShownName(std::string_view name);
 
 /// For a question, a line each; the first ten.
 std::string NamesOf(std::span<const std::string> names);
+/// For questions in which a stranger could hide one of them behind the others: the window scrolls.
+std::string AllNamesOf(std::span<const std::string> names);
 /// The same in a sentence.
 std::string NamesInLine(std::span<const std::string> names);
 

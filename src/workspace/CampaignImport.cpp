@@ -31,8 +31,6 @@
 
 namespace {
 
-constexpr size_t shownFiles = 20;
-
 /// The file whose path ends like the stored one, in the folder or below, when it may come in; empty without one.
 std::string FindTail(const std::string &folder, const std::string &stored, CampaignPart part) {
   const std::string path = PlainPath(WithForwardSlashes(stored));
@@ -42,12 +40,6 @@ std::string FindTail(const std::string &folder, const std::string &stored, Campa
     if (!found.empty()) return found;
   }
   return "";
-}
-
-std::string Lines(const std::vector<std::string> &names) {
-  std::string lines;
-  for (size_t i = 0; i < std::min(names.size(), shownFiles); ++i) lines += "|\t" + names[i];
-  return names.size() > shownFiles ? lines + "|\t..." : lines;
 }
 
 std::string WithoutMarks(std::string_view name) {
@@ -148,7 +140,7 @@ bool TCampaignImport::ImportTovarelleMLG(std::string file, bool newOnly) {
     w_.Campaigns.LoadCampaign(folder); // as it was
     return false;
   }
-  if (!missing_.empty()) w_.Ask.Tell(LocFormat("qsImportMissingFiles", FolderOf(file), Lines(missing_)));
+  if (!missing_.empty()) w_.Ask.Tell(LocFormat("qsImportMissingFiles", FolderOf(file), NamesOf(missing_)));
   return w_.Campaigns.SaveCampaign();
 }
 
@@ -167,7 +159,7 @@ TCampaignImport::TNamed TCampaignImport::TakeNamed(const TOldProject &project, c
       named.Attachments.push_back(std::move(found));
   if (!project.Dest.empty()) named.List = find(project.Dest, CampaignPart::Recipients);
   if (names.empty()) return named;
-  const TActQuestion question{.text = LocFormat("qsImportNamedFiles", Lines(names)),
+  const TActQuestion question{.text = LocFormat("qsImportNamedFiles", AllNamesOf(names)),
                               .caption = Loc("qsDialogCaptionAttention"),
                               .acts = {"qsImportTakeFiles"},
                               .leave = "qsImportWithoutFiles",

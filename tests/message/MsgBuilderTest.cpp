@@ -528,14 +528,21 @@ TEST(MsgBuilder, TheMailToUnsubscribeProvesWhoseItIs) {
   campaign.Purpose = BuildPurpose::Send;
   campaign.CompanyKey = "key";
   campaign.Tracking = {.Active = false, .UsbAdmin = "adm@x.fr"};
-  campaign.Html = "<a href=\"" + MailToUnsubscribe("adm@x.fr") + "\">x</a>";
-  const std::string message = Build(campaign, Zoe);
-  const size_t link = message.find("<a href=\"mailto:adm@x.fr");
-  ASSERT_NE(link, message.npos);
-  for (const std::string &place : {message.substr(0, message.find("\r\n\r\n")), message.substr(link)}) {
-    const std::vector<std::string> ids = QuotedMessageIds(place.substr(place.find("mailto:")));
-    ASSERT_FALSE(ids.empty());
-    EXPECT_TRUE(IsProven(ids[0], "key", lowercaseStringToMd5("zoe@x.fr")));
+  // The second one was taken out of somebody's mailbox.
+  for (const std::string reader : {"", "&amp;body=qsUSBMailtoBody%20(20250101.old@x.fr)"}) {
+    campaign.Html = "<a href=\"" + MailToUnsubscribe("adm@x.fr") + reader + "\">x</a>";
+    campaign.Text = "Bye: " + MailToUnsubscribe("adm@x.fr") + Replace(reader, "&amp;", "&") + "\r\n";
+    const std::string message = Build(campaign, Zoe);
+    const size_t link = message.find("<a href=\"mailto:adm@x.fr"), text = message.find("Bye: mailto:");
+    ASSERT_NE(link, message.npos);
+    ASSERT_NE(text, message.npos);
+    for (const std::string &place :
+         {message.substr(0, message.find("\r\n\r\n")), message.substr(link), message.substr(text, link - text)}) {
+      const std::vector<std::string> ids = QuotedMessageIds(place.substr(place.find("mailto:")));
+      ASSERT_FALSE(ids.empty());
+      EXPECT_TRUE(IsProven(ids[0], "key", lowercaseStringToMd5("zoe@x.fr")));
+    }
+    EXPECT_THAT(message, AllOf(Not(HasSubstr("old@x.fr")), Not(HasSubstr("))"))));
   }
 }
 

@@ -25,7 +25,7 @@ namespace {
 
 enum TPage { WaitPage, JobsPage };
 constexpr int CountTime = 10'000, TickTime = 50; // milliseconds
-constexpr int TimeToRead = 5000, TimeToStop = 2000, LinesPause = 100;
+constexpr int TimeToRead = 5000, TimeToReadReasons = 60'000, TimeToStop = 2000, LinesPause = 100;
 
 QPixmap StateIcon(LaunchState state, double scale) {
   switch (state) {
@@ -234,7 +234,10 @@ void TFormLaunchActions::JobsEnded() {
   LanguageChanged();
   ShowLines();
   if (isLeft_) closeTimer_.start(0);
-  else if (!staysOpen_) closeTimer_.start(log_.HasNews() ? TimeToRead : 0); // nobody waits for "nothing new"
+  else if (!staysOpen_)
+    closeTimer_.start(log_.Failures()  ? TimeToReadReasons
+                      : log_.HasNews() ? TimeToRead
+                                       : 0); // nobody waits for "nothing new"
 }
 
 /// Clicks on the states stop the countdown; one into the lines keeps the window open.

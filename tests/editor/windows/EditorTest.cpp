@@ -252,6 +252,14 @@ TEST_F(TEditorTest, ACopiedPictureIsAsWideAsItsPlace) {
                                        testing::HasSubstr("\"width: 90px;\"")));
 }
 
+/// The rule by which its letter narrows it there stays behind.
+TEST_F(TEditorTest, ACopiedPageFitsOnPhones) {
+  Show("<p>text</p>");
+  GoTo("text", Behind);
+  editor.InsertFragment("<table width=\"600\" style=\"width: 600px;\"><tr><td>a</td></tr></table>", "", true);
+  EXPECT_THAT(Edited(), testing::HasSubstr("width: 100%; max-width: 600px"));
+}
+
 TEST_F(TEditorTest, ACopiedButtonKeepsItsSizeInOutlook) {
   Show("<p>text</p>");
   GoTo("text", Behind);

@@ -430,13 +430,22 @@ TEST_F(SqlImport, WhoHasMovedInOneOfTwoTablesIsNobodyNew) {
   while (list.GetCount() > 6) Delete(list, 6); // the second rows of four people
   for (const TRow row : list.Rows()) session.Campaign.Reached.SetState(row, SentState::Sent);
   Delete(list, 2); // p3 has said no
-  server->Run("UPDATE shop.shoppers SET email = CONCAT('new.', email) WHERE no IN (101, 103)");
-  server->Run("UPDATE shop.clubbers SET email = CONCAT('new.', email) WHERE no = 902");
-  for (int time = 0; time < 2; ++time)
-    for (const std::string &person : RenewedPeople()) {
+  const auto move = [&](const char *table, const char *people) {
+    server->Run("UPDATE shop." + std::string(table) + " SET email = CONCAT('new.', email) WHERE no IN (" + people +
+                ")");
+  };
+  move("shoppers", "101, 103");
+  move("clubbers", "902");
+  for (int time = 0; time < 4; ++time) {
+    if (time == 2) move("shoppers", "102"), move("clubbers", "901, 903"); // a week later
+    const std::vector<std::string> people = RenewedPeople();
+    for (const std::string &person : people) {
       EXPECT_THAT(person, HasSubstr("|1|")) << "she has it already";
       EXPECT_THAT(person, testing::Not(HasSubstr("p3@")));
     }
+    for (const char *who : {"new.p1@", "new.p2@", "p4@"})
+      EXPECT_THAT(people, testing::Contains(HasSubstr(who))) << time;
+  }
 }
 
 TEST_F(SqlImport, ATableWhoseColumnHasAnotherNameIsPairedAnew) {

@@ -298,6 +298,13 @@ TEST_F(SendSession, WhoHadAnotherMessageGetsTheNewOne) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_THAT(server.Reached(), testing::ElementsAre(Address(0), Address(1), Address(1), "new@x.example"));
 
+  TrackingAndEmailsDBClear(campaign()); // the next newsletter in the same campaign
+  campaign().Content.SetText("News of March");
+  ASSERT_TRUE(workspace->Campaigns.SaveCampaign());
+  const size_t sofar = server.Reached().size();
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Reached().size() - sofar, 3u);
+
   ask.AnswerText("April");
   ASSERT_TRUE(workspace->Campaigns.CreateNewCampaignFromAnotherOne(Folder())) << testing::PrintToString(ask.Asked);
   workspace->Recipients.InsertLines(-1, {"late@x.example", {list().GetFieldByContent(ContentKind::Email)}});

@@ -519,6 +519,11 @@
     style.width = localName === 'table' ? '100%' : '';
     style.maxWidth = width;
   };
+  // The rule by which its own letter narrows it on phones stays behind.
+  const narrowing = table => {
+    const width = parseFloat(/px$/.test(table.style.width) ? table.style.width : /^\d+$/.test(table.getAttribute('width')) ? table.getAttribute('width') : 0);
+    if (width >= 400) table.style.width = '100%', table.style.maxWidth = width + 'px';
+  };
   document.addEventListener('input', () => {
     if (beforeInput) keepReadable(() => {}, beforeInput);
     beforeInput = null;
@@ -700,6 +705,7 @@
         withoutInitials(e);
       }
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[class]:not(.field-4a7)')) e.removeAttribute('class');
+      if (isOwn) fragment.content.querySelectorAll('table').forEach(narrowing);
       if (!isOwn) keepLines(fragment.content);
       if (!isOwn) for (const e of fragment.content.querySelectorAll('[style],table[width]')) fitted(e);
       const before = new Set(document.querySelectorAll('td'));
