@@ -261,7 +261,7 @@ TEST_F(MessagePage, FieldsGoWhereTheCaretIs) {
     page->Commands().Update();
     QMenu &fields = *page->findChild<QMenu *>("TBXChamp");
     ASSERT_FALSE(fields.actions().isEmpty());
-    const std::string field = fields.actions()[0]->toolTip().toStdString();
+    const std::string field = "{Email}";
     fields.actions()[0]->trigger();
     EXPECT_TRUE(WaitUntil([&] { return text().find(field) != std::string::npos; }, 5000)) << tab << field << text();
   }
