@@ -155,7 +155,8 @@ bool TRecipients::DeleteMarked(const TRowView &view) {
   if (rows.empty()) return false;
   const std::string copies = markedCopies_ ? "||" + LocFormat("qsDeleteCopies", markedCopies_) : "";
   if (!MayDelete(NumberToDelete(rows) + copies, rows, "qsDeleteSentFromMarked")) return false;
-  Delete(rows);
+  if (!markedCopies_) return DeletePeople(rows);
+  Delete(rows); // of copies one row stays
   return true;
 }
 

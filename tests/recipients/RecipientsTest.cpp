@@ -159,6 +159,12 @@ TEST_F(Recipients, WhoIsDeletedIsAskedAboutInOtherRows) {
     EXPECT_THAT(ask.Asked.back(), HasSubstr("a@x.example"));
     EXPECT_EQ(List().GetCount(), answer == Modal::Yes ? 1 : answer == Modal::No ? 2 : 3);
   }
+  Open("Email\r\na@x.example\r\nb@x.example\r\na@x.example\r\n");
+  recipients.View.Mark(List().Get(0), true);
+  ask.Answer(Modal::Yes);
+  ask.Answer(Modal::Yes);
+  EXPECT_TRUE(recipients.DeleteMarked(recipients.View));
+  EXPECT_EQ(List().GetCount(), 1) << "a tick chooses people, too";
 }
 
 TEST_F(Recipients, APastedTableDoesntSayWhoHasTheMessage) {
