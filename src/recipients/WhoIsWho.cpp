@@ -149,11 +149,9 @@ const TRenewedPeople::TKnown *TWhoIsWho::KnownAs(TNamed &person) {
   return same == TTellingValues::Answer::Yes ? known : nullptr;
 }
 
-void TWhoIsWho::FindNamesakes(const TKeys &named,
-                              const std::unordered_multimap<std::string_view, const TNamed *> &byKey) {
-  const auto isNamedIn = [&](size_t table, const std::string &key) {
-    if (tables_.size() == 1) return named.contains(key);
-    const auto [first, end] = byKey.equal_range(key);
+void TWhoIsWho::FindNamesakes() {
+  const auto isNamedIn = [this](size_t table, const std::string &key) {
+    const auto [first, end] = byKey_.equal_range(key);
     return std::any_of(first, end, [&](const auto &other) { return other.second->Table == table; });
   };
   std::vector<const TNamed *> newcomers;
@@ -216,9 +214,8 @@ void TWhoIsWho::IsAtBoth(TNamed &person, const TRenewedPeople::TKnown &known) {
 }
 
 /// By his former address, in other tables alone.
-bool TWhoIsWho::IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known,
-                             const std::unordered_multimap<std::string_view, const TNamed *> &byKey) {
-  const auto [first, end] = byKey.equal_range(known.Key);
+bool TWhoIsWho::IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known) {
+  const auto [first, end] = byKey_.equal_range(known.Key);
   return first != end && std::all_of(first, end, [&](const auto &other) {
            return other.second->Table != person.Table && AreSame(*other.second, known) == TTellingValues::Answer::Yes;
          });
@@ -231,13 +228,9 @@ void TWhoIsWho::FindMoved() {
     const std::string *Before;
   };
   std::vector<TMatch> byAddress, matches;
-  TKeys named;
-  std::unordered_multimap<std::string_view, const TNamed *> byKey;
-  for (const TNamed &person : named_) {
-    named.insert(person.Key);
-    if (tables_.size() > 1) byKey.emplace(person.Key, &person);
-  }
-  FindNamesakes(named, byKey);
+  byKey_.reserve(named_.size());
+  for (const TNamed &person : named_) byKey_.emplace(person.Key, &person);
+  FindNamesakes();
   const std::unordered_map<std::string, std::string> kept = KeptKeys();
   for (TNamed &person : named_) {
     if (person.Old != None) continue;
@@ -251,10 +244,11 @@ void TWhoIsWho::FindMoved() {
     if (const TFound found = MostLike(person, known->Key); found.Row != None)
       matches.push_back({found.Equal, found.Row, &person, &known->Key});
     else if (!before_.Has(person.Key) && !rows_.contains(person.Key)) {
-      const bool isInList = rows_.contains(known->Key), isNamed = named.contains(known->Key);
-      if (!isInList && (!isNamed || IsStillNamed(person, *known, byKey)))
+      const bool isInList = rows_.contains(known->Key);
+      const bool isHimself = IsStillNamed(person, *known);
+      if (isInList && isHimself) IsAtBoth(person, *known);
+      else if (!isInList && (isHimself || !byKey_.contains(known->Key)))
         person.Before = known->Key; // he was deleted here, or has come back
-      else if (isInList && IsStillNamed(person, *known, byKey)) IsAtBoth(person, *known);
     }
   }
   if (matches.empty()) return;
@@ -273,7 +267,7 @@ void TWhoIsWho::FindMoved() {
     TNamed &person = *match.Person;
     if (person.Old != None || match.Before == &person.Key || person.Before != person.Key || before_.Has(person.Key))
       continue;
-    if (const TRenewedPeople::TKnown *const known = KnownAs(person); known && IsStillNamed(person, *known, byKey))
+    if (const TRenewedPeople::TKnown *const known = KnownAs(person); known && IsStillNamed(person, *known))
       IsAtBoth(person, *known);
   }
   for (TNamed &person : named_) // his other rows

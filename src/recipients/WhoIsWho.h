@@ -66,8 +66,7 @@ private:
   /// each row goes to whom it is most like, and the address counts as much as the number.
   void FindMoved();
   static void IsAtBoth(TNamed &person, const TRenewedPeople::TKnown &known);
-  bool IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known,
-                    const std::unordered_multimap<std::string_view, const TNamed *> &byKey);
+  bool IsStillNamed(const TNamed &person, const TRenewedPeople::TKnown &known);
   /// The one who had his number.
   TTellingValues::Answer AreSame(const TNamed &person, const TRenewedPeople::TKnown &known);
   /// By his number, when he had another address before.
@@ -76,7 +75,7 @@ private:
   std::unordered_map<std::string, std::string> KeptKeys() const;
 
   /// Who has come with an address that nobody knows, and who isn't named any more, where no numbers tell.
-  void FindNamesakes(const TKeys &named, const std::unordered_multimap<std::string_view, const TNamed *> &byKey);
+  void FindNamesakes();
   /// Where the values of each column stand in what was kept, as those tell who are still named.
   void FindColumns();
   std::string LastingOf(const TNamed &person) const;
@@ -98,4 +97,5 @@ private:
   std::vector<int> next_;                     // the next row with the same key
   std::vector<bool> isMet_;
   std::vector<TNamed> named_;
+  std::unordered_multimap<std::string_view, const TNamed *> byKey_; // of these, once all are there
 };
