@@ -51,8 +51,7 @@ bool HaveEntries(const std::vector<std::string> &lists) {
 /// may not reach it.
 std::string PlaceOfColleagues(const std::string &campaigns) {
   const std::string place = Trim(ReadFileIfExists(campaigns + ListsOfCampaigns + placeFile).value_or(""));
-  if (place.empty() || HaveEntries(BlacklistsIn(campaigns + ListsOfCampaigns))) return "";
-  return AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string());
+  return place.empty() ? "" : AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string());
 }
 std::string ListsOfColleagues(const std::string &campaigns) {
   const std::string folder = PlaceOfColleagues(campaigns);
@@ -152,6 +151,7 @@ std::string TBlacklistPool::ListsOutOfReach() const {
   const bool hasChosen = folders.Blacklists != TFolders::Defaults().Blacklists &&
                          folders.Blacklists != folders.Campaigns + ListsOfCampaigns;
   const bool isSettled = place.empty() || hasChosen || !BlacklistsIn(place).empty() ||
+                         HaveEntries(BlacklistsIn(folders.Campaigns + ListsOfCampaigns)) ||
                          session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns;
   return isSettled ? "" : place;
 }
@@ -204,16 +204,19 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
     return false;
   }
   session_.Settings.Write(settingsKey, heldSetting, folder);
+  if (former == session_.Folders.Campaigns + ListsOfCampaigns) TellColleagues(Lists::HaveMoved);
   InitPool();
   return true;
 }
 
-/// Who joins them finds the folder that was chosen for the lists.
-void TBlacklistPool::TellColleagues() const {
+/// Who joins them finds the folder that was chosen for the lists. One who keeps his apart from those beside the campaigns tells
+/// nobody.
+void TBlacklistPool::TellColleagues(Lists lists) const {
   const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
   if (folders.Campaigns == usual.Campaigns || folders.Blacklists == usual.Blacklists ||
       folders.Blacklists == folders.Campaigns + ListsOfCampaigns || BlacklistsIn(folders.Blacklists).empty() ||
-      !ListsOfColleagues(folders.Campaigns).empty())
+      !ListsOfColleagues(folders.Campaigns).empty() ||
+      (lists != Lists::HaveMoved && HaveEntries(BlacklistsIn(folders.Campaigns + ListsOfCampaigns))))
     return;
   try {
     if (!DirectoryExists(folders.Campaigns)) return;

@@ -79,7 +79,8 @@ private:
   void LoadPrefs(bool tellMissing);
   void MakeDefaults();
   void RememberLists();
-  void TellColleagues() const;
+  enum class Lists { AreThere, HaveMoved };
+  void TellColleagues(Lists lists = Lists::AreThere) const;
   /// Where colleagues who use the same campaigns have their lists, or will have them.
   std::string SharedFolder() const;
   /// The folder that people were blocked in before this one; empty when it was this one.

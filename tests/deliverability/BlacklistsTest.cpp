@@ -175,6 +175,18 @@ TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
   EXPECT_FALSE(bob.Blocks("bob@said.example"));
   EXPECT_FALSE(ann.Blocks("bob@said.example"));
 
+  // Ann chooses a folder that everybody sees.
+  const std::string seen = disk / "Lists/";
+  std::filesystem::copy(campaigns + ListsOfCampaigns, seen);
+  ann.session->Folders.Blacklists = seen;
+  ann.lists->Load();
+  EXPECT_TRUE(ann.Blocks("ann@said.example"));
+  AddToBlacklist(seen + ListName::DefaultEmails, {"fay@said.example"});
+  TColleague gus(disk / "gus/", campaigns);
+  gus.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(gus.Blocks("fay@said.example"));
+  EXPECT_THAT(gus.ask.Asked, ElementsAre(HasSubstr(seen), HasSubstr("everybody")));
+
   const std::string others = disk / "other/Campaigns/", chosen = disk / "other/Lists/";
   ForcePath(others);
   AddToBlacklist(chosen + ListName::DefaultEmails, {"cleo@said.example"});
