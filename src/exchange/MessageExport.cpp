@@ -8,8 +8,10 @@
 #include "campaign/SaveIt.h"
 #include "exchange/ExportedPage.h"
 #include "exchange/NewFolder.h"
+#include "message/LinkPlaces.h"
 #include "message/MergeFields.h"
 #include "message/ReferenceFiles.h"
+#include "session/Senders.h"
 #include "session/Session.h"
 #include "shared/Acts.h"
 #include "shared/FileTrees.h"
@@ -88,7 +90,12 @@ void TMessageExport::HtmlToTemplates() {
   const std::string templates = GetMyTemplatesFolder(), icon = templates + "Icon.png";
   const std::string name = AskTemplateName(templates);
   if (name.empty()) return;
-  const TPageFiles page = ExportedPage(session_.Campaign.Content, Files);
+  TPageFiles page = ExportedPage(session_.Campaign.Content, Files);
+  page.Html =
+      WithMailsToUnsubscribe(page.Html, [&](const std::string &link) { // the next campaign may be another company's
+        const bool isSenders = EqualNoCase(AddressOfMail(link), UnsubscribeContact(session_.Campaign));
+        return isSenders ? std::string(UnsubscribePlaceholder) : link;
+      });
   const std::string place = FindWhateverCase(templates + name), called = FileNameOf(place);
   const bool isWritten = Write(place, [&] {
     ForcePath(templates);

@@ -1,6 +1,7 @@
 #include "exchange/MessageExport.h"
 #include "base/Files.h"
 #include "exchange/ExchangeFixture.h"
+#include "message/LinkPlaces.h"
 #include "shared/Folders.h"
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
@@ -54,6 +55,17 @@ TEST_F(MessageExport, TemplatesHavePlainNamesAndReplaceOnlyTheirOwn) {
   EXPECT_FALSE(FileExists(templates + "Promo/old"));
   EXPECT_TRUE(FileExists(templates + "Promo/Promo.html"));
   EXPECT_TRUE(DirectoryExists(templates + "[ Thumbnails ]"));
+}
+
+TEST_F(MessageExport, ATemplateUnsubscribesFromWhoeverSendsIt) {
+  const std::string own =
+      "<a href=\"" + MailToUnsubscribe("stop@agency.example") + "\">b</a>"; // a person has chosen it
+  Content().Change([](TMessageRecords &message) { message.HeaderInfos.FromMail = "info@shoes.example"; });
+  Content().SetSource("<a href=\"" + MailToUnsubscribe("info@shoes.example") + "\">a</a>" + own);
+  session.Person.AnswerText("Shoes");
+  exporter.HtmlToTemplates();
+  EXPECT_THAT(ReadFile(GetMyTemplatesFolder() + "Shoes/Shoes.html"),
+              AllOf(HasSubstr("<a href=\"" + std::string(UnsubscribePlaceholder) + "\">a</a>"), HasSubstr(own)));
 }
 
 TEST_F(MessageExport, TheTextVersionIsWrittenAsItIs) {
