@@ -298,10 +298,7 @@ TMergeCounters Merge(const std::string &folder, const TMergePlaces &places, TSou
   merge.Merge(delivered, progress);
   files.PutFile(CampaignFile::TrackingResults, beside);
   if (anew && merge.Counters.Hits == 0) return {}; // the old ones stay
-  if (anew) {                                      // all of it was heard before
-    merge.Said.Doubtful.clear();
-    DropFreed(folder, places.Blacklists, merge.Said.Certain);
-  }
+  if (anew) merge.Said.Doubtful.clear();           // all of it was heard before
   const bool wasSentFromHere = !message.empty() || !settings.ReadString("Tracking", "FormerIDs").empty();
   if (anew && (!wasSentFromHere || FileExists(folder + ResultsFile::Simulated))) {
     merge.Said = {};

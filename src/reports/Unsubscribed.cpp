@@ -94,15 +94,6 @@ int PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places
   return static_cast<int>(added.size());
 }
 
-void DropFreed(const std::string &campaignFolder, const std::string &blacklistsFolder,
-               std::vector<std::string> &people) {
-  if (people.empty()) return;
-  std::set<std::string> freed;
-  for (const std::string &path : ListsForNo(blacklistsFolder, UnsubscribeRulesOf(campaignFolder).Blacklists))
-    freed.merge(KeysOf(RemovedEntries(path)));
-  std::erase_if(people, [&](const std::string &who) { return freed.contains(KeyOfPerson(who)); });
-}
-
 TFreedPeople::TFreedPeople(const std::string &blacklistsFolder, const TUnsubscribeRules &rules) {
   for (const std::string &path : ListsForNo(blacklistsFolder, rules.Blacklists)) {
     const TRemovals removals(path);

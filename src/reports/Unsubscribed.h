@@ -60,6 +60,3 @@ int PutIntoBlacklists(const std::string &campaignFolder, const TMergePlaces &pla
 /// The same by the rules of a campaign that may be elsewhere. `message`: by which they have said so.
 int PutIntoBlacklists(const TUnsubscribeRules &rules, const TMergePlaces &places, const TUnsubscribed &people,
                       const std::string &message);
-/// Somebody has taken them off a blacklist of the campaign since they said so.
-void DropFreed(const std::string &campaignFolder, const std::string &blacklistsFolder,
-               std::vector<std::string> &people);
