@@ -6,6 +6,7 @@
 #include "shared/Strings.h"
 #include "shared/Urls.h"
 #include <algorithm>
+#include <optional>
 
 namespace {
 
@@ -102,34 +103,30 @@ std::string MailToUnsubscribe(const std::string &address) {
   return std::string(Mail) + address + "?subject=" + SubjectOfMail(Loc("qsUnsubscribeLine"));
 }
 
-static std::string WordsOfReader(const std::string &sentence) {
-  return Replace(HTTPEncode(sentence, true), "%7Bemail%7D", "{email}");
+/// None for any other link. Office programs write an address in other letters, and a message that somebody has taken out of his
+/// mailbox has the words of that reader, too.
+static std::optional<std::string> SubjectToUnsubscribe(std::string_view link) {
+  const size_t query = link.find('?');
+  if (!BeginsNoCase(link, Mail) || query == link.npos) return {};
+  std::string subject, body;
+  for (const std::string &field : ParseTokens(Replace(link.substr(query + 1), "&amp;", "&"), "&")) {
+    const size_t is = std::min(field.find('='), field.size() - 1);
+    const std::string name = LowerText(field.substr(0, is)), value = HTTPDecode(field.substr(is + 1), true);
+    if (name != "subject" && name != "body") return {};
+    (name == "body" ? body : subject) = value;
+  }
+  const auto isSubject = [&](std::string_view language) { return subject == LocIn(language, "qsUnsubscribeLine"); };
+  const auto isBody = [&](std::string_view language) {
+    const std::string sentence = LocIn(language, "qsUSBMailtoBody");
+    return body.starts_with(sentence.substr(0, sentence.find("{email}")));
+  };
+  // Made by a colleague, or last year: each may be in another language than today's.
+  const bool isOurs =
+      std::ranges::any_of(Languages, isSubject) && (body.empty() || std::ranges::any_of(Languages, isBody));
+  return isOurs ? std::optional(subject) : std::nullopt;
 }
 
-/// Without the words of a reader, whose message somebody has taken out of his mailbox for the next one.
-static std::string_view WithoutReader(std::string_view link) {
-  const size_t end = link.find('&');
-  if (end == link.npos) return link;
-  std::string_view rest = link.substr(end + 1);
-  if (rest.starts_with("amp;")) rest.remove_prefix(4);
-  constexpr std::string_view body = "body=";
-  if (!rest.starts_with(body)) return link;
-  const bool isOurs = std::ranges::any_of(Languages, [&](std::string_view language) {
-    const std::string words = WordsOfReader(LocIn(language, "qsUSBMailtoBody"));
-    return rest.substr(body.size()).starts_with(words.substr(0, words.find("{email}")));
-  });
-  return isOurs ? link.substr(0, end) : link;
-}
-
-bool IsMailToUnsubscribe(std::string_view link) {
-  constexpr std::string_view begin = "?subject=";
-  link = WithoutReader(link);
-  const size_t at = link.find(begin);
-  return BeginsNoCase(link, Mail) && at != link.npos && // made by a colleague, or last year
-         std::ranges::any_of(Languages, [&](std::string_view language) {
-           return link.substr(at + begin.size()) == SubjectOfMail(LocIn(language, "qsUnsubscribeLine"));
-         });
-}
+bool IsMailToUnsubscribe(std::string_view link) { return SubjectToUnsubscribe(link).has_value(); }
 
 std::string AddressOfMail(std::string_view link) {
   link.remove_prefix(std::min(Mail.size(), link.size()));
@@ -137,8 +134,11 @@ std::string AddressOfMail(std::string_view link) {
 }
 
 std::string MailOfReader(std::string_view mailTo, std::string_view separator) {
-  return std::string(WithoutReader(mailTo)) + std::string(separator) + "body=" + WordsOfReader(Loc("qsUSBMailtoBody")) +
-         "%20({$messageproof})";
+  const auto subject = SubjectToUnsubscribe(mailTo);
+  const std::string plain = subject ? std::string(Mail) + AddressOfMail(mailTo) + "?subject=" + SubjectOfMail(*subject)
+                                    : std::string(mailTo),
+                    words = Replace(HTTPEncode(Loc("qsUSBMailtoBody"), true), "%7Bemail%7D", "{email}");
+  return plain + std::string(separator) + "body=" + words + "%20({$messageproof})";
 }
 
 std::string WithMailsToUnsubscribe(std::string text,

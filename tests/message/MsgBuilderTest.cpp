@@ -528,8 +528,9 @@ TEST(MsgBuilder, TheMailToUnsubscribeProvesWhoseItIs) {
   campaign.Purpose = BuildPurpose::Send;
   campaign.CompanyKey = "key";
   campaign.Tracking = {.Active = false, .UsbAdmin = "adm@x.fr"};
-  // The second one was taken out of somebody's mailbox.
-  for (const std::string reader : {"", "&amp;body=qsUSBMailtoBody%20(20250101.old@x.fr)"}) {
+  // The others were taken out of somebody's mailbox, one by way of an office program.
+  for (const std::string reader : {"", "&amp;body=qsUSBMailtoBody%20(20250101.old@x.fr)",
+                                   "&amp;body=%71sUSBMailtoBody%20%2820250101.old@x.fr%29"}) {
     campaign.Html = "<a href=\"" + MailToUnsubscribe("adm@x.fr") + reader + "\">x</a>";
     campaign.Text = "Bye: " + MailToUnsubscribe("adm@x.fr") + Replace(reader, "&amp;", "&") + "\r\n";
     const std::string message = Build(campaign, Zoe);
