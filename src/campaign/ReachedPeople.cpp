@@ -141,6 +141,24 @@ void TReachedPeople::Clear() {
   barred_.reset();
 }
 
+void TReachedPeople::TakeBackClearing(const TReachedPeople &before) {
+  if (!before.people_) return;
+  const auto isMissing = [](const TReachedPeople &people) {
+    return [&people](const std::string &key) { return people.IndexOf(key) < 0; };
+  };
+  if (cleared_ && !before.cleared_) { // nobody has heard of it
+    const TReachedPeople since = std::exchange(*this, before);
+    if (since.people_)
+      for (const std::string &key : KeysWhere(*since.people_, isMissing(*this))) Add(key, since.StateOf(key));
+    return;
+  }
+  for (const std::string &key : KeysWhere(*before.people_, isMissing(*this))) {
+    Add(key, before.StateOf(key));
+    SetBarred(key, before.IsBarred(key));
+    if (before.Has(key)) decided_.insert_or_assign(key, TDecision{SentState::Sent, TRecord::Why::MayGetItAgain});
+  }
+}
+
 void TReachedPeople::SetState(const TRow &row, SentState state) {
   decided_.insert_or_assign(std::string(row.GetField(KeyField(row.Table()))),
                             TDecision{state, TRecord::Why::MayGetItAgain});

@@ -54,6 +54,8 @@ public:
   /// These didn't get the message after all. Who has bounced or complained stays.
   void Free(TDataList &list, std::span<const std::string> addresses);
   void Clear();
+  /// That was a mistake: whoever was reached `before` counts as such again.
+  void TakeBackClearing(const TReachedPeople &before);
   /// So it is, and the record doesn't know it yet: it hears of it with the save (MeetRecord), not before.
   bool IsCleared() const { return cleared_ != nullptr; }
 

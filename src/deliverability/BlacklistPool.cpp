@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "campaign/SaveIt.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/ListTexts.h"
 #include "deliverability/lists/ListsElsewhere.h"
@@ -18,6 +19,7 @@
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 namespace {
 
@@ -40,18 +42,34 @@ std::vector<std::string> BlacklistsIn(const std::string &folder) {
   return paths;
 }
 
-/// Beside the lists of the campaigns, when these are kept elsewhere: where, from the campaigns.
+/// Beside the lists of the campaigns, when these are kept elsewhere: where, from the campaigns, and in further lines where they
+/// were before.
 constexpr const char *placeFile = "Place.txt";
 
 bool HaveEntries(const std::vector<std::string> &lists) {
   return std::ranges::any_of(lists, [](const std::string &path) { return FileSize(path) > 0; });
 }
 
-/// Where colleagues who use these campaigns keep their lists, when they have chosen a folder for them; else empty. This computer
-/// may not reach it.
+/// Where colleagues who use these campaigns keep their lists, when they have chosen a folder for them, then the folders of former
+/// days. This computer may not reach them.
+std::vector<std::string> PlacesOfColleagues(const std::string &campaigns) {
+  std::vector<std::string> places;
+  for (const std::string &line :
+       ParseTokens(ReadFileIfExists(campaigns + ListsOfCampaigns + placeFile).value_or(""), "\r\n"))
+    if (const std::string place = Trim(line); !place.empty())
+      places.push_back(AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string()));
+  return places;
+}
 std::string PlaceOfColleagues(const std::string &campaigns) {
-  const std::string place = Trim(ReadFileIfExists(campaigns + ListsOfCampaigns + placeFile).value_or(""));
-  return place.empty() ? "" : AddEndSlash(std::filesystem::path(campaigns + place).lexically_normal().string());
+  const std::vector<std::string> places = PlacesOfColleagues(campaigns);
+  return places.empty() ? "" : places.front();
+}
+/// Whoever has chosen a folder for the lists knows why. One who has them where colleagues did before has only followed these.
+bool HasChosenFolder(const TFolders &folders) {
+  const std::vector<std::string> places = PlacesOfColleagues(folders.Campaigns);
+  const auto at = std::ranges::find(places, folders.Blacklists);
+  return folders.Blacklists != TFolders::Defaults().Blacklists &&
+         folders.Blacklists != folders.Campaigns + ListsOfCampaigns && (at == places.end() || at == places.begin());
 }
 std::string ListsOfColleagues(const std::string &campaigns) {
   const std::string folder = PlaceOfColleagues(campaigns);
@@ -96,7 +114,7 @@ void TBlacklistPool::Tell(const std::string &text) const {
 
 void TBlacklistPool::ReadFolder(bool tellMissing) {
   RememberLists(); // of the folder that is left
-  folder_ = session_.Folders.Blacklists;
+  const std::string former = std::exchange(folder_, session_.Folders.Blacklists);
   wereGone_ = AreListsGone();
   if (!wereGone_) MakeDefaults();
   if (const std::string taken = TakenCopies(folder_); !taken.empty())
@@ -105,14 +123,16 @@ void TBlacklistPool::ReadFolder(bool tellMissing) {
   pool_.clear();
   for (const std::string &path : BlacklistsIn(folder_)) pool_.push_back({path, KindOfList(path)});
   RememberLists();
-  TellColleagues();
+  const bool haveMoved = former != folder_ && former == SharedFolder() && FormerFolder().empty(); // without entries
+  TellColleagues(haveMoved ? Lists::HaveMoved : Lists::AreThere);
+  if (haveMoved) TakeCompanyKeys(former, folder_);
   std::stable_sort(pool_.begin(), pool_.end(), [](const TDataItem &a, const TDataItem &b) {
     if (a.IsDefault() || b.IsDefault()) return a.IsDefault() && (!b.IsDefault() || a.Kind < b.Kind);
     return CompareFolded(FileNameOf(a.FileName), FileNameOf(b.FileName)) < 0;
   });
   LoadPrefs(tellMissing && !wereGone_);
   emit Changed();
-  if (wereGone_ ? tellMissing : !FormerFolder().empty()) // the campaign is still being opened
+  if ((wereGone_ && tellMissing) || !FormerFolder().empty()) // the campaign is still being opened
     QMetaObject::invokeMethod(
         this, [this] { WhyNoLists(); }, Qt::QueuedConnection);
 }
@@ -137,7 +157,9 @@ std::string TBlacklistPool::WhyNoLists() {
   if (isAsking_) return LocFormat("qsListsUndecided", folder);
   RememberLists(); // the folder may have changed since they were read
   const QScopedValueRollback asking(isAsking_, true);
-  if (AreListsGone() && !MayBeginAnew()) return LocFormat("qsListsGoneSend", folder);
+  const std::string left = FormerFolder(); // whose lists can come along
+  if (AreListsGone() && (left.empty() || BlacklistsIn(left).empty()) && !MayBeginAnew())
+    return LocFormat("qsListsGoneSend", folder);
   if (const std::string away = ListsOutOfReach(); !away.empty() && !MayDoWithout(away))
     return LocFormat("qsListsUndecided", folder);
   const std::string former = FormerFolder();
@@ -148,10 +170,7 @@ std::string TBlacklistPool::WhyNoLists() {
 std::string TBlacklistPool::ListsOutOfReach() const {
   const TFolders &folders = session_.Folders;
   const std::string place = PlaceOfColleagues(folders.Campaigns);
-  const bool hasChosen = folders.Blacklists != TFolders::Defaults().Blacklists &&
-                         folders.Blacklists != folders.Campaigns + ListsOfCampaigns;
-  const bool isSettled = place.empty() || hasChosen || !BlacklistsIn(place).empty() ||
-                         HaveEntries(BlacklistsIn(folders.Campaigns + ListsOfCampaigns)) ||
+  const bool isSettled = place.empty() || HasChosenFolder(folders) || !BlacklistsIn(place).empty() ||
                          session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns;
   return isSettled ? "" : place;
 }
@@ -197,14 +216,14 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
                                   : ask(LocFormat("qsListsElsewhere", folder, former, freed),
                                         {"qsListsElsewhereTake", "qsListsElsewhereLeave"}, false);
       if (!act) return false;
-      if (act == "qsListsElsewhereTake") work([&] { TakeListsAlong(former, folder); });
+      if (act == "qsListsElsewhereTake" || freed == 0) work([&] { TakeListsAlong(former, folder); });
     }
   } catch (const ETovarelle &error) {
     session_.Ask.Tell(error.what(), Picture::Error);
     return false;
   }
-  session_.Settings.Write(settingsKey, heldSetting, folder);
-  if (former == session_.Folders.Campaigns + ListsOfCampaigns) TellColleagues(Lists::HaveMoved);
+  session_.Settings.Write(settingsKey, heldSetting, BlacklistsIn(folder).empty() ? "" : folder);
+  if (former == SharedFolder()) TellColleagues(Lists::HaveMoved);
   InitPool();
   return true;
 }
@@ -213,16 +232,22 @@ bool TBlacklistPool::SettleFormerLists(const std::string &former) {
 /// nobody.
 void TBlacklistPool::TellColleagues(Lists lists) const {
   const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
+  const std::string own = folders.Campaigns + ListsOfCampaigns;
   if (folders.Campaigns == usual.Campaigns || folders.Blacklists == usual.Blacklists ||
-      folders.Blacklists == folders.Campaigns + ListsOfCampaigns || BlacklistsIn(folders.Blacklists).empty() ||
-      !ListsOfColleagues(folders.Campaigns).empty() ||
-      (lists != Lists::HaveMoved && HaveEntries(BlacklistsIn(folders.Campaigns + ListsOfCampaigns))))
+      folders.Blacklists == SharedFolder() || BlacklistsIn(folders.Blacklists).empty())
+    return;
+  if (lists != Lists::HaveMoved && (!ListsOfColleagues(folders.Campaigns).empty() || HaveEntries(BlacklistsIn(own))))
     return;
   try {
     if (!DirectoryExists(folders.Campaigns)) return;
-    ForcePath(folders.Campaigns + ListsOfCampaigns);
-    WriteFile(folders.Campaigns + ListsOfCampaigns + placeFile,
-              std::filesystem::path(folders.Blacklists).lexically_relative(folders.Campaigns).string());
+    ForcePath(own);
+    std::vector<std::string> places = PlacesOfColleagues(folders.Campaigns);
+    std::erase(places, folders.Blacklists);
+    places.insert(places.begin(), folders.Blacklists);
+    std::string text;
+    for (const std::string &place : places)
+      text += std::filesystem::path(place).lexically_relative(folders.Campaigns).string() + "\n";
+    WriteFile(own + placeFile, text);
   } catch (const EFileError &) { // some may only read there
   }
 }
@@ -232,17 +257,15 @@ std::string TBlacklistPool::SharedFolder() const {
   return chosen.empty() ? session_.Folders.Campaigns + ListsOfCampaigns : chosen;
 }
 
-bool TBlacklistPool::AreToBeShared() {
+std::optional<bool> TBlacklistPool::AreToBeShared() {
   const TFolders &folders = session_.Folders, usual = TFolders::Defaults();
   const std::string shared = SharedFolder();
-  if (isAsking_ || folders.Blacklists == shared || !ListsOutOfReach().empty()) return false;
-  // Whoever has chosen a folder for the lists knows why, and nobody shares the usual one. Lists that lie there already may be a
-  // stranger's: he would read these.
+  if (isAsking_) return std::nullopt;
+  if (folders.Blacklists == shared || !ListsOutOfReach().empty()) return false;
+  // Nobody shares the usual folder. Lists that lie there already may be a stranger's: he would read these.
   const bool isInCampaigns = shared == folders.Campaigns + ListsOfCampaigns;
-  const bool hasChosen =
-      folders.Blacklists != usual.Blacklists && folders.Blacklists != folders.Campaigns + ListsOfCampaigns;
-  const bool mayBeShared =
-      folders.Campaigns != usual.Campaigns && (!hasChosen || (isInCampaigns && !BlacklistsIn(shared).empty()));
+  const bool mayBeShared = folders.Campaigns != usual.Campaigns &&
+                           (!HasChosenFolder(folders) || (isInCampaigns && !BlacklistsIn(shared).empty()));
   if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
       !DirectoryExists(folders.Campaigns))
     return false;
@@ -253,10 +276,10 @@ bool TBlacklistPool::AreToBeShared() {
       session_.Ask,
       {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsListsShareYes", "qsListsShareNobody"}});
   if (act == "qsListsShareNobody") session_.Settings.Write(settingsKey, aloneSetting, folders.Campaigns);
-  return act == "qsListsShareYes";
+  return act ? std::optional(act == "qsListsShareYes") : std::nullopt;
 }
 
-void TBlacklistPool::ShareWithColleagues() {
+bool TBlacklistPool::ShareWithColleagues() {
   TFolders &folders = session_.Folders;
   const std::string own = folders.Blacklists, shared = SharedFolder();
   const bool areNew = !BlacklistsIn(shared).empty();
@@ -266,11 +289,13 @@ void TBlacklistPool::ShareWithColleagues() {
     folders.MemAllFolders(session_.Settings);
   } catch (const ETovarelle &error) {
     folders.Blacklists = own;
-    return session_.Ask.Tell(error.what(), Picture::Error);
+    session_.Ask.Tell(error.what(), Picture::Error);
+    return false;
   }
   session_.Settings.Write(settingsKey, heldSetting,
                           BlacklistsIn(shared).empty() ? "" : shared); // a new person has none yet
   if (areNew) Tell(LocFormat("qsListsShared", folders.Campaigns));
+  return true;
 }
 
 void TBlacklistPool::MakeDefaults() {

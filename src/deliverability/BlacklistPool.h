@@ -7,6 +7,7 @@
 #include "deliverability/lists/ListFiles.h"
 #include "session/Session.h"
 #include <QObject>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,10 +35,11 @@ public:
   /// folder. Why nobody may be written to yet; empty when all is clear.
   std::string WhyNoLists();
   /// Several people use the campaigns folder, as its own lists tell or the person at the screen: then everybody's are kept
-  /// there (ListsOfCampaigns), or where a colleague keeps them. False when these are kept there already.
-  bool AreToBeShared();
+  /// there (ListsOfCampaigns), or where a colleague keeps them. False when these are kept there already; none while the person
+  /// leaves it open.
+  std::optional<bool> AreToBeShared();
   /// Takes them there. The person is told why they couldn't be.
-  void ShareWithColleagues();
+  bool ShareWithColleagues();
   /// They were gone when the folder was read.
   bool AreListsBack() const { return wereGone_ && !AreListsGone(); }
   /// The lists that everybody has, then the others by name.

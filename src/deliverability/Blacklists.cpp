@@ -500,11 +500,14 @@ void TBlacklists::RemoveExpired() {
   Refresh(Bounces);
 }
 
-void TBlacklists::ShareWithColleagues() {
-  if (!Pool.AreToBeShared() || !Pool.WhyNoLists().empty()) return;
+bool TBlacklists::ShareWithColleagues() {
+  const std::optional<bool> areToBeShared = Pool.AreToBeShared();
+  if (!areToBeShared.value_or(false)) return areToBeShared.has_value();
+  if (!Pool.WhyNoLists().empty()) return false;
   DirtyWorkAll(Question::None);
-  Pool.ShareWithColleagues();
+  const bool areShared = Pool.ShareWithColleagues();
   Load();
+  return areShared;
 }
 
 /// Whoever of them has said no didn't say it of one mailbox. But the row may be another person's now, or he wants the messages
@@ -671,7 +674,7 @@ bool TBlacklists::SettleLosses() {
 /// question open.
 std::string TBlacklists::SettleBeforeSend() {
   if (const std::string why = Pool.WhyNoLists(); !why.empty()) return why;
-  ShareWithColleagues();
+  if (!ShareWithColleagues()) throw EAbort(); // some may have said no to them
   if (const std::string notRenewed = UpdateSQLBlacklists(); !notRenewed.empty()) return notRenewed;
   KeepMoved(recipients_.TakeMoved());
   try {

@@ -129,8 +129,8 @@ public:
   std::vector<std::string> RenewedInUse() const;
   TRowlistsAnswer CreateRowlists(bool forSend) override;
   /// Whoever says no to one of the people who share campaigns gets nothing from the others: looks whether there are others,
-  /// and uses the lists of them all.
-  void ShareWithColleagues();
+  /// and uses the lists of them all. False while the person leaves it open.
+  bool ShareWithColleagues();
   /// After results came, and at the latest before the next send: see OpenQuestions.h.
   bool SettleDoubts(const std::vector<TRecipients::TMoved> &moved = {});
   /// These people have had the addresses with these keys. Who was blocked there gets nothing until the person has said whether he

@@ -140,13 +140,13 @@ std::vector<TMailedPerson> NamePeople(const TMailFindings &complaints, const TBo
 
 /// It quotes a message that went to whom it is about, or answers one that went to its writer: anybody can write in his name.
 /// Complaints name him by the key of the quoted links (see NamePeople).
-bool HasProof(const TReturnedMailResult &mail, const std::string &companyKey) {
+bool HasProof(const TReturnedMailResult &mail, const std::vector<std::string> &companyKeys) {
   const std::string &quoted = mail.Message.Recipient;
   const std::string person = mail.Complaint && !quoted.empty()
                                  ? quoted
                                  : lowercaseStringToMd5(mail.Address.empty() ? mail.Writer : mail.Address);
   return mail.IsMadeHere ||
-         std::ranges::any_of(mail.MessageIds, [&](const std::string &id) { return IsProven(id, companyKey, person); });
+         std::ranges::any_of(mail.MessageIds, [&](const std::string &id) { return IsProven(id, companyKeys, person); });
 }
 
 /// A bounce or a complaint that anybody may have written.
@@ -160,7 +160,7 @@ struct TUnproven {
 class TExamination {
 public:
   TExamination(const TMailStore &store, const std::string &blacklistsFolder, std::stop_token stop)
-      : store_(store), companyKey_(CompanyKey(blacklistsFolder)), removals_(blacklistsFolder + ListName::Bounces),
+      : store_(store), companyKeys_(CompanyKeys(blacklistsFolder)), removals_(blacklistsFolder + ListName::Bounces),
         stop_(std::move(stop)) {}
   std::vector<TMailedPerson> Bounces;
   std::vector<TUnproven> Unproven;
@@ -214,7 +214,7 @@ private:
       const bool isComplaint = mail.Complaint && (IsEmail(mail.Address) || !mail.Message.Recipient.empty());
       // A telephone number may look like the code of a mail server.
       const bool isReport = (isBounce || isComplaint) && !WentTo(NamedByUnsubscribeMail(mail.Words), mail);
-      const bool hasProof = HasProof(mail, companyKey_);
+      const bool hasProof = HasProof(mail, companyKeys_);
       const bool counts = isReport && !(isBounce && removals_.IsFreedSince(mail.Address, mail.ReceivedAt));
       if (counts && !hasProof) Unproven.push_back({number, FindingOf(mail), isComplaint, mail.ByProgram});
       else if (counts && isBounce) Bounces.push_back(FindingOf(mail).Person);
@@ -228,10 +228,13 @@ private:
 
   bool WentTo(const std::string &address, const TReturnedMailResult &mail) const {
     const std::vector<std::string> ids = QuotedMessageIds(mail.Words); // one: who has collected many has guessed
-    return !address.empty() && ids.size() == 1 && IsProven(ids.front(), companyKey_, lowercaseStringToMd5(address));
+    return !address.empty() && ids.size() == 1 && IsProven(ids.front(), companyKeys_, lowercaseStringToMd5(address));
   }
 
   void TakeWish(const TReturnedMailResult &mail, bool hasProof) {
+    const std::string reader = lowercaseStringToMd5(mail.To);
+    if (std::ranges::any_of(mail.OwnIds, [&](const std::string &id) { return IsProven(id, companyKeys_, reader); }))
+      return; // no answer, but the message itself: he is on his own list
     Wish wish = WantsNoMore(mail);
     constexpr size_t few = 600; // letters: nobody can list all words for it, and some have long signatures
     if (hasProof && !mail.IsByMachine && !mail.Words.empty() && mail.Words.size() <= few)
@@ -252,7 +255,7 @@ private:
   }
 
   const TMailStore &store_;
-  const std::string companyKey_;
+  const std::vector<std::string> companyKeys_;
   const TRemovals removals_; // of bounces
   const std::stop_token stop_;
   int judged_ = 0; // the number of the last one
@@ -326,12 +329,12 @@ TMailFindings AskAboutUnproven(const TAskPerson &ask, const TExamination &mails,
 void NameReaders(std::vector<TLeaving::TPerson> &people, const TBouncesRequest &request) {
   const auto isUnproven = [](const TLeaving::TPerson &person) { return !person.Quoted.empty(); };
   if (std::ranges::none_of(people, isUnproven) || request.ApplicationData.empty()) return;
-  const std::string companyKey = CompanyKey(request.BlacklistsFolder);
+  const std::vector<std::string> companyKeys = CompanyKeys(request.BlacklistsFolder);
   std::vector<std::string> readers(people.size());
   std::vector<bool> areKnown(people.size()); // writers to whom messages went
   AddressesOfWorkstation(request.ApplicationData)([&](std::string_view address) {
     const std::string key = lowercaseStringToMd5(TrimView(address));
-    const auto isHis = [&](const std::string &id) { return IsProven(id, companyKey, key); };
+    const auto isHis = [&](const std::string &id) { return IsProven(id, companyKeys, key); };
     for (size_t i = 0; i < people.size(); ++i)
       if (EqualNoCase(people[i].Person.Who, TrimView(address))) areKnown[i] = true;
       else if (readers[i].empty() && std::ranges::any_of(people[i].Quoted, isHis)) readers[i] = TrimView(address);

@@ -10,6 +10,7 @@
 #include "campaign/QualityCache.h"
 #include "editor/RulesOfTexts.h"
 #include "editor/TextVersion.h"
+#include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
 #include "message/PhysicalUrl.h"
 #include "message/ReferenceFiles.h"
@@ -122,6 +123,7 @@ bool TMessageImport::HtmlFrom(const std::string &address, const std::string &tem
     if (!kept.empty() && FileExists(kept + CampaignFile::TextsForSome) && !TakeTexts(page, kept)) return false;
     NoteTakenPage(page.SourceUrl()); // a campaign says of itself where its page was, and perhaps isn't this person's
     Take(page, *results);
+    KnowUnsubscribeLinks();
     if (act == "qsReplace")
       SetText(EditorHtml2Text(session_.Campaign.Content.GetSource(), session_.Options.CorrectHTMLLinksSep));
     session_.Campaign.Content.EndReplacing();
@@ -152,6 +154,18 @@ void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   campaign.Content.SetSourceUrl(page.SourceUrl());
   campaign.Content.SetSource(page.GetSource());
   campaign.Content.SetAllEmbedded(false); // no effect on the campaign's own files, which have to travel
+}
+
+/// A template says in the addresses which links were to unsubscribe. Whether they are to do so here is asked before a send.
+void TMessageImport::KnowUnsubscribeLinks() {
+  std::vector<std::string> found;
+  for (const TTrackedLink &link : session_.Campaign.Content.Links.Items())
+    if (IsAddressToUnsubscribe(link.Url) && !link.Unsubscribe) found.push_back(link.Url);
+  if (found.empty()) return;
+  session_.Campaign.Content.Change([&](TMessageRecords &message) {
+    for (const std::string &url : found) message.Links.AddTrackedLink(url, true);
+  });
+  session_.Campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.Tracking.IsLinkGiven = true; });
 }
 
 void TMessageImport::SetText(const std::string &text) {

@@ -40,6 +40,7 @@ private:
   TAct AskAboutText(const char *question);
   void Take(const TMessageContent &page, OldResults results);
   bool TakeTexts(TMessageContent &message, const std::string &folder);
+  void KnowUnsubscribeLinks();
   void SetText(const std::string &text);
   TSession &session_;
   const TInternetContext &internet_;

@@ -114,6 +114,18 @@ TListHistory::TBeside TIncomingLists::Source() {
   };
 }
 
+/// Whoever gets the message again with another list has it all the same when that was the wrong one.
+TListHistory::TBeside TIncomingLists::SourceAnd(const TReachedPeople &reached, int reachedBefore) {
+  return [=, this, source = Source()] {
+    return [=, this, putBack = source()] {
+      putBack();
+      campaign_.Reached.TakeBackClearing(reached);
+      campaign_.ChangePreferences(
+          [&](TCampaignPreferences &settings) { settings.Tracking.ReachedBefore = reachedBefore; });
+    };
+  };
+}
+
 std::optional<int> TIncomingLists::AskEmailColumn(const TDataList &list) const {
   const std::vector<int> columns = PlaceholderColumns(list);
   if (columns.size() == 1 && list.GetCount() && IsEmail(CorrectEmailWithNote(list.Get(0).GetField(columns[0]))))
@@ -464,11 +476,16 @@ bool TIncomingLists::Replace(TImportedList &imported, std::vector<std::string> &
   FindMoved(imported);
   if (!imported.ComesWithMessage && !AskAboutForeignFlags(list)) return false;
   const bool startsAnew = results_ == OldResults::Delete;
+  campaign_.Reached.Remember(List());
+  const TReachedPeople reached = campaign_.Reached;
+  const int reachedBefore = campaign_.Preferences.Tracking.ReachedBefore;
   if (!KeepReached(imported)) return false;
+  const bool areFreed = reached.Count() && !campaign_.Reached.Count();
   InitEnumsGreetingColumn(list);
   list.SetSplit('\t');
   {
-    const TListHistory::TStep step(History, Source(), TListHistory::Rows::Others);
+    const TListHistory::TStep step(History, areFreed ? SourceAnd(reached, reachedBefore) : Source(),
+                                   TListHistory::Rows::Others);
     static_cast<TCustomDataList &>(List()) = list; // its file stays the campaign's
   }
   if (startsAnew) History.Clear(); // the former people belong to the former letter

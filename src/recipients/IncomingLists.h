@@ -81,5 +81,6 @@ private:
                       std::optional<int> before = {});
   bool AskAboutForeignFlags(const TDataList &list);
   bool KeepReached(TImportedList &imported);
+  TListHistory::TBeside SourceAnd(const TReachedPeople &reached, int reachedBefore);
   OldResults results_ = OldResults::Keep; // what becomes of them with the next list
 };

@@ -300,14 +300,17 @@ bool TSendChecks::MayRepeat() {
   const std::vector<std::string> people = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_));
   if (people.empty()) return true;
   using TActs = std::vector<std::string>;
+  // Whoever writes a reminder expects the question. That a colleague has sent one already, he doesn't.
+  const std::vector<std::string> campaigns = CampaignsWithMessage(session_);
+  const std::string by = campaigns.empty() ? "" : "||" + LocFormat("qsSentByCampaigns", NamesOf(campaigns));
   const bool hasOthers = WritesToOthersThan(people);
-  const TAct act =
-      AskAct(session_.Ask,
-             {.text = LocFormat(hasOthers ? "qsSendSameToSome" : "qsSendSameAgain", people.size(), NamesOf(people)),
-              .caption = Loc("qsDialogCaptionAttention"),
-              .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
-              .leave = "qsDontSend",
-              .enterLeaves = true});
+  const TAct act = AskAct(
+      session_.Ask,
+      {.text = LocFormat(hasOthers ? "qsSendSameToSome" : "qsSendSameAgain", people.size(), NamesOf(people) + by),
+       .caption = Loc("qsDialogCaptionAttention"),
+       .acts = hasOthers ? TActs{"qsSendToOthers", "qsSendToEverybody"} : TActs{"qsSendOnceMore"},
+       .leave = "qsDontSend",
+       .enterLeaves = true});
   if (act != "qsSendToOthers") return act.has_value();
   KeepElsewhere(people, DigestOfMessage(session_));
   recipients_.ReachElsewhere(people);

@@ -111,10 +111,13 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
         people.emplace(key);
     });
   }
-  if (people.empty()) return {};
+  // Somebody may have typed a new address into the row of one who has it from this very campaign.
+  const bool isSentHere = !areMarked && std::ranges::find(records, campaign.Id) != records.end();
+  if (people.empty() && !isSentHere) return {};
   std::set<std::string> all = people; // with their other addresses
   const auto reachAt = [&](const std::string &other, const std::string &reached) {
-    if (people.contains(reached) && !campaign.Reached.Has(other) && !returned.HasPerhaps(reached)) all.insert(other);
+    const bool hasIt = people.contains(reached) || (isSentHere && campaign.Reached.HasReceived(reached));
+    if (hasIt && !campaign.Reached.Has(other) && !returned.HasPerhaps(reached)) all.insert(other);
   };
   for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
     const std::string key = KeyOfAddress(address, campaign.Recipients);
@@ -122,6 +125,16 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
     reachAt(former, key); // or older
   }
   return {all.begin(), all.end()};
+}
+
+std::vector<std::string> CampaignsWithMessage(const TSession &session) {
+  std::set<std::string> records;
+  for (const std::string &digest : {DigestOfMessage(session), FormerDigestOfMessage(session)})
+    for (std::string &id : RecordsWithMessage(session.Folders.Campaigns, digest)) records.insert(std::move(id));
+  std::vector<std::string> names;
+  for (const TCampaignFolder &folder : CampaignFolders(session.Folders.Campaigns))
+    if (records.contains(folder.RecordId)) names.push_back(folder.Name);
+  return names;
 }
 
 std::optional<TReportedSend> SentUnknownHere(const TSession &session) {

@@ -23,6 +23,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// Who has got the message with these digests, or will get it as planned; without `areMarked` only whom nobody has reached here.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
                                             bool areMarked = false);
+/// The names of the campaigns that have sent the open one's message, or will.
+std::vector<std::string> CampaignsWithMessage(const TSession &session);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks
 /// people here: the one that had reached most.
 std::optional<TReportedSend> SentUnknownHere(const TSession &session);

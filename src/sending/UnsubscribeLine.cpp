@@ -1,6 +1,7 @@
 #include "sending/UnsubscribeLine.h"
 #include "message/LinkPlaces.h"
 #include "message/TextOfHtml.h"
+#include "session/Senders.h"
 #include "shared/Acts.h"
 #include "shared/Charsets.h"
 #include "shared/Html.h"
@@ -69,14 +70,19 @@ std::vector<std::string> WordsThatOnlySaySo(const TMessageContent &content, cons
   return words;
 }
 
+/// Warns of them; empty without any.
+std::string NamesWithoutDeed(const TMessageContent &content) {
+  const std::vector<std::string> words = WordsThatOnlySaySo(content, LinkPlaces(content.GetSource()));
+  return words.empty() ? "" : LocFormat("qsUnsubscribesNobody", NamesOf(words)) + "||";
+}
+
 /// Whom a click blocks is for this person to say, not for whoever wrote the campaign.
 bool ConfirmGivenLink(TSession &session, TSendDialogs &dialogs) {
   TCampaign &campaign = session.Campaign;
   const std::vector<TLinkPlace> places = LinkPlaces(campaign.Content.GetSource());
   if (const std::vector<std::string> words = WordsThatUnsubscribe(campaign.Content, places); !words.empty()) {
-    const std::vector<std::string> others = WordsThatOnlySaySo(campaign.Content, places);
-    const std::string warning = others.empty() ? "" : LocFormat("qsUnsubscribesNobody", NamesOf(others)) + "||";
-    const TAct act = AskAct(session.Ask, {.text = warning + LocFormat("qsGivenUnsubscribeLink", AllNamesOf(words)),
+    const TAct act = AskAct(session.Ask, {.text = NamesWithoutDeed(campaign.Content) +
+                                                  LocFormat("qsGivenUnsubscribeLink", AllNamesOf(words)),
                                           .caption = Loc("qsDialogCaptionAttention"),
                                           .acts = {"qsGivenUnsubscribeLinkYes", "qsAddUnsubscribeLineNo"},
                                           .enterLeaves = true});
@@ -143,7 +149,8 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
   if (LacksLink(session.Snapshot(BuildPurpose::Send))) {
     const bool isTextOnly = !campaign.Content.HasHtml();
     if (!HasLine(isTextOnly ? campaign.Content.GetText() : campaign.Content.GetSource())) {
-      TActQuestion question{.text = LocFormat("qsAddUnsubscribeLine", UnsubscribeWords(campaign.Preferences.Language)),
+      TActQuestion question{.text = NamesWithoutDeed(campaign.Content) +
+                                    LocFormat("qsAddUnsubscribeLine", UnsubscribeWords(campaign.Preferences.Language)),
                             .caption = Loc("qsDialogCaptionAttention"),
                             .acts = {"qsAddUnsubscribeLineYes"}};
       if (!isTextOnly) question.acts.push_back("qsAddUnsubscribeLineNo");
@@ -156,7 +163,9 @@ bool PrepareUnsubscribing(TSession &session, TSendDialogs &dialogs) {
     }
     AddUnsubscribeLine(campaign);
   }
-  if (!campaign.Preferences.Tracking.IsLinkGiven || !campaign.Content.TrackingActive) return true;
+  if (!campaign.Content.TrackingActive) return true;
+  if (!campaign.Preferences.Tracking.IsLinkGiven && TSenders(session).OwnerOfUnsubscribePage(campaign.Content).empty())
+    return true;
   if (!isOwnLine && !ConfirmGivenLink(session, dialogs)) return false;
   KeepChosenLink(campaign);
   return true;

@@ -65,10 +65,18 @@ void Join(std::vector<std::string> &lists, const std::vector<std::string> &other
   std::ranges::copy_if(others, std::back_inserter(lists), [&](const std::string &name) { return !Has(lists, name); });
 }
 
-std::string TextOf(const std::vector<std::string> &lists) {
+std::string TextOf(const std::vector<std::string> &names, char separator) {
   std::string text;
-  for (const std::string &name : lists) text += name + "/";
+  for (const std::string &name : names) text += name + separator;
   return text;
+}
+
+std::vector<std::string> UnsubscribePagesIn(const TMessageContent &message) {
+  std::vector<std::string> pages;
+  for (const TTrackedLink &link : message.Links.Items())
+    if (link.Tracked && link.Unsubscribe && !IsSameLink(link.Url, UnsubscribePlaceholder))
+      pages.push_back(LowerText(link.Url.substr(0, link.Url.find_first_of("?#"))));
+  return pages;
 }
 
 void Put(const TSenderSettings &from, THeaderInfos &header, TCampaignPreferences &preferences) {
@@ -171,6 +179,7 @@ std::optional<TSenderSettings> TSenders::Find(std::string_view address, const TS
                              static_cast<int>(settings.ReadInteger(section, "LanguageElse", language.IfNotFound))};
   found.PagesTheme = static_cast<int>(settings.ReadInteger(section, "USBTheme", unknown.PagesTheme));
   found.Blacklists = ParseTokens(settings.ReadString(section, "Blacklists"), "/");
+  found.UnsubscribePages = ParseTokens(settings.ReadString(section, "USBPages"), " ");
   return found;
 }
 
@@ -178,10 +187,12 @@ void TSenders::Note(const TCampaignDocument &campaign) {
   const std::string address = Trim(campaign.Content.HeaderInfos.FromMail), section = SectionOf(KeyOf(address));
   if (!IsEmail(address)) return;
   TSenderSettings used = SettingsIn(campaign.Content.HeaderInfos, campaign.Preferences);
+  used.UnsubscribePages = UnsubscribePagesIn(campaign.Content);
   if (const auto known = Find(address)) {
     for (const SenderPart part : {SenderPart::Signature, SenderPart::WebCopy})
       if (used[part] == TCampaignPreferences::NoId) used[part] = (*known)[part];
     Join(used.Blacklists, known->Blacklists);
+    Join(used.UnsubscribePages, known->UnsubscribePages);
   }
   TSettings &settings = session_.Settings;
   try {
@@ -198,7 +209,8 @@ void TSenders::Note(const TCampaignDocument &campaign) {
     settings.Write(section, "LanguageColumn", used.PagesLanguage.Column);
     settings.Write(section, "LanguageElse", int64_t{used.PagesLanguage.IfNotFound});
     settings.Write(section, "USBTheme", int64_t{used.PagesTheme});
-    settings.Write(section, "Blacklists", TextOf(used.Blacklists));
+    settings.Write(section, "Blacklists", TextOf(used.Blacklists, '/'));
+    settings.Write(section, "USBPages", TextOf(used.UnsubscribePages, ' '));
     settings.EndUpdate();
   } catch (const EFileError &error) { // the message leaves all the same
     DebugHandleException(error, session_.Folders.ApplicationData());
@@ -214,7 +226,7 @@ void TSenders::NoteBlacklists(const TCampaignDocument &campaign, const std::vect
   std::vector<std::string> come = now; // a copy has those of another company until somebody has answered for them
   std::erase_if(come, [&](const std::string &name) { return Has(before, name); });
   Join(known->Blacklists, come);
-  session_.Settings.Write(SectionOf(KeyOf(address)), "Blacklists", TextOf(known->Blacklists));
+  session_.Settings.Write(SectionOf(KeyOf(address)), "Blacklists", TextOf(known->Blacklists, '/'));
 }
 
 void TSenders::NoteFirst(const TCampaignDocument &campaign) {
@@ -269,6 +281,16 @@ std::string TSenders::OwnerOf(const TUploadFtpSite &site, const std::string &sen
 std::string TSenders::OwnerOfBlacklist(const std::string &list, const std::string &sender) const {
   if (Has(TCampaignPreferences().Blacklists, list)) return "";
   return CompanyWhere(sender, [&](const TSenderSettings &settings) { return Has(settings.Blacklists, list); });
+}
+
+std::string TSenders::OwnerOfUnsubscribePage(const TMessageContent &message) const {
+  for (const std::string &page : UnsubscribePagesIn(message))
+    if (const std::string owner =
+            CompanyWhere(message.HeaderInfos.FromMail,
+                         [&](const TSenderSettings &settings) { return Has(settings.UnsubscribePages, page); });
+        !owner.empty())
+      return owner;
+  return "";
 }
 
 void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const {

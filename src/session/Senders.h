@@ -42,6 +42,7 @@ struct TSenderSettings {
   TAutoLanguage PagesLanguage;
   int PagesTheme = 0; // of the page where people unsubscribe
   std::vector<std::string> Blacklists;
+  std::vector<std::string> UnsubscribePages; // the company's own; addresses without what stands behind "?" and "#"
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };
@@ -67,6 +68,8 @@ public:
   std::string OwnerOf(const TUploadFtpSite &site, const std::string &sender) const;
   /// Of a blocklist that no campaign begins with.
   std::string OwnerOfBlacklist(const std::string &list, const std::string &sender) const;
+  /// Of the page where the readers of this message would unsubscribe.
+  std::string OwnerOfUnsubscribePage(const TMessageContent &message) const;
 
   /// An older campaign that is copied or sent anew minds the blocklists of its day. People may have said no in later ones.
   void GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const;

@@ -355,13 +355,29 @@ std::string EmailDomain(std::string_view address) {
 
 std::string CompanyOf(std::string_view address) {
   // With any country behind them.
-  constexpr std::string_view brands[] = {"aol",     "gmail",  "gmx",        "googlemail", "hotmail", "icloud",
-                                         "outlook", "proton", "protonmail", "yahoo",      "yandex"};
+  constexpr std::string_view brands[] = {"aliceadsl",  "aol",        "caramail",   "fastmail", "gmail",   "gmx",
+                                         "googlemail", "hotmail",    "hushmail",   "icloud",   "laposte", "mailfence",
+                                         "msn",        "naver",      "outlook",    "posteo",   "proton",  "protonmail",
+                                         "qq",         "rediffmail", "rocketmail", "tiscali",  "tuta",    "tutamail",
+                                         "tutanota",   "yahoo",      "yandex",     "ymail",    "zoho",    "zohomail"};
   constexpr std::string_view domains[] = {
-      "arcor.de",    "bbox.fr",     "bluewin.ch",     "btinternet.com", "comcast.net", "free.fr",   "freenet.de",
-      "laposte.net", "libero.it",   "live.co.uk",     "live.com",       "live.de",     "live.fr",   "mac.com",
-      "mail.com",    "mail.de",     "me.com",         "msn.com",        "neuf.fr",     "orange.fr", "posteo.de",
-      "sfr.fr",      "t-online.de", "telefonica.net", "terra.es",       "wanadoo.fr",  "web.de"};
+      "126.com",          "163.com",          "a1.net",         "abv.bg",        "aon.at",
+      "arcor.de",         "att.net",          "bbox.fr",        "bellsouth.net", "bigpond.com",
+      "blueyonder.co.uk", "bluewin.ch",       "btinternet.com", "centrum.cz",    "charter.net",
+      "chello.at",        "club-internet.fr", "comcast.net",    "cox.net",       "duck.com",
+      "earthlink.net",    "email.cz",         "email.de",       "free.fr",       "freenet.de",
+      "hey.com",          "hispeed.ch",       "inbox.com",      "inbox.lv",      "interia.pl",
+      "kabelmail.de",     "libero.it",        "live.be",        "live.co.uk",    "live.com",
+      "live.de",          "live.fr",          "live.it",        "live.nl",       "mac.com",
+      "magenta.at",       "mail.bg",          "mail.com",       "mail.de",       "mail.ru",
+      "mailbox.org",      "me.com",           "movistar.es",    "netcologne.de", "neuf.fr",
+      "ntlworld.com",     "numericable.fr",   "o2.pl",          "o2online.de",   "online.de",
+      "onet.pl",          "ono.com",          "orange.es",      "orange.fr",     "pm.me",
+      "rambler.ru",       "sapo.pt",          "sbcglobal.net",  "seznam.cz",     "sfr.fr",
+      "shaw.ca",          "sky.com",          "skynet.be",      "sunrise.ch",    "sympatico.ca",
+      "t-online.de",      "talktalk.net",     "telefonica.net", "telenet.be",    "terra.es",
+      "unitybox.de",      "verizon.net",      "videotron.ca",   "virgilio.it",   "virginmedia.com",
+      "vodafone.de",      "wanadoo.fr",       "web.de",         "wp.pl",         "ziggo.nl"};
   const std::string domain = EmailDomain(TrimView(address));
   const bool isAnybodys = std::ranges::count(brands, std::string_view(domain).substr(0, domain.find('.'))) ||
                           std::ranges::count(domains, domain);

@@ -32,8 +32,10 @@ std::vector<std::string> QuotedMessageIds(std::string_view text) {
   return ids;
 }
 
-bool IsProven(std::string_view quotedId, std::string_view companyKey, std::string_view recipient) {
-  if (companyKey.empty() || recipient.empty() || quotedId.size() <= proofLength) return false;
+bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient) {
+  if (recipient.empty() || quotedId.size() <= proofLength) return false;
   const std::string_view id = quotedId.substr(0, quotedId.size() - proofLength);
-  return quotedId.substr(id.size()) == ProofOfMessage(id, companyKey, recipient);
+  return std::ranges::any_of(companyKeys, [&](const std::string &key) {
+    return !key.empty() && quotedId.substr(id.size()) == ProofOfMessage(id, key, recipient);
+  });
 }

@@ -14,5 +14,5 @@ std::string ProofOfMessage(std::string_view id, std::string_view companyKey, std
 
 /// The texts before the "@" of ids that may have a proof.
 std::vector<std::string> QuotedMessageIds(std::string_view text);
-/// It went to that person.
-bool IsProven(std::string_view quotedId, std::string_view companyKey, std::string_view recipient);
+/// It went to that person, from a company with one of these keys.
+bool IsProven(std::string_view quotedId, const std::vector<std::string> &companyKeys, std::string_view recipient);

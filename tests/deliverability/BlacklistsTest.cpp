@@ -3,6 +3,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/CollectedRows.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/UnsettledPeople.h"
 #include "recipients/ListRefresh.h"
@@ -158,7 +159,7 @@ TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
   AddToBlacklist(usual + ListName::DefaultEmails, {"ann@said.example"});
   TColleague ann(disk / "ann/", campaigns);
   ann.ask.Answer(Modal::Cancel);
-  EXPECT_TRUE(ann.Blocks("ann@said.example")) << "nobody has said whether there are colleagues";
+  EXPECT_THROW(ann.Blocks("ann@said.example"), EAbort) << "nobody has said whether there are colleagues";
   ann.ask.Answer(Modal::Yes);
   EXPECT_TRUE(ann.Blocks("ann@said.example"));
   ASSERT_EQ(ann.ask.Asked.size(), 2u);
@@ -186,6 +187,19 @@ TEST_F(Blacklists, WhoSaysNoToOneIsBlockedForAllWhoShareTheCampaigns) {
   gus.ask.Answer(Modal::Yes);
   EXPECT_TRUE(gus.Blocks("fay@said.example"));
   EXPECT_THAT(gus.ask.Asked, ElementsAre(HasSubstr(seen), HasSubstr("everybody")));
+
+  // And another one next year. Gus has only followed her.
+  const std::string latest = disk / "Latest/", key = CompanyKey(seen);
+  ann.session->Folders.Blacklists = latest;
+  ann.lists->Load();
+  ann.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(ann.Blocks("fay@said.example")) << testing::PrintToString(ann.ask.Asked);
+  EXPECT_EQ(CompanyKeys(latest).back(), key) << "by which people answer to earlier messages";
+  AddToBlacklist(latest + ListName::DefaultEmails, {"hal@said.example"});
+  gus.ask.Asked.clear();
+  gus.ask.Answer(Modal::Yes);
+  EXPECT_TRUE(gus.Blocks("hal@said.example"));
+  EXPECT_THAT(gus.ask.Asked, ElementsAre(HasSubstr(latest), HasSubstr("everybody")));
 
   const std::string others = disk / "other/Campaigns/", chosen = disk / "other/Lists/";
   ForcePath(others);

@@ -283,6 +283,9 @@ TEST_F(BounceCollection, WhoSaysNoInHisOwnWordsIsAskedAbout) {
     asked.push_back(HasSubstr(write(words))); // a line or two: nobody knows all words for a no
   below = signature;
   for (const char *words : others) write(words);
+  WriteFile(disk / "mails/own.eml", "From: shop@c.example\r\nTo: shop@c.example\r\nSubject: News\r\nMessage-ID: " +
+                                        MessageIdFor("shop@c.example") +
+                                        "\r\nNews. Unsubscribe here\r\n"); // he gets it, too
   EXPECT_THAT(Run({.MessageFolder = disk / "mails/"}).Unsubscribed, testing::UnorderedElementsAreArray(blocked));
   EXPECT_THAT(Asked(TClaim::Answered), testing::UnorderedElementsAreArray(asked));
   const std::string words = ": Please unsubscribe me. Emil Klein";

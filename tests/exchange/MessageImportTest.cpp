@@ -1,6 +1,7 @@
 #include "exchange/MessageImport.h"
 #include "base/Files.h"
 #include "exchange/ExchangeFixture.h"
+#include "message/LinkPlaces.h"
 #include "message/ObjectCache.h"
 #include "message/ReferenceFiles.h"
 #include "online/InternetContext.h"
@@ -236,6 +237,18 @@ TEST_F(MessageImport, ResultsStayUnlessThePersonLetsThemGo) {
   session.Person.Answer(Modal::Cancel);
   EXPECT_FALSE(import.HtmlFromTemplate(session.Disk / "Letter/page.html", session.Disk / "Letter/"));
   EXPECT_EQ(FilesBelow(session.Campaign.Folder), files) << "its pictures came all the same";
+}
+
+TEST_F(MessageImport, ATemplateKnowsWhichLinkUnsubscribes) {
+  const std::string page = AddressToUnsubscribe("https://shop.example/bye?mail={Email}");
+  ForcePath(session.Disk / "Letter/");
+  WriteFile(session.Disk / "Letter/page.html",
+            "<a href=\"" + page + "\">Bye</a><a href=\"https://shop.example\">Shop</a>");
+  ASSERT_TRUE(import.HtmlFromTemplate(session.Disk / "Letter/page.html", session.Disk / "Letter/"));
+  const TTrackedLink *link = Content().Links.IsLinkForUSB();
+  ASSERT_TRUE(link);
+  EXPECT_EQ(link->Url, page);
+  EXPECT_TRUE(session.Campaign.Preferences.Tracking.IsLinkGiven) << "it may be somebody else's";
 }
 
 TEST_F(MessageImport, ATextFileInAnUnknownCharsetIsAskedFor) {

@@ -541,7 +541,7 @@ TEST(MsgBuilder, TheMailToUnsubscribeProvesWhoseItIs) {
          {message.substr(0, message.find("\r\n\r\n")), message.substr(link), message.substr(text, link - text)}) {
       const std::vector<std::string> ids = QuotedMessageIds(place.substr(place.find("mailto:")));
       ASSERT_FALSE(ids.empty());
-      EXPECT_TRUE(IsProven(ids[0], "key", lowercaseStringToMd5("zoe@x.fr")));
+      EXPECT_TRUE(IsProven(ids[0], {"other", "key"}, lowercaseStringToMd5("zoe@x.fr")));
     }
     EXPECT_THAT(message, AllOf(Not(HasSubstr("old@x.fr")), Not(HasSubstr("))"))));
   }

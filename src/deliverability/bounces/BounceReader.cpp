@@ -265,6 +265,7 @@ TReturnedMailResult ReadReturnedMail(std::string_view mail, const TIsRecipient &
     result.IsAnswer = IsAnswerOfPerson(*msg);
     result.IsByMachine = IsByMachine(*msg);
     result.MessageIds = FindMessageIds(*msg, mail);
+    if (TBlock id; msg->ReadHeaderField("message-id", id)) result.OwnIds = QuotedMessageIds(id.View());
   }
   // Servers call their reports "automatic replies" as well.
   result.AutoReply = !msg->Mime.Has(bpReport) && !IsMailerDaemon(*msg) && CheckAutoReply(*msg);

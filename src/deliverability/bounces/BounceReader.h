@@ -29,6 +29,7 @@ struct TReturnedMailResult {
   std::string Subject;
   TQuotedMessage Message;              // of a bounce or a complaint
   std::vector<std::string> MessageIds; // that it quotes; without a proof among them anybody may have written it
+  std::vector<std::string> OwnIds;     // the same of the mail itself: it may be a message from here
   bool IsMadeHere = false;             // by the person's own mail program, which needs none
   int64_t ReceivedAt = 0;              // seconds since 1970; 0 when the mail doesn't tell
   // Of a mail that somebody wrote himself, or his mail program for him:

@@ -2,6 +2,7 @@
 #include "base/Files.h"
 #include "base/Paths.h"
 #include "deliverability/lists/AskedPeople.h"
+#include "deliverability/lists/CompanyKey.h"
 #include "deliverability/lists/EntrySet.h"
 #include "deliverability/lists/ListChange.h"
 #include "deliverability/lists/MovedPeople.h"
@@ -125,6 +126,7 @@ void TakeListsAlong(const std::string &from, const std::string &to) {
     for (const TUnsettledPerson &person : before)
       if (std::ranges::find(people, person) == people.end()) people.push_back(person);
   });
+  TakeCompanyKeys(from, to);
   KeepMoved(to, MovedPeople(from));
   KeepAtBoth(to, PeopleAtBoth(from));
   KeepAsked(to, AskedPeople(from));

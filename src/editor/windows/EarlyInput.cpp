@@ -26,15 +26,23 @@ std::string Heard(const std::string &kind) {
          " = 0; return count; })()";
 }
 
+std::string ScriptOfText(const QString &text) {
+  const std::string quoted = QJsonDocument(QJsonArray{text}).toJson(QJsonDocument::Compact).toStdString();
+  return "document.execCommand('insertText', false, " + quoted + "[0])";
+}
+
 /// What a key does in a field; empty for one that only the page knows.
 std::string ScriptOf(const QEvent &event) {
+  if (event.type() == QEvent::InputMethod) { // an accent and its letter
+    const QString &text = static_cast<const QInputMethodEvent &>(event).commitString();
+    return text.isEmpty() ? "" : ScriptOfText(text);
+  }
   if (event.type() != QEvent::KeyPress) return "";
   const auto &key = static_cast<const QKeyEvent &>(event);
   if (key.matches(QKeySequence::SelectAll)) return "document.execCommand('selectAll')";
   if (key.key() == Qt::Key_Backspace) return "document.execCommand('delete')";
   if (key.text().isEmpty() || !key.text()[0].isPrint() || key.modifiers().testFlag(Qt::ControlModifier)) return "";
-  const std::string text = QJsonDocument(QJsonArray{key.text()}).toJson(QJsonDocument::Compact).toStdString();
-  return "document.execCommand('insertText', false, " + text + "[0])";
+  return ScriptOfText(key.text());
 }
 
 bool IsPress(const QEvent &event) {
@@ -47,7 +55,7 @@ bool IsPress(const QEvent &event) {
 /// Marks tell how far the page is: they never wait.
 bool IsInput(const QEvent &event) {
   if (event.type() == QEvent::KeyPress || event.type() == QEvent::KeyRelease) return !IsMark(event);
-  return IsPress(event) || event.type() == QEvent::MouseButtonRelease;
+  return IsPress(event) || event.type() == QEvent::MouseButtonRelease || event.type() == QEvent::InputMethod;
 }
 
 } // namespace

@@ -292,6 +292,7 @@ void TRecipientCommands::DVDoPaste() {
     PasteCells(text);
   } else {
     const int chosen = onCell ? col->Field : -1;
+    const TListHistory::TStep step(recipients_.History); // columns come with the rows
     InsertRows(RowsOfSpreadsheet(text, Grid().ShownFields(), recipients_.List(), chosen));
   }
   emit Edited();

@@ -129,7 +129,7 @@ private:
     if (page_.Page != ReportPage::Links) return rows;
     const TReportFigures &figures = report_.Figures();
     for (const size_t i : figures.LinksByClicks())
-      if (figures.Links[i].Kind == LinkKind::Link)
+      if (const LinkKind kind = figures.Links[i].Kind; kind == LinkKind::Link || kind == LinkKind::Unsubscribe)
         rows += FillRow(row, [&](std::string_view name) -> std::optional<std::string> {
           if (EqualNoCase(name, "LINK_URL")) return figures.Links[i].Title();
           if (EqualNoCase(name, "LINK_ADDRESS")) return figures.Links[i].Short + figures.Links[i].Note;

@@ -77,6 +77,9 @@ TIE4WebBrowser::TIE4WebBrowser(PageKind kind, QWidget *parent, QWebEngineProfile
       Qt::QueuedConnection);
   connect(page_, &TBrowserPage::LinkClicked, this, [this](const QUrl &url) { emit LinkClicked(url.toString()); });
   connect(&THintZones::Instance(), &THintZones::Changed, this, &TIE4WebBrowser::ShowHintZones);
+  // Without an answer it would try again and again without a name, until the site shuts the person out.
+  connect(page_, &QWebEnginePage::authenticationRequired, this,
+          [](const QUrl &, QAuthenticator *authenticator) { *authenticator = {}; });
   connect(page_, &QWebEnginePage::proxyAuthenticationRequired, this,
           [this](const QUrl &, QAuthenticator *authenticator, const QString &) {
             const auto known = OnProxyCredentials ? OnProxyCredentials() : std::nullopt;

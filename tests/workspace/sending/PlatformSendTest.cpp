@@ -151,7 +151,7 @@ TEST_F(PlatformSend, PeopleReceiveWhatADirectSendGives) {
     for (const auto &[address, message] : direct) ASSERT_EQ(routed.at(address), message) << charset;
     const std::string id = mails.back().Text.substr(mails.back().Text.find("Message-ID: "), 80);
     const auto proves = [&](const std::string &quoted) {
-      return IsProven(quoted, CompanyKey(workspace->Folders.Blacklists),
+      return IsProven(quoted, CompanyKeys(workspace->Folders.Blacklists),
                       lowercaseStringToMd5(mails.back().Recipients.front()));
     };
     EXPECT_TRUE(std::ranges::any_of(QuotedMessageIds(id), proves)) << id << " is what an answer names";

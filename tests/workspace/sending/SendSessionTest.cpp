@@ -1173,7 +1173,7 @@ TEST_F(SendSession, ALinkThatSomebodyElseChoseUnsubscribesNobodyUnasked) {
     for (const int answer : {Modal::Cancel, Modal::No, Modal::Yes}) {
       ask.Answer(answer);
       EXPECT_EQ(PrepareUnsubscribing(*workspace, windows), answer == Modal::Yes);
-      const std::string asked = ask.Asked.back(), others = asked.substr(0, asked.find("elsewhere"));
+      const std::string asked = ask.Asked.back(), others = asked.substr(0, asked.find("comes from"));
       EXPECT_THAT(others,
                   AllOf(HasSubstr("nobody:|\tUnsubscribe (https://shop.example/bye)"), Not(HasSubstr("offer"))));
       EXPECT_THAT(asked.substr(others.size()), AllOf(HasSubstr("See the offer"), Not(HasSubstr("\tUnsubscribe"))));
@@ -1701,3 +1701,54 @@ const TRefusedSend refusedSends[] = {
 
 INSTANTIATE_TEST_SUITE_P(SendSession, RefusedSend, testing::ValuesIn(refusedSends),
                          [](const auto &info) { return std::string(info.param.name); });
+
+TEST_F(SendSession, WhoGetsItAgainWithAWrongListHasItWhenTheOldOneReturns) {
+  for (const bool isSaved : {false, true}) {
+    SCOPED_TRACE(isSaved);
+    if (isSaved) ask.Answer(Modal::No); // who has it from the first time
+    MakeList(4);
+    ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+    ask.Answer(Modal::No); // they get it again
+    ASSERT_EQ(workspace->Recipients.ImportText("Email\tName\r\n" + Address(1) + "\tB\r\n" + Address(2) + "\tC\r\n"), 2)
+        << testing::PrintToString(ask.Asked);
+    EXPECT_EQ(SentFlags(), std::vector<std::string>(2));
+    if (isSaved) {
+      ASSERT_TRUE(workspace->Campaigns.SaveCampaign()); // colleagues know it
+    }
+    workspace->Recipients.Undo();
+    ASSERT_EQ(list().GetCount(), 4);
+    campaign().Content.SetText("Hello again {Name}");
+    const size_t before = server.Mails().size();
+    Send();
+    EXPECT_EQ(server.Mails().size(), before) << testing::PrintToString(ask.Asked);
+  }
+}
+
+/// An agency copies a customer's campaign for the next one. His own page to unsubscribe comes along.
+TEST_F(SendSession, ThePageWhereAnotherCompanysPeopleUnsubscribeIsAskedAbout) {
+  const std::string page = "https://baker.example/bye?mail={Email}";
+  Track(campaign(), 0, false);
+  campaign().Content.SetSource("<a href=\"" + page + "\">Unsubscribe</a>");
+  campaign().Content.Change([&](TMessageRecords &message) {
+    message.Links.AddTrackedLink(page, true);
+    message.HeaderInfos.FromMail = "info@baker.example";
+  });
+  EXPECT_TRUE(PrepareUnsubscribing(*workspace, windows));
+  TSenders(*workspace).Note(campaign());
+  for (const auto &[sender, isAsked] : {std::pair("ann@baker.example", false), {"info@books.example", true}}) {
+    campaign().Content.Change([&](TMessageRecords &message) { message.HeaderInfos.FromMail = sender; });
+    if (isAsked) ask.Answer(Modal::Cancel);
+    EXPECT_EQ(PrepareUnsubscribing(*workspace, windows), !isAsked) << sender;
+  }
+  EXPECT_THAT(ask.Asked, ElementsAre(HasSubstr(page)));
+}
+
+TEST_F(SendSession, WhoHasItAtHisFormerAddressIsAskedAbout) {
+  MakeList(3);
+  ASSERT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  workspace->Recipients.SetCell(list().Get(1), list().GetFieldByContent(ContentKind::Email), "moved@y.example");
+  ask.Answer(Modal::Cancel);
+  EXPECT_EQ(Send(), "");
+  EXPECT_THAT(ask.Asked.back(), HasSubstr("moved@y.example"));
+  EXPECT_EQ(server.Mails().size(), 3U);
+}
