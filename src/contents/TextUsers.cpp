@@ -99,8 +99,9 @@ bool AskAboutMissingTexts(TAsk &ask, const std::string &campaignFolder, const TR
     if (brought.GetReferenceWithName(text->Name)) continue;
     missing.push_back(text->Name);
     std::string words;
-    for (const TContenu &content : text->Contents) words += " " + Trim(TextOfContent(content.Text));
-    list += "|\t" + ShownName(text->Name) + ":" + ShownName(words);
+    for (const TContenu &content : text->Contents)
+      words += (words.empty() ? " " : " / ") + ShownName(Trim(TextOfContent(content.Text)));
+    list += "|\t" + ShownName(text->Name) + ":" + words;
   }
   if (!missing.empty()) {
     const TAct act = AskAct(ask, {.text = LocFormat("qsMissingTexts", LastFolder(campaignFolder), list),

@@ -24,7 +24,7 @@ std::vector<TSpellMistake> FindMistakes(std::string_view text, const TSpellRules
   for (const TTextWord &found : WordsOf(text, rules)) {
     const std::string word = PlainWord(text.substr(found.Begin, found.End - found.Begin));
     const std::string lower = LowerText(word);
-    const bool isRight = found.HasDigit || IsOneLetter(word) || knows(word) ||
+    const bool isRight = found.HasDigit || found.IsForeign || IsOneLetter(word) || knows(word) ||
                          (found.End < text.size() && text[found.End] == '.' && knows(word + "."));
     if (!isRight) {
       mistakes.push_back({found.Begin, found.End, word});

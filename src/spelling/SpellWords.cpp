@@ -10,6 +10,7 @@ constexpr char32_t SoftHyphen = 0xAD, Apostrophe = 0x2019, Hyphen = 0x2010, NoBr
 
 bool IsBlank(char32_t c) { return c < InvalidByte && (QChar::isSpace(c) || c == 0x200B); }
 bool IsLetter(char32_t c) { return c < InvalidByte && (QChar::isLetter(c) || QChar::isMark(c)); }
+bool IsOfDictionaries(char32_t c) { return QChar::script(c) == QChar::Script_Latin || QChar::isMark(c); }
 bool IsDigit(char32_t c) { return c >= '0' && c <= '9'; }
 /// Part of a word with a letter on both sides.
 bool IsJoint(char32_t c) {
@@ -76,6 +77,7 @@ TTextWord WordAt(std::string_view text, size_t from) {
     const char32_t c = CharacterAt(text, at, &next);
     if (IsDigit(c) || c == '_') word.HasDigit = true;
     else if (!IsLetter(c) && !(IsJoint(c) && IsLetter(CharacterAt(text, next)))) break;
+    word.IsForeign |= IsLetter(c) && !IsOfDictionaries(c);
     word.End = next;
   }
   return word;

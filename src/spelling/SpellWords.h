@@ -16,6 +16,7 @@ struct TSpellRules {
 struct TTextWord {
   size_t Begin = 0, End = 0;
   bool HasDigit = false;
+  bool IsForeign = false;   // in a script that no dictionary knows
   bool FollowsWord = false; // nothing but blanks since the word before
 };
 

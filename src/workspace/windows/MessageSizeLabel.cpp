@@ -40,6 +40,7 @@ void TMessageSizeLabel::paintEvent(QPaintEvent *) {
   QPainter painter(this);
   painter.setPen(TextColor());
   const QRect area = contentsRect();
-  painter.drawText(area, Qt::AlignLeft | Qt::AlignVCenter,
-                   fontMetrics().elidedText(text(), Qt::ElideRight, area.width()));
+  QStringList lines = text().split('\n');
+  for (QString &line : lines) line = fontMetrics().elidedText(line, Qt::ElideRight, area.width());
+  painter.drawText(area, Qt::AlignLeft | Qt::AlignVCenter, lines.join('\n'));
 }

@@ -285,7 +285,8 @@ TEST_F(TEditorTest, CopiedButtonsAndWordsKeepTheirGroundInAnotherPage) {
     PasteInto(editor, *QApplication::clipboard()->mimeData(), TIncludedPictures(""), true);
     EXPECT_THAT(Edited(), testing::AllOf(testing::ContainsRegex("background-color: rgb\\(0, 170, 102\\)[^>]*>Buy"),
                                          testing::ContainsRegex("background-color: yellow[^>]*>today"),
-                                         testing::Not(testing::HasSubstr("rgb(200, 220, 255)"))));
+                                         testing::Not(testing::HasSubstr("rgb(200, 220, 255)")),
+                                         testing::Not(testing::HasSubstr("&nbsp;")))); // the line wraps there
   }
 }
 

@@ -97,6 +97,7 @@
     else editor.track(changes);
     to.push({...last, changes, source});
     select(last[place]);
+    editor.reveal();
     editor.rememberTwins();
     editor.onChange();
     return true;

@@ -256,7 +256,7 @@
     };
     for (const text of unreadable()) {
       if (before.has(text) || !elements.has(groundOf(text.parentElement))) continue;
-      const isOfPage = e => /^(td|th|table|body)$/.test(e.localName);
+      const isOfPage = e => e === document.body || (elements.has(e) && /^(td|th|table)$/.test(e.localName));
       for (let e = text.parentElement; !isOfPage(e) && !isReadable(text.parentElement); e = e.parentElement) {
         e.removeAttribute('color');
         e.style.removeProperty('color');
@@ -459,6 +459,7 @@
     const at = selection().focusNode;
     (at?.nodeType === 1 ? at.childNodes[selection().focusOffset - 1] || at : at?.parentElement)?.scrollIntoView?.({block: 'nearest'});
   };
+  editor.reveal = reveal;
   // "background: transparent" comes apart into eight rules that say nothing.
   const withoutInitials = e => {
     for (const name of [...e.style]) {
@@ -610,7 +611,10 @@
     for (const name of ['font-family', 'font-size', 'color'])
       if (own.getPropertyValue(name) !== font.getPropertyValue(name)) line.style.setProperty(name, font.getPropertyValue(name));
   }
+  // The engine copies the blank beside a link or bold words so: the line could no longer wrap there.
+  const withPlainBlanks = html => html.replace(/<span(\s[^>]*)?>(\u00a0|&nbsp;)<\/span>/gi, ' ');
   const into = (html, isPage, isOwn) => editor.step(() => {
+    if (isPage) html = withPlainBlanks(html);
     emptyIfAll(!isPage) || endWithText();
     if (!isOwn) editor.beginText?.();
     beginBelow();
