@@ -39,6 +39,8 @@ struct TCampaignPreferences {
   std::string SignatureId{NoId}, WebCopyId{NoId};
   std::vector<std::string> GlobalVars; // "name=value"
   uint8_t SetupFlags = SetupFlag::Signature;
+  bool IsSenderGiven =
+      false; // somebody else has entered all that goes with the sender, and nothing was sent with it from here
   int NoMoreGreeting = 0; // the greeting column was offered
   std::string LastImportFile;
   std::string PeopleSince; // when the list took the place of another, in milliseconds of UTC

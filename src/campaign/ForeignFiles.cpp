@@ -154,6 +154,7 @@ void DoubtForeignSettings(const std::string &campaignFolder) {
   const std::string file = campaignFolder + CampaignFile::Preferences, record = RecordIdOf(campaignFolder);
   TIni settings = TIni::FromFile(file);
   settings.WriteBool("Others", "TextsGiven", true);
+  settings.WriteBool("Others", "SenderGiven", true);
   settings.WriteBool("Tracking", "USBGiven", true);
   int table = 1;
   for (std::string number; !settings.ReadString("AutoUpdate", "List" + number).empty();

@@ -6,6 +6,7 @@
 #include "shared/Ciphers.h"
 #include "shared/Strings.h"
 #include <algorithm>
+#include <unordered_set>
 
 namespace {
 
@@ -371,7 +372,7 @@ void TReachedPeople::AddText(std::string_view text) {
 }
 
 std::vector<std::string> AddressesOf(const TDataList &list, std::span<const std::string> keys) {
-  const std::set<std::string_view> wanted(keys.begin(), keys.end());
+  const std::unordered_set<std::string_view> wanted(keys.begin(), keys.end());
   std::set<std::string> addresses;
   const int md5 = KeyField(list), email = list.GetFieldByContent(ContentKind::Email);
   if (!wanted.empty() && md5 >= 0)

@@ -46,7 +46,7 @@ public:
   /// The list says what was true at `moment`.
   TContactRows(TCRM &crm, const TCustomDataList &list, const TImportChoice &choice, int64_t moment,
                TImportCounts &counts);
-  enum class TResult { Skipped, Deleted, Added, Updated, Failed };
+  enum class TResult { Skipped, Other, Deleted, Added, Updated, Failed };
   /// `id` is the contact that the row has become.
   TResult Import(const TRow &row, int64_t &id);
   /// The column of the addresses.
@@ -56,6 +56,9 @@ public:
 private:
   bool HasColumn(ContactField field) const { return columns_[static_cast<size_t>(field)] >= 0; }
   void LearnDates(const TCustomDataList &list);
+  void FindShared(const TCustomDataList &list);
+  std::string NameIn(const TRow &row) const;
+  bool IsOther(const TRow &row, std::string_view address, int64_t contact);
   void Read(ContactField field, std::string_view text);
   void Add(int64_t id);
   void Update(int64_t id, int64_t moment);
@@ -75,6 +78,7 @@ private:
   TKnownSince since_;
   int64_t next_;
   TMemberships memberships_;
+  std::unordered_map<std::string, std::vector<std::string>> shared_; // addresses of several people, and their names
   TStatement add_, read_, update_;
   TCrmContact contact_; // of the row, as the store keeps it
   std::vector<std::string_view> fields_;
@@ -107,6 +111,47 @@ TContactRows::TContactRows(TCRM &crm, const TCustomDataList &list, const TImport
   if (EmailColumn() < 0 || EmailColumn() >= list.GetfieldCount()) throw ETovarelle(Loc("qsCRMImportContactError"));
   memberships_.Require(choice.Groups);
   LearnDates(list);
+  FindShared(list);
+}
+
+std::string TContactRows::NameIn(const TRow &row) const {
+  std::string name;
+  for (const ContactField field : {ContactField::FirstName, ContactField::LastName})
+    if (HasColumn(field)) name.append(" ").append(row.GetField(columns_[static_cast<size_t>(field)]));
+  return FoldText(Trim(name));
+}
+
+/// A couple, or a colleague who uses the other's mailbox now.
+void TContactRows::FindShared(const TCustomDataList &list) {
+  const auto addressOf = [&](const TRow &row) { return LowerText(TrimView(row.GetField(EmailColumn()))); };
+  std::vector<size_t> all, several;
+  for (const TRow row : list.Rows()) all.push_back(std::hash<std::string>()(addressOf(row)));
+  std::ranges::sort(all);
+  for (size_t i = 1; i < all.size(); ++i)
+    if (all[i] == all[i - 1]) several.push_back(all[i]);
+  if (several.empty()) return;
+  for (const TRow row : list.Rows()) {
+    const std::string address = addressOf(row), name = NameIn(row);
+    if (name.empty() || !std::ranges::binary_search(several, std::hash<std::string>()(address))) continue;
+    std::vector<std::string> &names = shared_[address];
+    if (std::ranges::find(names, name) == names.end()) names.push_back(name);
+  }
+  std::erase_if(shared_, [](const auto &each) { return each.second.size() < 2; });
+}
+
+/// The contact stays who he is, or is the first of them.
+bool TContactRows::IsOther(const TRow &row, std::string_view address, int64_t contact) {
+  const auto shared = shared_.find(LowerText(address));
+  const std::string name = shared == shared_.end() ? "" : NameIn(row);
+  if (name.empty()) return false;
+  const std::vector<std::string> &names = shared->second;
+  std::string owner = names.front();
+  if (contact >= 0 && read_.Run(contact)) {
+    const std::string known = FoldText(Trim(FromCrm(read_.Text(1)) + " " + FromCrm(read_.Text(0))));
+    if (std::ranges::find(names, known) != names.end()) owner = known;
+    read_.Reset();
+  }
+  return name != owner;
 }
 
 void TContactRows::LearnDates(const TCustomDataList &list) {
@@ -149,6 +194,7 @@ TContactRows::TResult TContactRows::Import(const TRow &row, int64_t &id) {
   contact_[ContactField::Email] = ToCrm(address);
   const auto owner = former_.OwnerOf(address, moment_, known_.Find(contact_[ContactField::Email]));
   if (owner.WasDeleted) return TResult::Deleted;
+  if (IsOther(row, address, owner.Contact)) return TResult::Other;
   for (size_t i = 2; i < columns_.size(); ++i)
     if (columns_[i] >= 0) Read(static_cast<ContactField>(i), fields_[static_cast<size_t>(columns_[i])]);
 
@@ -331,6 +377,9 @@ void ImportRows(TCRM &crm, const TDataList &list, const TImportChoice &choice, i
     switch (contacts.Import(row, id)) {
     case TContactRows::TResult::Skipped:
       if (!row.IsEmpty() && counts.Skipped++ < mostNamed) counts.FirstSkipped += "\n\t" + FirstValuesOf(row);
+      continue;
+    case TContactRows::TResult::Other:
+      if (counts.Others++ < mostNamed) counts.FirstOthers += "\n\t" + FirstValuesOf(row);
       continue;
     case TContactRows::TResult::Deleted: ++counts.Deleted; continue;
     case TContactRows::TResult::Failed: ++counts.Errors; continue;

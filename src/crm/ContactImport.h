@@ -25,6 +25,8 @@ struct TImportCounts {
   int Added = 0, Updated = 0, Errors = 0;
   int Skipped = 0;               // without a valid address
   std::string FirstSkipped = {}; // a line for each, by which people find them
+  int Others = 0;                // at the address of somebody else in the same list: a contact is one person
+  std::string FirstOthers = {};  // as above
   int Deleted = 0;               // here, after the campaign had got them
   int GreetingsNotRead = 0;
   std::string FirstGreetingNotRead = {};

@@ -33,8 +33,8 @@ const std::vector<std::string> &DefaultLists() {
 
 /// Where lists with entries were seen last.
 constexpr const char *settingsKey = "\\Blacklists", *heldSetting = "Held";
-/// The campaigns folder that nobody else uses, as the person has said.
-constexpr const char *aloneSetting = "Alone";
+/// The campaigns folder that nobody else uses, as the person has said, and which lists of others lay there all the same.
+constexpr const char *aloneSetting = "Alone", *besideSetting = "AloneBeside";
 
 std::vector<std::string> BlacklistsIn(const std::string &folder) {
   std::vector<std::string> paths = GetFiles(folder, "*.db?");
@@ -170,8 +170,7 @@ std::string TBlacklistPool::WhyNoLists() {
 std::string TBlacklistPool::ListsOutOfReach() const {
   const TFolders &folders = session_.Folders;
   const std::string place = PlaceOfColleagues(folders.Campaigns);
-  const bool isSettled = place.empty() || HasChosenFolder(folders) || !BlacklistsIn(place).empty() ||
-                         session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns;
+  const bool isSettled = place.empty() || HasChosenFolder(folders) || !BlacklistsIn(place).empty() || IsAlone();
   return isSettled ? "" : place;
 }
 
@@ -180,8 +179,25 @@ bool TBlacklistPool::MayDoWithout(const std::string &place) {
                                          .caption = Loc("qsDialogCaptionAttention"),
                                          .acts = {"qsListsOutOfReachOwn"},
                                          .enterLeaves = true});
-  if (act) session_.Settings.Write(settingsKey, aloneSetting, session_.Folders.Campaigns);
+  if (act) StayAlone();
   return bool(act);
+}
+
+std::string TBlacklistPool::ListsOfOthers() const {
+  const std::string shared = SharedFolder();
+  return BlacklistsIn(shared).empty() ? "" : shared;
+}
+
+void TBlacklistPool::StayAlone() {
+  session_.Settings.Write(settingsKey, aloneSetting, session_.Folders.Campaigns);
+  session_.Settings.Write(settingsKey, besideSetting, ListsOfOthers());
+}
+
+/// Until somebody joins, whose lists lie there since.
+bool TBlacklistPool::IsAlone() const {
+  const std::string others = ListsOfOthers();
+  return session_.Settings.ReadString(settingsKey, aloneSetting) == session_.Folders.Campaigns &&
+         (others.empty() || others == session_.Settings.ReadString(settingsKey, besideSetting));
 }
 
 bool TBlacklistPool::MayBeginAnew() {
@@ -266,16 +282,14 @@ std::optional<bool> TBlacklistPool::AreToBeShared() {
   const bool isInCampaigns = shared == folders.Campaigns + ListsOfCampaigns;
   const bool mayBeShared = folders.Campaigns != usual.Campaigns &&
                            (!HasChosenFolder(folders) || (isInCampaigns && !BlacklistsIn(shared).empty()));
-  if (!mayBeShared || session_.Settings.ReadString(settingsKey, aloneSetting) == folders.Campaigns ||
-      !DirectoryExists(folders.Campaigns))
-    return false;
+  if (!mayBeShared || IsAlone() || !DirectoryExists(folders.Campaigns)) return false;
   const QScopedValueRollback asking(isAsking_, true);
   const std::string text = isInCampaigns ? LocFormat("qsListsShare", folders.Campaigns)
                                          : LocFormat("qsListsShareThere", folders.Campaigns, shared);
   const TAct act = AskAct(
       session_.Ask,
       {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsListsShareYes", "qsListsShareNobody"}});
-  if (act == "qsListsShareNobody") session_.Settings.Write(settingsKey, aloneSetting, folders.Campaigns);
+  if (act == "qsListsShareNobody") StayAlone();
   return act ? std::optional(act == "qsListsShareYes") : std::nullopt;
 }
 

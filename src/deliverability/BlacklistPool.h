@@ -88,6 +88,9 @@ private:
   /// The folder that people were blocked in before this one; empty when it was this one.
   std::string FormerFolder() const;
   std::string ListsOutOfReach() const;
+  std::string ListsOfOthers() const;
+  void StayAlone();
+  bool IsAlone() const;
   bool MayDoWithout(const std::string &place);
   bool MayBeginAnew();
   bool SettleFormerLists(const std::string &former);

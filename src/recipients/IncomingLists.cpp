@@ -424,6 +424,15 @@ static void KnowMoved(const TDataList &list, int first, const TReachedPeople &re
       list.Get(row).SetField(md5, known->second);
 }
 
+void TIncomingLists::StayReached(const std::vector<TMovedPerson> &people) {
+  History.Follow([&] {
+    KnowMoved(List(), 0, campaign_.Reached, people);
+    campaign_.Reached.Restore(List());
+  });
+  campaign_.SetDirty(true);
+  emit DestFileChanged();
+}
+
 /// Who has received the campaign, in whatever list, has done so here too.
 void TIncomingLists::Append(const TImportedList &imported, TColumnPairs &pairs) {
   TDataList list = List(); // windows go on showing the other one

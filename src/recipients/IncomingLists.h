@@ -49,6 +49,9 @@ public:
   /// The same for a text that was pasted.
   int ImportText(const std::string &text);
 
+  /// These have the message at their former addresses, and don't get it at the present ones.
+  void StayReached(const std::vector<TMovedPerson> &people);
+
 signals:
   /// The rows are to say what has become of the messages: whoever has another address now may have it for that.
   void BeforeRefresh();

@@ -252,6 +252,7 @@ void TSendSession::Begin() {
   if (!order_.IsTest()) {
     NoteAnswerAddresses(session_);
     TSenders(session_).Note(campaign);
+    campaign.ChangePreferences([](TCampaignPreferences &settings) { settings.IsSenderGiven = false; });
   }
   if (const std::string refusal = TryWebCopy(); !refusal.empty()) return EndRun(refusal);
   if (Scheduled() && !IsRouted()) return WaitForTime(); // the platform waits by itself
@@ -520,8 +521,17 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
 void TSendSession::StartRun() {
   const TCampaign &campaign = session_.Campaign;
   const bool isTracked = order_.Message.Tracking.Active;
-  if (!order_.IsTest())
+  if (!order_.IsTest()) {
     RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
+    try {
+      if (const std::vector<std::string> people = checks_.LeaveToOthers(); !people.empty()) {
+        campaign.Reached.Restore(order_.People);
+        report_.HistoryWrite(LocFormat("qsGotItMeanwhile", static_cast<int>(people.size())), people);
+      }
+    } catch (const ETovarelle &error) { // nobody knows whether they have it
+      return EndRun(error.what());
+    }
+  }
   if (IsRouted())
     History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
             LocFormat("qsHistoryRoutingIDSession", routingId_));

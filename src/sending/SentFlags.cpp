@@ -17,6 +17,8 @@
 #include "shared/Loc.h"
 #include <map>
 #include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 std::string QuestionBeforeClear(const TSession &session, const TRowlists *lists) {
   const TCampaign &campaign = session.Campaign;
@@ -95,7 +97,7 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
   const TCampaign &campaign = session.Campaign;
   if (!campaign.Record) return {};
   const bool hasBegun = campaign.Reached.Count() > 0;
-  std::set<std::string> people; // whoever copies a campaign may forget to write the new text
+  std::unordered_set<std::string> people; // whoever copies a campaign may forget to write the new text
   std::vector<std::string> records;
   for (const std::string &digest : message)
     std::ranges::move(RecordsWithMessage(session.Folders.Campaigns, digest), std::back_inserter(records));
@@ -111,13 +113,10 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
         people.emplace(key);
     });
   }
-  // Somebody may have typed a new address into the row of one who has it from this very campaign.
-  const bool isSentHere = !areMarked && std::ranges::find(records, campaign.Id) != records.end();
-  if (people.empty() && !isSentHere) return {};
-  std::set<std::string> all = people; // with their other addresses
+  if (people.empty()) return {};
+  std::unordered_set<std::string> all = people; // with their other addresses
   const auto reachAt = [&](const std::string &other, const std::string &reached) {
-    const bool hasIt = people.contains(reached) || (isSentHere && campaign.Reached.HasReceived(reached));
-    if (hasIt && !campaign.Reached.Has(other) && !returned.HasPerhaps(reached)) all.insert(other);
+    if (people.contains(reached) && !campaign.Reached.Has(other) && !returned.HasPerhaps(reached)) all.insert(other);
   };
   for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
     const std::string key = KeyOfAddress(address, campaign.Recipients);
@@ -125,6 +124,30 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::
     reachAt(former, key); // or older
   }
   return {all.begin(), all.end()};
+}
+
+std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
+  const TCampaign &campaign = session.Campaign;
+  const std::vector<std::string> records = RecordsWithMessage(session.Folders.Campaigns, DigestOfMessage(session));
+  if (!campaign.Record || std::ranges::find(records, campaign.Id) == records.end()) return {};
+  const TReturnedMails returned(session, std::span(&campaign.Id, 1));
+  std::unordered_map<std::string, std::string> moved; // former keys by the present ones
+  std::vector<std::string> keys;
+  for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    const bool isNew = campaign.Record->StateOf(key) == TRecord::State::Unknown; // else a person has freed him
+    if (isNew && !campaign.Reached.Has(key) && campaign.Reached.HasReceived(former) && !returned.HasPerhaps(former))
+      moved.emplace(key, former);
+  }
+  if (moved.empty()) return {};
+  std::vector<TMovedPerson> people;
+  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : campaign.Recipients.Rows()) {
+    const std::string address(row.GetField(email));
+    if (const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients)); person)
+      people.push_back({person.mapped(), address});
+  }
+  return people;
 }
 
 std::vector<std::string> CampaignsWithMessage(const TSession &session) {

@@ -1,6 +1,7 @@
 // Sending a campaign anew: who was reached, and what came of it, is forgotten. Take in the record of sends before
 // (TRecipients::EmailsDbMerge), else it brings the flags back.
 #pragma once
+#include "data/ImportedList.h"
 #include "session/AccountAnswer.h"
 #include <optional>
 #include <span>
@@ -23,6 +24,8 @@ std::vector<std::string> WhoWouldGetItAgain(const TSession &session);
 /// Who has got the message with these digests, or will get it as planned; without `areMarked` only whom nobody has reached here.
 std::vector<std::string> WhoWouldGetItAgain(const TSession &session, const std::vector<std::string> &message,
                                             bool areMarked = false);
+/// Who has it from this very campaign. Since then somebody has typed a new address into his row.
+std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session);
 /// The names of the campaigns that have sent the open one's message, or will.
 std::vector<std::string> CampaignsWithMessage(const TSession &session);
 /// Of the campaigns that the online service knows as sent, this one or another with this very message, but whose record lacks

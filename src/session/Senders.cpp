@@ -294,11 +294,13 @@ std::string TSenders::OwnerOfUnsubscribePage(const TMessageContent &message) con
 }
 
 void TSenders::GiveBlacklists(std::string_view sender, TCampaignPreferences &campaign) const {
-  auto own = Find(sender);
-  if (!own) return;
-  std::erase_if(own->Blacklists,
-                [&](const std::string &name) { return !FileExists(session_.Folders.Blacklists + name); });
-  Join(campaign.Blacklists, own->Blacklists);
+  std::vector<std::string> lists; // whoever says no to one of a company says it to all of them
+  for (const std::string &key : session_.Settings.Names(allSenders)) {
+    const std::string other = HTTPDecode(key);
+    if (const auto known = AreOfOneCompany(other, sender) ? Find(other) : std::nullopt) Join(lists, known->Blacklists);
+  }
+  std::erase_if(lists, [&](const std::string &name) { return !FileExists(session_.Folders.Blacklists + name); });
+  Join(campaign.Blacklists, lists);
 }
 
 void TSenders::GiveOwn(TCampaignDocument &campaign) const {
@@ -362,7 +364,7 @@ void FollowSender(TSession &session, const std::string &former) {
   const std::string &server = stored.Preferences.Smtp.Server;
   if (!server.empty() && EqualNoCase(server, session.Program.Smtp.Server) &&
       stored.Preferences.CampaignId != TCampaignPreferences::SampleId &&
-      !FileExists(stored.Folder + CampaignFile::SentElsewhere) && // nor does his campaign, whatever server it names
+      !stored.Preferences.IsSenderGiven && // nor does his campaign, whatever server it names
       TSenders(session).OwnerOf(stored.Preferences.Smtp, stored.Content.HeaderInfos.FromMail).empty())
     TSenders(session).NoteFirst(stored);
   const TSenderSettings was = SettingsWith(Trim(former), session, stored),

@@ -179,6 +179,26 @@ TEST_F(ContactImportTest, AnOlderFirstNameLeavesTheWholeOne) {
   EXPECT_EQ(stored, expected);
 }
 
+TEST_F(ContactImportTest, TwoPeopleAtOneAddressDontBecomeOne) {
+  const auto import = [&](const std::string &people) {
+    TDataList list;
+    list.LoadFromText("Email;Prénom;Nom\n" + people, {.Separator = ';', .Header = HeaderLine::Present});
+    TImportChoice choice{TFieldMapping::ForImport(list)};
+    choice.Mapping.Propose();
+    TSteps steps;
+    TImportCounts counts;
+    EXPECT_TRUE(ImportList(store.Crm, list, choice, steps, counts)) << store.Crm.LastError();
+    return counts;
+  };
+  import("luisa@x.example;Luisa;Meyer\nanna@x.example;Anna;Heide\n");
+  const TImportCounts counts =
+      import("luisa@x.example;Anna;Heide\nluisa@x.example;Luisa;Meyer\nLuisa@x.example;Luisa;Meyer\n");
+  EXPECT_EQ(counts.Others, 1);
+  EXPECT_THAT(counts.FirstOthers, testing::HasSubstr("Anna, Heide"));
+  EXPECT_THAT(store.Rows("SELECT Email, Prenom FROM CONTACT ORDER BY Email", 2),
+              ElementsAre("anna@x.example|Anna", "luisa@x.example|Luisa"));
+}
+
 TEST_F(ContactImportTest, ASecondSendingIsAnotherCampaign) {
   TSentCampaign campaign(folder / "Spring/", "anna@x.example\t\t\r\n");
   for (const char *sent : {"", "202601011030", "202601011030", "202602011030"}) {

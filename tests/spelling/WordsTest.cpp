@@ -54,7 +54,8 @@ TEST(Mistakes, AreWrongAndRepeatedWords) {
   EXPECT_THAT(Mistakes("good baxd 3xl x"), ElementsAre("baxd|baxd"));
   EXPECT_THAT(Mistakes("see the the\nThe end"), ElementsAre("the the|the the"));
   EXPECT_THAT(Mistakes("The  the"), ElementsAre("The the|The  the"));
-  for (const char *right : {"that, that", "nous nous voyons", "News\n\nNews", "2 2", "go {x} go", "bye.Bye", "Спасибо 你好"})
+  for (const char *right :
+       {"that, that", "nous nous voyons", "News\n\nNews", "2 2", "go {x} go", "bye.Bye", "Спасибо 你好"})
     EXPECT_TRUE(Mistakes(right).empty()) << right;
   EXPECT_TRUE(Mistakes("the the", {.RepeatedWords = false}).empty());
   EXPECT_EQ(TSpellMistake({.Word = "the the"}).Once(), "the");

@@ -20,11 +20,7 @@ constexpr const char *ListIds[] = {"ComboMailer", "ComboXPriority"};
 
 THeaderView::THeaderView(TWorkspace &workspace)
     : TIE4WebBrowser(PageKind::Program), workspace_(workspace), fields_(workspace),
-      senderDomain_(workspace, workspace.Tracking), language_([this] {
-        Navigate2("header.html");
-        texts_.clear();
-        PrepareHeaderWebView();
-      }) {
+      senderDomain_(workspace, workspace.Tracking), language_([this] { LoadAnew(); }) {
   setObjectName("Headerwb");
   senderDomain_.IsHeaderShown = [this] { return isVisible(); };
   senderDomain_.MayInvite = [] { return !QApplication::activeModalWidget(); };
@@ -47,7 +43,14 @@ THeaderView::THeaderView(TWorkspace &workspace)
   OnBoxMenu = [this](QMenu &menu, const std::string &, const TInsertText &insert) {
     UpdateFieldMenu(menu, workspace_.Recipients, insert);
   };
+  // Undoing would bring back the words of the former one.
+  connect(&workspace.Campaign, &TCampaign::Opened, this, &THeaderView::LoadAnew);
+  LoadAnew();
+}
+
+void THeaderView::LoadAnew() {
   Navigate2("header.html");
+  texts_.clear();
   PrepareHeaderWebView();
 }
 

@@ -40,6 +40,7 @@ protected:
 
 private:
   void AddMethods();
+  void LoadAnew();
   void PrepareHeaderWebView();
   void CheckSenderDomain();
   void ShowSenderDomain(TPageChanges &page) const;

@@ -1750,5 +1750,29 @@ TEST_F(SendSession, WhoHasItAtHisFormerAddressIsAskedAbout) {
   ask.Answer(Modal::Cancel);
   EXPECT_EQ(Send(), "");
   EXPECT_THAT(ask.Asked.back(), HasSubstr("moved@y.example"));
-  EXPECT_EQ(server.Mails().size(), 3U);
+  workspace->Recipients.InsertLines(-1, {"new@y.example", {list().GetFieldByContent(ContentKind::Email)}});
+  ask.Answer(Modal::Yes); // only to the new one
+  EXPECT_EQ(Send(), "OK");
+  ASSERT_EQ(server.Mails().size(), 4U);
+  EXPECT_EQ(server.Mails().back().Recipients, std::vector<std::string>{"new@y.example"});
+}
+
+/// Somebody reads his checklist while a colleague sends a copy.
+TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
+  struct : TScriptedSendDialogs {
+    std::function<void()> OnCheck;
+    bool CheckFormDoCheck(const TSendNumbers &, bool, const TRowFaults &) override { return OnCheck(), true; }
+  } reading;
+  reading.OnCheck = [&] {
+    TSendRecord copy(RecordPlacesOf(campaign().Folder, NewRecordId()), "", DigestOfMessage(*workspace));
+    const std::vector people{KeyOfAddress(Address(1), list())};
+    copy.Announce(people);
+    copy.Write(people, MessageFate::Arrived);
+  };
+  MakeList(3);
+  workspace->Sending.Dialogs = &reading;
+  workspace->Program.CheckList = 1;
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Mails().size(), 2U);
+  EXPECT_THAT(campaign().History.ToText(), HasSubstr(Address(1)));
 }
