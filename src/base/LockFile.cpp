@@ -1,6 +1,7 @@
 #include "base/LockFile.h"
 #include "base/Disks.h"
 #include "base/SharedRights.h"
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -10,15 +11,15 @@
 
 namespace {
 
-constexpr std::string_view lockNames[] = {".locked", ".opened", ".sending", ".working"};
-constexpr std::string_view penName = ".pen"; // and one for each who has taken it: see campaign/Pen.h
+constexpr std::string_view lockNames[] = {".locked", ".opened", ".working"};
+constexpr std::string_view beginnings[] = {".pen",      // and one for each who has taken it: see campaign/Pen.h
+                                           ".sending"}; // a campaign, or a message: see sending/SameMessage.h
 
 } // namespace
 
 bool IsLockFile(std::string_view name) {
-  for (const std::string_view known : lockNames)
-    if (name == known) return true;
-  return name.starts_with(penName);
+  return std::ranges::find(lockNames, name) != std::end(lockNames) ||
+         std::ranges::any_of(beginnings, [name](std::string_view begin) { return name.starts_with(begin); });
 }
 
 TLockFile::TLockFile(const std::string &folder, const std::string &name, Kind kind, std::chrono::milliseconds patience)

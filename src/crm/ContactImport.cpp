@@ -58,6 +58,7 @@ private:
   void LearnDates(const TCustomDataList &list);
   void FindShared(const TCustomDataList &list);
   std::string NameIn(const TRow &row) const;
+  bool HasContactCalled(const std::string &name);
   bool IsOther(const TRow &row, std::string_view address, int64_t contact);
   void Read(ContactField field, std::string_view text);
   void Add(int64_t id);
@@ -79,6 +80,7 @@ private:
   int64_t next_;
   TMemberships memberships_;
   std::unordered_map<std::string, std::vector<std::string>> shared_; // addresses of several people, and their names
+  std::optional<std::unordered_set<std::string>> names_; // of contacts with a whole one, when they are needed
   TStatement add_, read_, update_;
   TCrmContact contact_; // of the row, as the store keeps it
   std::vector<std::string_view> fields_;
@@ -139,19 +141,34 @@ void TContactRows::FindShared(const TCustomDataList &list) {
   std::erase_if(shared_, [](const auto &each) { return each.second.size() < 2; });
 }
 
+bool TContactRows::HasContactCalled(const std::string &name) {
+  if (!names_) {
+    names_.emplace();
+    TStatement all = database_.Prepare("SELECT Prenom, Nom FROM CONTACT");
+    for (bool more = all.Run(); more; more = all.Next())
+      if (!all.Text(0).empty() && !all.Text(1).empty())
+        names_->insert(FoldText(Trim(FromCrm(all.Text(0)) + " " + FromCrm(all.Text(1)))));
+  }
+  return names_->contains(name);
+}
+
 /// The contact stays who he is, or is the first of them.
 bool TContactRows::IsOther(const TRow &row, std::string_view address, int64_t contact) {
   const auto shared = shared_.find(LowerText(address));
-  const std::string name = shared == shared_.end() ? "" : NameIn(row);
+  const std::string name = NameIn(row);
   if (name.empty()) return false;
-  const std::vector<std::string> &names = shared->second;
-  std::string owner = names.front();
+  std::string first, known;
   if (contact >= 0 && read_.Run(contact)) {
-    const std::string known = FoldText(Trim(FromCrm(read_.Text(1)) + " " + FromCrm(read_.Text(0))));
-    if (std::ranges::find(names, known) != names.end()) owner = known;
+    first = FoldText(FromCrm(read_.Text(1)));
+    known = Trim(first + " " + FoldText(FromCrm(read_.Text(0))));
     read_.Reset();
   }
-  return name != owner;
+  if (shared != shared_.end()) {
+    const std::vector<std::string> &names = shared->second;
+    return name != (std::ranges::find(names, known) != names.end() ? known : names.front());
+  }
+  // He is a contact of his own, and reads somebody else's mailbox now.
+  return !first.empty() && name.find(first) == name.npos && HasContactCalled(name);
 }
 
 void TContactRows::LearnDates(const TCustomDataList &list) {

@@ -27,6 +27,7 @@ struct TImportedList {
   TAutoUpdateListInfos Refresh;
   std::vector<TMovedPerson> Moved;  // by the keys of their former addresses
   std::vector<TNamesake> Namesakes; // none of those
+  std::vector<TMovedPerson> Again;  // who gets a message at his new address, too, as the person has said
   int UnevenRows = 0;               // with more fields than the first line
   int FirstUneven = 0;              // its number, from 1
   int LineBreaks = 0;               // within cells, which are blanks now

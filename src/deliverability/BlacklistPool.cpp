@@ -94,6 +94,12 @@ auto IsNamed(std::string_view name) {
 
 } // namespace
 
+std::string PresentPlaceOf(const std::string &folder, const std::string &campaigns) {
+  const std::vector<std::string> places = PlacesOfColleagues(campaigns);
+  const bool isShared = folder == campaigns + ListsOfCampaigns || std::ranges::count(places, folder) > 0;
+  return isShared && !places.empty() && places.front() != folder ? places.front() : "";
+}
+
 bool TDataItem::IsDefault() const { return EqualNoCase(FileNameOf(FileName), DefaultList(Kind)); }
 
 std::string TDataItem::DisplayName() const { return NameOfList(FileName); }
@@ -289,7 +295,10 @@ std::optional<bool> TBlacklistPool::AreToBeShared() {
   const TAct act = AskAct(
       session_.Ask,
       {.text = text, .caption = Loc("qsDialogCaptionAttention"), .acts = {"qsListsShareYes", "qsListsShareNobody"}});
-  if (act == "qsListsShareNobody") StayAlone();
+  if (act == "qsListsShareNobody") {
+    if (ListsOfOthers().empty()) return true; // whoever joins one day finds them there
+    StayAlone();
+  }
   return act ? std::optional(act == "qsListsShareYes") : std::nullopt;
 }
 

@@ -12,6 +12,9 @@
 #include <string_view>
 #include <vector>
 
+/// Where colleagues who share the lists in `folder` with their campaigns keep them by now; empty when that is there.
+std::string PresentPlaceOf(const std::string &folder, const std::string &campaigns);
+
 /// One blacklist.
 struct TDataItem {
   std::string FileName; // full path

@@ -15,6 +15,7 @@
 #include "deliverability/lists/LostEntries.h"
 #include "deliverability/lists/MovedPeople.h"
 #include "deliverability/lists/RenewedEntries.h"
+#include "recipients/SameValues.h"
 #include "recipients/SeenPeople.h"
 #include "shared/Charsets.h"
 #include "shared/Ciphers.h"
@@ -125,6 +126,14 @@ TBlacklists::TBlacklists(TSession &session, TRecipients &recipients)
     if (awaitsLists_ && !Pool.Items().empty()) OpenFirst();
   });
   connect(&recipients, &TRecipients::PeopleMoved, this, &TBlacklists::KeepMoved);
+  connect(&recipients, &TRecipients::PeopleAtBoth, this, [this](const std::vector<TMovedPerson> &people) {
+    TMovedPeople atBoth;
+    for (const auto &[former, address] : people) atBoth.emplace(KeyOfPerson(former), address);
+    try {
+      KeepAtBoth(Pool.Folder(), atBoth);
+    } catch (const EFileError &) { // they are asked about before the send
+    }
+  });
   connect(&recipients, &TRecipients::BeforeRefresh, this, [this] { ShowFates(Entries::Counted); });
   constexpr int WatchInterval = 1000; // milliseconds
   connect(&watch_, &QTimer::timeout, this, &TBlacklists::NoteLists);
@@ -514,10 +523,19 @@ bool TBlacklists::ShareWithColleagues() {
 /// there.
 void TBlacklists::KeepMoved(const std::vector<TRecipients::TMoved> &people) {
   if (people.empty()) return;
-  TMovedPeople moved;
-  for (const auto &[former, address] : people) moved.emplace(KeyOfPerson(former), address);
+  std::map<std::pair<std::string, std::string>, std::string>
+      latest;                   // addresses by both keys: of two words the last holds
+  TMovedPeople moved, mistyped; // who has received nothing there
+  for (const auto &[former, address] : people) {
+    const std::string from = KeyOfPerson(former), to = KeyOfPerson(address);
+    latest.erase({to, from});
+    latest[{from, to}] = address;
+    if (IsEmail(former) && IsMistyped(former, address)) mistyped.emplace(from, address);
+  }
+  for (const auto &[keys, address] : latest) moved.emplace(keys.first, address);
   try {
     ::KeepMoved(Pool.Folder(), moved);
+    KeepAtBoth(Pool.Folder(), mistyped);
     FindBlockedBefore(Pool.Folder(), Pool.Selection());
   } catch (const ETovarelle &error) {
     Tell(error.what(), Picture::Error);

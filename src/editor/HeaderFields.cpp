@@ -93,9 +93,9 @@ void THeaderFields::EditChanged(const std::string &id, const std::string &value)
   const TTextField *field = Find(TextFields, id);
   if (!field) return;
   const std::string sender = session_.Campaign.Content.HeaderInfos.FromMail;
-  // A line end would begin another header.
+  // A line end would begin another header. Cells of a spreadsheet have tabs between them.
   session_.Campaign.Content.Change(
-      [&](TMessageRecords &message) { message.HeaderInfos.*field->value = TrimCtrlChars(value); });
+      [&](TMessageRecords &message) { message.HeaderInfos.*field->value = TrimCtrlChars(Replace(value, "\t", " ")); });
   if (session_.Campaign.Content.HeaderInfos.FromMail != sender) FollowSender(session_, sender);
 }
 

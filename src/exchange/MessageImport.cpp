@@ -23,6 +23,7 @@
 #include "shared/Loc.h"
 #include "shared/StoredPaths.h"
 #include "shared/TextImport.h"
+#include <QScopedValueRollback>
 #include <chrono>
 
 namespace {
@@ -150,10 +151,16 @@ TAct TMessageImport::AskAboutText(const char *question) {
 void TMessageImport::Take(const TMessageContent &page, OldResults results) {
   TCampaign &campaign = session_.Campaign;
   campaign.Content.BeginReplacing();
-  BeginAnotherMessage(session_.Campaign, results);
-  campaign.Content.SetSourceUrl(page.SourceUrl());
-  campaign.Content.SetSource(page.GetSource());
-  campaign.Content.SetAllEmbedded(false); // no effect on the campaign's own files, which have to travel
+  unsigned changes = 0;
+  {
+    // An undo would bring the empty page between the two.
+    const QScopedValueRollback collecting(campaign.Content.OnChange, {[&](unsigned each) { changes |= each; }});
+    BeginAnotherMessage(campaign, results);
+    campaign.Content.SetSourceUrl(page.SourceUrl());
+    campaign.Content.SetSource(page.GetSource());
+    campaign.Content.SetAllEmbedded(false); // no effect on the campaign's own files, which have to travel
+  }
+  campaign.Content.OnChange(changes);
 }
 
 /// A template says in the addresses which links were to unsubscribe. Whether they are to do so here is asked before a send.

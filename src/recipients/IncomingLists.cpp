@@ -326,6 +326,7 @@ bool TIncomingLists::AskAboutNamesakes(TImportedList &imported, const TReachedPe
                                    .acts = acts});
     for (const TNamesake &person : people)
       if (act == "qsKeepReachedYes") imported.Moved.push_back({person.Key, person.Address});
+      else if (act == "qsKeepReachedNo") imported.Again.push_back({person.Key, person.Address});
     return act.has_value();
   };
   return ask(mistyped, "qsWriteToMistyped", {"qsKeepReachedNo", "qsKeepReachedYes"}) &&
@@ -339,6 +340,7 @@ void TIncomingLists::TellMoved(const TImportedList &imported) {
     moved.push_back({person.Former.empty() ? person.Key : person.Former, person.Address});
   std::ranges::move(MovedBefore(List()), std::back_inserter(moved));
   if (!moved.empty()) emit PeopleMoved(moved);
+  if (!imported.Again.empty()) emit PeopleAtBoth(imported.Again);
 }
 
 /// `filled` are for each column that came in those of this list. A list that was added to others came behind them: `before`

@@ -57,6 +57,8 @@ signals:
   void BeforeRefresh();
   /// The database gives them other addresses than before.
   void PeopleMoved(const std::vector<TMovedPerson> &people);
+  /// Of these, who gets at the new address what he has got at the former one.
+  void PeopleAtBoth(const std::vector<TMovedPerson> &people);
   /// The list is another one now, or its columns have other names.
   void DestFileChanged();
 

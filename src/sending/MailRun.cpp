@@ -149,6 +149,7 @@ void TMailRun::Begin() {
     lists_ = std::make_unique<TListsOfRun>(plan_.ReadLists, plan_.ListsInterval);
     others_ = std::make_unique<TRecord>(plan_.Record, record_->Id());
     AwaitOthers(*others_, plan_.OthersInterval, plan_.OthersPatience);
+    AwaitSameMessage(plan_.SameMessage);
     people_ = PeopleLeft(plan_, *others_);
     // Of another program that ended a moment ago.
     for (const std::string &address : AddressesOf(people_, others_->Doubtful(TRecord::Doubt::Nobodys)))
@@ -247,7 +248,8 @@ void TMailRun::LookAtOthers() {
 }
 
 bool TMailRun::IsReachedElsewhere(const std::string &address) const {
-  return others_ && others_->HasReached(KeyOfAddress(address, people_));
+  const std::string key = KeyOfAddress(address, people_);
+  return others_ && (others_->HasReached(key) || HasSameMessage(key));
 }
 
 bool TMailRun::IsListedNow(const std::string &address) const {

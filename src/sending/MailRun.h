@@ -20,6 +20,7 @@
 #include "sending/ListsOfRun.h"
 #include "sending/NoticeCopy.h"
 #include "sending/RecipientWalk.h"
+#include "sending/SameMessage.h"
 #include "sending/SendRun.h"
 #include "sending/TriedPeople.h"
 #include "sending/smtp/SPAM.h"
@@ -47,6 +48,7 @@ struct TMailPlan {
   TDataList Recipients;
   TTestAddresses Tests;
   std::shared_ptr<const TRowlists> Lists;
+  std::shared_ptr<TSameMessage> SameMessage;
   /// Reads their files again: people may have landed there since. For any thread; null when they can't be read.
   std::function<std::shared_ptr<const TRowlists>()> ReadLists;
   std::chrono::milliseconds ListsInterval{30'000}; // between two readings

@@ -91,7 +91,10 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   TSafeFile target(file);
   target.Write(lines.GetFirstLine() + "\r\n");
   TRecord record(plan_.Record, record_ ? record_->Id() : "-");
-  if (!plan_.IsTest) AwaitOthers(record, plan_.OthersInterval, plan_.OthersPatience);
+  if (!plan_.IsTest) {
+    AwaitOthers(record, plan_.OthersInterval, plan_.OthersPatience);
+    AwaitSameMessage(plan_.SameMessage);
+  }
   const TDataList people = plan_.IsTest ? plan_.Recipients : PeopleLeft(plan_, record);
   const std::shared_ptr<const TRowlists> lists = !plan_.IsTest && plan_.ReadLists ? plan_.ReadLists() : nullptr;
   TRecipientWalk walk(people, plan_.Tests, plan_.IsTest, plan_.Lists);
@@ -101,6 +104,10 @@ void TPlatformRun::WriteRecipients(const TDataLines &lines, const std::string &f
   for (TNextDest next; !stopped_ && static_cast<int>(addresses_.size()) < plan_.Maximum && walk.GetNextDest(next);) {
     if (lists && !MayBeWrittenTo(next.Address, lists.get())) {
       LeaveOut(next.Address);
+      continue;
+    }
+    if (HasSameMessage(KeyOfAddress(next.Address, people))) {
+      LeaveOut(next.Address, TUnreached::Elsewhere);
       continue;
     }
     lines.Getline(next.Recipient, line);

@@ -293,39 +293,12 @@ bool TSendChecks::FreeWhoHasNone() {
   return true;
 }
 
-/// Of all records with it, and what each holds by now.
-std::string TSendChecks::StateOfSameMessage() const {
-  std::string state;
-  for (const std::string &id : RecordsWithMessage(session_.Folders.Campaigns, DigestOfMessage(session_)))
-    state += id + " " + std::to_string(SizeOfRecord(RecordPlacesOf(session_.Campaign.Folder, id))) + "\n";
-  return state;
-}
-
-std::vector<std::string> TSendChecks::LeaveToOthers() {
-  if (StateOfSameMessage() == sameMessage_) return {};
-  const TCampaign &campaign = session_.Campaign;
-  std::vector<std::string> keys = WhoWouldGetItAgain(session_);
-  std::erase_if(keys, [this](const std::string &key) { return std::ranges::binary_search(askedAbout_, key); });
-  const std::vector<std::string> people = AddressesOf(campaign.Recipients, keys);
-  if (people.empty()) return people;
-  const std::string message = DigestOfMessage(session_), path = campaign.Folder + CampaignFile::Elsewhere;
-  std::vector<std::string> all = StringToList(ReadFileIfExists(path).value_or(""), '\n');
-  if (all.empty() || all.front() != message) all.clear();
-  else all.erase(all.begin());
-  std::ranges::copy(people, std::back_inserter(all));
-  KeepElsewhere(all, message);
-  recipients_.ReachElsewhere(people);
-  return people;
-}
-
 /// A copy may be there to go on with a send that was stopped.
 bool TSendChecks::MayRepeat() {
   if (IsTest()) return true;
   TCampaign &campaign = session_.Campaign;
-  sameMessage_ = StateOfSameMessage();
-  askedAbout_ = WhoWouldGetItAgain(session_);
-  std::ranges::sort(askedAbout_);
-  const std::vector<std::string> others = AddressesOf(campaign.Recipients, askedAbout_);
+  order_.SameMessage = std::make_shared<TSameMessage>(session_);
+  const std::vector<std::string> others = AddressesOf(campaign.Recipients, WhoWouldGetItAgain(session_));
   const std::vector<TMovedPerson> moved = WhoHasItAtFormerAddress(session_);
   std::vector<std::string> people = others;
   for (const TMovedPerson &person : moved) people.push_back(person.Address);

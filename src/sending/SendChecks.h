@@ -41,9 +41,6 @@ public:
   void ForgetDeleted() { beforeCleaning_.reset(); }
   /// Of those who were left to other campaigns. False when that couldn't be written down.
   bool FreeWhoHasNone();
-  /// Since the person was asked about those who have this very message already, others may have got it by another campaign: they
-  /// are left to that one. Their addresses.
-  std::vector<std::string> LeaveToOthers();
   /// Whom they have left out, or found reached already.
   const TRowFaults &Faults() const { return faults_; }
 
@@ -67,7 +64,6 @@ private:
   /// Everybody was included again, and the message is still the one that they have.
   bool SaveIncludedAgain();
   void KeepElsewhere(const std::vector<std::string> &people, const std::string &message) const;
-  std::string StateOfSameMessage() const;
   bool MayRepeat();
   bool WritesToOthersThan(const std::vector<std::string> &people) const;
   bool MayTestWithoutValues(const std::vector<std::string> &strangers, const std::string &results);
@@ -102,8 +98,6 @@ private:
   std::optional<TDataList> beforeCleaning_; // when rows were deleted
   TDeletedPeople deleted_;                  // until the history names them
   THistoryNode deletedNode_;                // then
-  std::string sameMessage_;                 // how far other campaigns had got with it when the person was asked,
-  std::vector<std::string> askedAbout_;     // and who had it then: keys, sorted
   bool isTextVersionCorrect_ = true;
   std::shared_ptr<void> waiting_; // for servers, until the checks begin
   TJobHandle request_;

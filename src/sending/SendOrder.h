@@ -4,6 +4,7 @@
 #include "data/DataList.h"
 #include "message/MessageSnapshot.h"
 #include "sending/RecipientWalk.h"
+#include "sending/SameMessage.h"
 #include "shared/Dates.h"
 #include <cstdint>
 #include <memory>
@@ -24,7 +25,8 @@ struct TSendOrder {
   std::string WebCopyFolder; // where the message's link leads to; empty without a copy
   TDataList People;
   TTestAddresses Tests;
-  std::shared_ptr<const TRowlists> Lists; // whom nobody may write to
+  std::shared_ptr<const TRowlists> Lists;    // whom nobody may write to
+  std::shared_ptr<TSameMessage> SameMessage; // none for a test
   TSendNumbers Numbers;
   TDateTime Start; // local: now, or the time that was chosen
   bool IsTest() const { return Numbers.IsTest; }

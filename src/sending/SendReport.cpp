@@ -73,6 +73,8 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
     if (const TUnaddressed left(order.People, order.Tests); !order.IsTest()) {
       if (left.Faulty.Count > 0) HistoryWrite(LocFormat("qsNoMailResult", left.Faulty.Count), left.Faulty.Names);
       if (left.Noted.Count > 0) HistoryWrite(LocFormat("qsNotedResult", left.Noted.Count), left.Noted.Names);
+      if (const std::vector<std::string> barred = BarredPeople(); !barred.empty())
+        HistoryWrite(LocFormat("qsBarredResult", static_cast<int>(barred.size())), barred);
     }
     HistoryWrite(LocFormat("qsLastEmailResult", progress.Address));
     HistoryWrite(LocFormat("qsSessionLength", FormatDuration(SecondsBetween(startTime_, TDateTime::Now()))));
@@ -81,6 +83,19 @@ void TSendReport::WriteSummary(const TSendOrder &order, const TSendRun *run, con
   if (session_.Campaign.Preferences.Routing.Use && scheduled && counts.Delivered > 0)
     HistoryWrite(GetScheduledSendDateTime(scheduled));
   HistoryWrite(LocFormat(order.IsTest() ? "qsEndTestSession" : "qsEndSession", InterfaceDateTime(TDateTime::Now())));
+}
+
+/// Whom the checks have left out: the run has never seen them.
+std::vector<std::string> TSendReport::BarredPeople() const {
+  const TCampaign &campaign = session_.Campaign;
+  std::vector<std::string> people;
+  if (campaign.BarredCount() == 0) return people;
+  const int sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent),
+            email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  for (const TRow row : campaign.Recipients.Rows())
+    if (ReadSentState(row.GetField(sent)) > SentState::Sent && campaign.Reached.IsBarred(row))
+      people.emplace_back(row.GetField(email));
+  return people;
 }
 
 /// How many there are, and below it who and why.

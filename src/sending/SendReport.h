@@ -33,6 +33,7 @@ public:
 
 private:
   void WriteUnreached(const TSendRun &run);
+  std::vector<std::string> BarredPeople() const;
   void KeepBounces(const TSendRun &run);
   void PostStatistics(const TSendOrder &order, const TSendRun &run);
   void KeepStatisticsId(const std::string &id);

@@ -13,6 +13,7 @@ std::string TSendRun::Run() {
   };
   setRunning(true);
   std::string status = Work();
+  if (sameMessage_) sameMessage_->EndTurn();
   setRunning(false);
   return status;
 }
@@ -51,6 +52,17 @@ void TSendRun::AwaitOthers(TRecord &others, std::chrono::milliseconds interval, 
     others.Read(TRecord::Sender::This);
     if (!others.SendAtWork().empty()) throw ETovarelle(Loc("qsSentElsewhere"));
   }
+}
+
+void TSendRun::AwaitSameMessage(const std::shared_ptr<TSameMessage> &message) {
+  if (!message) return;
+  sameMessage_ = message;
+  while (!stopped_ && !message->BeginTurn()) {
+    ShowAction(Loc("qsSendAwaitsMessage"));
+    std::unique_lock lock(mutex_);
+    changed_.wait_for(lock, std::chrono::seconds(1), [this] { return stopped_.load(); });
+  }
+  elsewhere_ = message->ReachedSince();
 }
 
 void TSendRun::ShowAction(std::string action) {

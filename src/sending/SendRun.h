@@ -5,12 +5,15 @@
 // machine dies.
 #pragma once
 #include "message/MessageSnapshot.h"
+#include "sending/SameMessage.h"
 #include "shared/Dates.h"
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 class TRecord;
@@ -84,6 +87,10 @@ protected:
   void LeaveOut(const std::string &address, TUnreached::TWhy why = TUnreached::LeftOut);
   /// Before anybody is written to. Throws ETovarelle when others are at it, and EFileError.
   void AwaitOthers(TRecord &others, std::chrono::milliseconds interval, std::chrono::seconds patience);
+  /// Then one that other campaigns have sent. Throws EFileError.
+  void AwaitSameMessage(const std::shared_ptr<TSameMessage> &message);
+  /// The person has it from another campaign since.
+  bool HasSameMessage(const std::string &key) const { return elsewhere_.contains(key); }
   void ShowAction(std::string action);
   void AddHistory(std::string line);
 
@@ -96,6 +103,8 @@ protected:
   TMailProgress progress_;
 
 private:
+  std::shared_ptr<TSameMessage> sameMessage_;
+  std::unordered_set<std::string> elsewhere_;
   std::vector<std::string> history_;
   bool isRunning_ = false;
 };

@@ -478,6 +478,7 @@ TMailPlan TSendSession::Plan() const {
   plan.Recipients = order_.People;
   plan.Tests = order_.Tests;
   plan.Lists = order_.Lists;
+  plan.SameMessage = order_.SameMessage;
   plan.ListsInterval = ListsInterval;
   if (const auto read = rooms_.ListReader())
     plan.ReadLists = [read] {
@@ -521,17 +522,8 @@ std::shared_ptr<TSendRun> TSendSession::RunFor(SendMode engine) {
 void TSendSession::StartRun() {
   const TCampaign &campaign = session_.Campaign;
   const bool isTracked = order_.Message.Tracking.Active;
-  if (!order_.IsTest()) {
+  if (!order_.IsTest())
     RememberPlannedSend(session_.Settings, {campaign.Folder, order_.Start, campaign.Preferences.CampaignId, true});
-    try {
-      if (const std::vector<std::string> people = checks_.LeaveToOthers(); !people.empty()) {
-        campaign.Reached.Restore(order_.People);
-        report_.HistoryWrite(LocFormat("qsGotItMeanwhile", static_cast<int>(people.size())), people);
-      }
-    } catch (const ETovarelle &error) { // nobody knows whether they have it
-      return EndRun(error.what());
-    }
-  }
   if (IsRouted())
     History(Loc(isTracked ? "qsSendModePowerMTATRK" : "qsSendModePowerMTA") + " - " +
             LocFormat("qsHistoryRoutingIDSession", routingId_));

@@ -133,17 +133,23 @@ std::vector<TMovedPerson> WhoHasItAtFormerAddress(const TSession &session) {
   const TReturnedMails returned(session, std::span(&campaign.Id, 1));
   std::unordered_map<std::string, std::string> moved; // former keys by the present ones
   std::vector<std::string> keys;
-  for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
-    const std::string key = KeyOfAddress(address, campaign.Recipients);
+  const auto find = [&](const std::string &key, const std::string &former) {
     const bool isNew = campaign.Record->StateOf(key) == TRecord::State::Unknown; // else a person has freed him
     if (isNew && !campaign.Reached.Has(key) && campaign.Reached.HasReceived(former) && !returned.HasPerhaps(former))
       moved.emplace(key, former);
+  };
+  for (const auto &[former, address] : PeopleAtOneAddress(session.Folders.Blacklists)) {
+    const std::string key = KeyOfAddress(address, campaign.Recipients);
+    find(key, former);
+    find(former, key); // he is back there
   }
   if (moved.empty()) return {};
   std::vector<TMovedPerson> people;
-  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email);
+  const int email = campaign.Recipients.GetFieldByContent(ContentKind::Email),
+            sent = campaign.Recipients.GetFieldByContent(ContentKind::Sent);
   for (const TRow row : campaign.Recipients.Rows()) {
     const std::string address(row.GetField(email));
+    if (IsSent(row, sent)) continue; // he was asked about with an import
     if (const auto person = moved.extract(KeyOfAddress(address, campaign.Recipients)); person)
       people.push_back({person.mapped(), address});
   }

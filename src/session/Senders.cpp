@@ -71,11 +71,18 @@ std::string TextOf(const std::vector<std::string> &names, char separator) {
   return text;
 }
 
+/// An agency may have one for all its customers, who stand behind the "?".
+std::string UnsubscribePage(std::string_view address) {
+  std::string page = LowerText(AddressBeforeUnsubscribing(address));
+  for (const std::string_view field : FieldsOf(page)) page = Replace(page, "{" + std::string(field) + "}", "");
+  return Replace(page.substr(0, page.find('#')), " ", "%20");
+}
+
 std::vector<std::string> UnsubscribePagesIn(const TMessageContent &message) {
   std::vector<std::string> pages;
   for (const TTrackedLink &link : message.Links.Items())
     if (link.Tracked && link.Unsubscribe && !IsSameLink(link.Url, UnsubscribePlaceholder))
-      pages.push_back(LowerText(link.Url.substr(0, link.Url.find_first_of("?#"))));
+      pages.push_back(UnsubscribePage(link.Url));
   return pages;
 }
 

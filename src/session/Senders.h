@@ -42,7 +42,7 @@ struct TSenderSettings {
   TAutoLanguage PagesLanguage;
   int PagesTheme = 0; // of the page where people unsubscribe
   std::vector<std::string> Blacklists;
-  std::vector<std::string> UnsubscribePages; // the company's own; addresses without what stands behind "?" and "#"
+  std::vector<std::string> UnsubscribePages; // the company's own, without the values of the reader
   std::string &operator[](SenderPart part) { return Parts[static_cast<size_t>(part)]; }
   const std::string &operator[](SenderPart part) const { return Parts[static_cast<size_t>(part)]; }
 };

@@ -5,12 +5,14 @@
 #include "shared/Loc.h"
 #include "ui/NoDialogs.h"
 #include "ui/TradForm.h"
+#include <QAction>
 #include <QColorDialog>
 #include <QFileDialog>
 #include <QFileSystemModel>
 #include <QHeaderView>
 #include <QPushButton>
 #include <QScreen>
+#include <QShortcut>
 #include <QStandardPaths>
 #include <QStyledItemDelegate>
 #include <QTimer>
@@ -86,9 +88,15 @@ void FitFileList(QFileDialog &dialog) {
   enum TFileColumn { NameColumn, SizeColumn, KindColumn, DateColumn };
   const auto list = dialog.findChild<QTreeView *>("treeView");
   if (!list) return;
-  // A slip of the mouse would move a folder into its neighbour.
-  for (const auto view : dialog.findChildren<QAbstractItemView *>())
+  // A slip of the mouse would move a folder into its neighbour, and two keys delete all campaigns for good.
+  for (const char *name : {"qt_delete_action", "qt_rename_action"})
+    if (const auto action = dialog.findChild<QAction *>(name)) action->setVisible(false);
+  for (const auto view : dialog.findChildren<QAbstractItemView *>()) {
     view->setDragDropMode(QAbstractItemView::NoDragDrop);
+    view->setEditTriggers(QAbstractItemView::NoEditTriggers);
+    for (const auto shortcut : view->findChildren<QShortcut *>())
+      if (shortcut->key() == QKeySequence(QKeySequence::Delete)) shortcut->setEnabled(false);
+  }
   constexpr int titleBar = 40;
   dialog.resize(QSize(820, 560).boundedTo(dialog.screen()->availableGeometry().size() - QSize(0, titleBar)));
   list->setColumnHidden(KindColumn, true);

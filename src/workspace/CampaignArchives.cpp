@@ -656,6 +656,7 @@ bool TCampaignArchives::ImportHeaders(const std::string &path) const {
     });
     // Nobody has entered where its answers go: the checklist asks about them, and no new campaign begins with them.
     TCampaignDocument stored = w_.Campaign.Stored();
+    stored.Seen = w_.Campaign.Seen; // its files are as they were
     stored.Content.Change([&](TMessageRecords &message) {
       message.HeaderInfos.ReplyToMail = header.Infos.ReplyToMail;
       message.HeaderInfos.CcMail = header.Infos.CcMail;

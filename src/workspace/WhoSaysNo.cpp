@@ -1,5 +1,7 @@
 #include "workspace/WhoSaysNo.h"
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "base/Paths.h"
 #include "deliverability/Blacklists.h"
 #include "deliverability/Collections.h"
 #include "deliverability/lists/BlockedElsewhere.h"
@@ -97,6 +99,22 @@ std::string WhyUnheard(const THeard &heard) {
 
 } // namespace
 
+THearing::THearing(TWorkspace &workspace, std::chrono::milliseconds interval) : w_(workspace) {
+  QObject::connect(&timer_, &QTimer::timeout, &timer_, [this] { Ask(); });
+  timer_.start(interval);
+}
+
+void THearing::Ask() {
+  if (asking_.Running() || w_.Tracking.IsSilent()) return;
+  const auto ask = [service = TServiceNews(w_, longestSilence)](TJob &job, THeard &heard) {
+    try {
+      heard = service.Ask(job.Stop());
+    } catch (const ETovarelle &) { // the next send asks, and says so
+    }
+  };
+  asking_ = w_.Jobs.Start<THeard>(ask, {});
+}
+
 std::string HearForArchives(TWorkspace &workspace, std::span<const std::string> campaignFolders) {
   RememberMessages(campaignFolders, workspace.Folders.Blacklists);
   return WhyUnheard(Hear(workspace));
@@ -147,7 +165,7 @@ std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace) {
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
   const TBlacklistPool &pool = workspace.Blacklists.Pool;
   RememberMessages({&workspace.Campaign.Folder, 1}, pool.Folder());
-  return [folder = pool.Folder(),
+  return [folder = pool.Folder(), campaigns = workspace.Folders.Campaigns,
           selection = WithBlockedElsewhere(pool.Selection(), workspace.Campaign.Folder,
                                            workspace.Campaign.Content.HeaderInfos.FromMail),
           service = TServiceNews(workspace, longestSilence),
@@ -157,6 +175,11 @@ std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace) {
       renew();
     } catch (const ETovarelle &) { // the lists say what is known without them
     }
-    return ReadRowlists(folder, selection, {}, Doubtful::Wait);
+    std::vector<std::string> lists = selection;
+    if (const std::string place = PresentPlaceOf(folder, campaigns); !place.empty()) // a colleague has moved them since
+      for (const std::string &list : selection)
+        if (const std::string moved = place + FileNameOf(list); FolderOf(list) == folder && FileExists(moved))
+          lists.push_back(moved);
+    return ReadRowlists(folder, lists, {}, Doubtful::Wait);
   };
 }

@@ -1,7 +1,10 @@
 // Who has unsubscribed or complained since the last time, by any message and on any computer: each send asks for it, first
 // while the person is there, then again and again until its last message.
 #pragma once
+#include "jobs/Jobs.h"
 #include "sending/SendDialogs.h"
+#include <QTimer>
+#include <chrono>
 #include <functional>
 #include <span>
 #include <string>
@@ -18,5 +21,18 @@ std::string HearForArchives(TWorkspace &workspace, std::span<const std::string> 
 /// renews the blacklists in use that come from databases, and reads all lists. On any thread; it needs nothing of the
 /// workspace.
 std::function<TRowlistsAnswer()> ReaderOfLists(TWorkspace &workspace);
+/// Asks again and again as long as the program is open. When the service's keeper has to bring back an older state, only what
+/// a program has heard is known afterwards.
+class THearing {
+public:
+  explicit THearing(TWorkspace &workspace, std::chrono::milliseconds interval = std::chrono::minutes(10));
+
+private:
+  void Ask();
+
+  TWorkspace &w_;
+  QTimer timer_;
+  TJobHandle asking_;
+};
 /// For a planned send at its time, also for its people that a database names.
 std::function<TSendRooms::TLatest()> LatestForPlanned(TWorkspace &workspace);

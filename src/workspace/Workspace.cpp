@@ -138,6 +138,7 @@ struct TWorkspace::TRooms {
   TRoutingSessions RoutingSessions{w, Tracking, Recipients, Cheats};
   TRoomsForSending ForSending{w};
   TSendSession Sending{w, Tracking, Recipients, RoutingSessions, ForSending};
+  std::optional<THearing> Hearing;
 };
 
 TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs)
@@ -147,6 +148,7 @@ TWorkspace::TWorkspace(TSettings &settings, TAsk &ask, TCampaignDialogs &dialogs
       Spelling(rooms_->Spelling), Campaigns(rooms_->Campaigns), Watch(rooms_->Watch), Cheats(rooms_->Cheats),
       Internet(rooms_->Internet), Tracking(rooms_->Tracking), Collections(rooms_->Collections),
       RoutingSessions(rooms_->RoutingSessions), Sending(rooms_->Sending) {
+  rooms_->Hearing.emplace(*this);
   Blacklists.Sources = &Sources;
   Blacklists.SqlLists = &SqlImports;
   Campaign.BeforeResultsGo = [this](const std::string &folder) {

@@ -197,6 +197,7 @@ TEST_F(ContactImportTest, TwoPeopleAtOneAddressDontBecomeOne) {
   EXPECT_THAT(counts.FirstOthers, testing::HasSubstr("Anna, Heide"));
   EXPECT_THAT(store.Rows("SELECT Email, Prenom FROM CONTACT ORDER BY Email", 2),
               ElementsAre("anna@x.example|Anna", "luisa@x.example|Luisa"));
+  EXPECT_EQ(import("luisa@x.example;Anna;Heide\n").Others, 1) << "Luisa isn't in this list";
 }
 
 TEST_F(ContactImportTest, ASecondSendingIsAnotherCampaign) {

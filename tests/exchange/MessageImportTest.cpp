@@ -176,6 +176,8 @@ TEST_F(MessageImport, AnUndoBringsBackTheTextVersionToo) {
   Content().SetSource("<p>Our news</p>");
   Content().SetText("Our words");
   session.Person.Answer(Modal::Yes);
+  QObject::connect(&session.Campaign, &TCampaign::ContentChanged,
+                   [&] { EXPECT_FALSE(Content().GetSource().empty()) << "the editor would go back to it"; });
   ASSERT_TRUE(import.HtmlFromCampaign(other));
   ASSERT_EQ(Content().GetText(), "Their words");
   Content().SetSource("<p>Our news</p>");

@@ -1,5 +1,8 @@
+#include "base/Files.h"
+#include "shared/FileTrees.h"
 #include "support/CutOff.h"
 #include "support/Person.h"
+#include "support/TemporaryFolder.h"
 #include "ui/ChoiceForm.h"
 #include "ui/CredentialsForm.h"
 #include "ui/DateTimeForm.h"
@@ -24,6 +27,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QTest>
+#include <QTreeView>
 #include <QVBoxLayout>
 
 namespace {
@@ -239,6 +243,22 @@ TEST_F(TDialogsTest, ASavedFileGetsTheExtensionOfItsKind) {
     Press(window, Qt::Key_Escape);
   });
   EXPECT_EQ(OpenFileSelect(nullptr, "txt,htm", folder), std::nullopt);
+}
+
+TEST_F(TDialogsTest, WhoChoosesAFileDeletesNone) {
+  const TTemporaryFolder folder;
+  ForcePath(folder / "Campaigns/");
+  TPerson person;
+  person.Then([](QWidget &window) {
+    const auto list = window.findChild<QTreeView *>("treeView");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return list->model()->rowCount(list->rootIndex()) > 0; }));
+    list->setCurrentIndex(list->model()->index(0, 0, list->rootIndex()));
+    list->setFocus();
+    QTest::keyClick(list, Qt::Key_Delete);
+    EXPECT_EQ(QApplication::activeModalWidget(), &window) << "it asks whether to delete it";
+    Press(window, Qt::Key_Escape);
+  });
+  OpenFileSelect(nullptr, "txt", folder / "");
 }
 
 } // namespace

@@ -80,10 +80,11 @@ void KeepMoved(const std::string &blacklistsFolder, const TMovedPeople &people) 
     for (const auto &[former, address] : before) earlier.emplace(KeyOfPerson(address), former);
     TMovedPeople known = before;
     for (const auto &[former, address] : people) {
-      known.emplace(former, address);
       const auto [first, end] = earlier.equal_range(former);
-      for (auto at = first; at != end; ++at)
-        if (at->second != KeyOfPerson(address)) known.emplace(at->second, address);
+      const auto isBack = [key = KeyOfPerson(address)](const auto &person) { return person.second == key; };
+      if (std::any_of(first, end, isBack)) continue; // an old list tells of his former address
+      known.emplace(former, address);
+      for (auto at = first; at != end; ++at) known.emplace(at->second, address);
     }
     if (known != before) WritePeople(blacklistsFolder + BesideLists::Moved, known);
   });

@@ -20,6 +20,7 @@
 #include "support/WaitUntil.h"
 #include "workspace/Campaigns.h"
 #include "workspace/ScriptedDialogs.h"
+#include "workspace/WhoSaysNo.h"
 #include "workspace/Workspace.h"
 #include "workspace/sending/ConsoleAsk.h"
 #include <condition_variable>
@@ -199,17 +200,20 @@ protected:
         },
         5000);
   }
-  /// Nobody may write to him once a program has heard it.
-  void SayNo(int person) {
+  bool Unsubscribe(int person) {
     std::string mail;
     {
       const std::lock_guard lock(mutex);
       mail = latest[Address(person)];
     }
     const size_t begin = mail.find("List-Unsubscribe: <http");
-    if (begin == mail.npos) return;
+    if (begin == mail.npos) return false;
     const std::string url = mail.substr(begin + 19, mail.find('>', begin) - begin - 19);
-    if (Visit(Replace(url, "\r\n ", ""), "List-Unsubscribe=One-Click") != 200) return;
+    return Visit(Replace(url, "\r\n ", ""), "List-Unsubscribe=One-Click") == 200;
+  }
+  /// Nobody may write to him once a program has heard it.
+  void SayNo(int person) {
+    if (!Unsubscribe(person)) return;
     Fetch(campaigns[static_cast<size_t>(Chance(static_cast<int>(campaigns.size())))]);
     const std::lock_guard lock(mutex);
     saidNo.insert(Address(person));
@@ -295,6 +299,16 @@ TEST_F(RestoredDay, WhatOneProgramHasHeardHoldsForAll) {
   ben.w->Sending.DoSendCampaign(false, IncSecond(TDateTime::Now(), 2));
   EXPECT_TRUE(WaitUntil(isAsked)) << "at its time a planned one asks as well";
   EXPECT_EQ(got.size(), 2 * people - 1u);
+}
+
+TEST_F(RestoredDay, AProgramThatIsOnlyOpenHearsWhoSaysNo) {
+  offices.push_back(std::make_unique<TOffice>(service));
+  TOffice &ann = *offices[0];
+  ASSERT_NO_FATAL_FAILURE(Send(ann, false));
+  const THearing hearing(*ann.w, std::chrono::milliseconds(100));
+  ASSERT_TRUE(Unsubscribe(1));
+  const std::string list = ann.w->Folders.Blacklists + ListName::DefaultEmails;
+  EXPECT_TRUE(WaitUntil([&] { return ReadFileIfExists(list).value_or("").find(Address(1)) != std::string::npos; }));
 }
 
 TEST_F(RestoredDay, NobodyGetsAMessageTwiceNorAfterSayingNo) {

@@ -40,6 +40,7 @@
 #include "workspace/ScriptedDialogs.h"
 #include "workspace/Workspace.h"
 #include "workspace/sending/SendFixture.h"
+#include <QTimer>
 #include <filesystem>
 #include <gmock/gmock.h>
 #include <set>
@@ -1775,4 +1776,21 @@ TEST_F(SendSession, WhoGetsTheMessageFromACopyMeanwhileIsLeftToIt) {
   EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
   EXPECT_EQ(server.Mails().size(), 2U);
   EXPECT_THAT(campaign().History.ToText(), HasSubstr(Address(1)));
+}
+
+/// Both have pressed the button: one goes first.
+TEST_F(SendSession, ACopyThatIsBeingSentIsAwaited) {
+  MakeList(3);
+  TSameMessage copy(*workspace);
+  ASSERT_TRUE(copy.BeginTurn());
+  QTimer::singleShot(1000, [&] {
+    EXPECT_EQ(server.Mails().size(), 0U);
+    TSendRecord record(RecordPlacesOf(campaign().Folder, NewRecordId()), "", DigestOfMessage(*workspace));
+    const std::vector people{KeyOfAddress(Address(1), list())};
+    record.Announce(people);
+    record.Write(people, MessageFate::Arrived);
+    copy.EndTurn();
+  });
+  EXPECT_EQ(Send(), "OK") << testing::PrintToString(ask.Asked);
+  EXPECT_EQ(server.Mails().size(), 2U);
 }

@@ -288,7 +288,7 @@ def step(program):
 
 def settle(program):
     """Until no send runs."""
-    for _ in range(600):
+    for _ in range(1500):  # it waits half a minute for one that was killed
         fields, questions = program.state()
         look(questions)
         if fields.get("sending") != "1":

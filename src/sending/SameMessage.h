@@ -1,0 +1,31 @@
+// The same message from other campaigns. Somebody copies a campaign, and two colleagues send both, perhaps at the same minute:
+// one of them sends at a time, and leaves to the others whom they have reached since a person was asked about them.
+#pragma once
+#include "base/LockFile.h"
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+
+class TSession;
+
+class TSameMessage {
+public:
+  /// That of the open campaign, and who has it by now. Throws EFileError.
+  explicit TSameMessage(const TSession &session);
+
+  // What follows is for the thread of a send.
+  /// False while another campaign is being sent with it.
+  bool BeginTurn();
+  void EndTurn() { turn_.reset(); }
+  /// Who has got it from the others since: keys. Throws EFileError.
+  std::unordered_set<std::string> ReachedSince() const;
+
+private:
+  using TLetters = std::unordered_map<std::string, int>; // by keys: how many have left for the person
+  TLetters Letters() const;
+
+  const std::string folder_, campaigns_, id_, message_; // the first is the open campaign's
+  const TLetters then_;
+  std::optional<TLockFile> turn_;
+};
